@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { formatWithCode } from "./formula/number-formats.ts";
 import { formsOfLocale } from "./local-forms.ts";
+import { readTypedText } from "./typed-text.ts";
 
 test.each([
   ["en-US", ".", "m/d/yyyy", "$#,##0.00"],
@@ -12,4 +14,19 @@ test.each([
 ])("%s has the decimal sign %j, dates as %s and amounts as %s", (locale, ...forms) => {
   const { decimalSign, dateFormat, currencyFormat } = formsOfLocale(locale);
   expect([decimalSign, dateFormat, currencyFormat]).toEqual(forms);
+});
+
+test.each([
+  ["en-IN", "₹12,34,567.50"],
+  ["en-AU", "$1,234,567.50"],
+  ["en-ZA", "R1 234 567,50"],
+  ["pt-BR", "R$ 1.234.567,50"],
+  ["nb-NO", "1 234 567,50 kr"],
+  ["th-TH", "฿1,234,567.50"],
+  ["ru-RU", "1 234 567,50 ₽"],
+])("an amount in the money of %s is shown and read as %s", (locale, text) => {
+  const forms = formsOfLocale(locale);
+  const shown = formatWithCode(forms.currencyFormat, 1_234_567.5, forms);
+  expect(shown.replaceAll(/\s/g, " ")).toBe(text);
+  expect(readTypedText(text, forms)).toEqual({ value: 1_234_567.5, format: forms.currencyFormat });
 });

@@ -3,7 +3,7 @@ import { addLocale, getLocale } from "numfmt";
 type DecimalSign = "." | ",";
 
 /** In a format code, letters would mean parts of a date. */
-const codeOf = (currency: string) => (currency.length > 1 ? `[$${currency}]` : currency);
+const codeOf = (currency: string) => (/^\p{Sc}$/u.test(currency) ? currency : `[$${currency}]`);
 export function currencyCode(currency: string, { isBehind = false, hasCents = true } = {}): string {
   const amount = hasCents ? "#,##0.00" : "#,##0";
   if (isBehind) return `${amount} ${codeOf(currency)}`;
@@ -18,6 +18,8 @@ export interface CountryForms {
   decimalSign: DecimalSign;
   /** Between thousands. */
   groupSign: string;
+  /** After the thousands come pairs, as in 12,34,567. */
+  hasPairs: boolean;
   /** Between day, month and year. */
   dateSign: string;
   startsWithYear: boolean;
@@ -31,42 +33,52 @@ export interface CountryForms {
   currencyFormat: string;
 }
 
+/** Those of a single country. Their codes begin with that of the country. */
+const ownCurrencies = `
+  AED AFN ALL AMD AOA ARS AUD AWG AZN BAM BBD BDT BHD BIF BMD BND BOB BRL BSD BTN BWP BYN BZD
+  CAD CDF CHF CLP CNY COP CRC CUP CVE CZK DJF DKK DOP DZD EGP ERN ETB FJD FKP GBP GEL GHS GIP
+  GMD GNF GTQ GYD HKD HNL HTG HUF IDR ILS INR IQD IRR ISK JMD JOD JPY KES KGS KHR KMF KPW KRW
+  KWD KYD KZT LAK LBP LKR LRD LSL LYD MAD MDL MGA MKD MMK MNT MOP MRU MUR MVR MWK MXN MYR MZN
+  NAD NGN NIO NOK NPR NZD OMR PAB PEN PGK PHP PKR PLN PYG QAR RON RSD RUB RWF SAR SBD SCR SDG
+  SEK SGD SHP SLE SOS SRD SSP STN SYP SZL THB TJS TMT TND TOP TRY TTD TWD TZS UAH UGX UYU UZS
+  VES VND VUV WST YER ZAR ZMW`.split(/\s+/);
+
 /** All others that are not listed get dollars. */
-const countriesByCurrency = {
-  EUR: "AT BE BG CY DE EE ES FI FR GR HR IE IT LT LU LV MT NL PT SI SK",
-  GBP: "GB",
-  CHF: "CH LI",
-  JPY: "JP",
-  CNY: "CN",
-  KRW: "KR",
-  INR: "IN",
-  BRL: "BR",
-  PLN: "PL",
-  CZK: "CZ",
-  HUF: "HU",
-  RON: "RO",
-  SEK: "SE",
-  NOK: "NO",
-  DKK: "DK",
-  TRY: "TR",
-  UAH: "UA",
+const sharedCurrencies = {
+  EUR: "AD AT AX BE BG BL CY DE EE ES FI FR GF GP GR HR IE IT LT LU LV MC ME MF MQ MT NL PM PT RE SI SK SM VA XK YT",
+  GBP: "GG IM JE",
+  CHF: "LI",
+  DKK: "FO GL",
+  ILS: "PS",
+  XAF: "CF CG CM GA GQ TD",
+  XCD: "AG AI DM GD KN LC MS VC",
+  XOF: "BF BJ CI GW ML NE SN TG",
+  XPF: "NC PF WF",
 };
 
-function currencyFormatOf(locale: string): string {
-  const country = new Intl.Locale(locale).maximize().region ?? "";
-  const [currency = "USD"] =
-    Object.entries(countriesByCurrency).find(([, countries]) => countries.includes(country)) ?? [];
-  const amount = new Intl.NumberFormat(locale, { style: "currency", currency });
-  const parts = amount.formatToParts(1).map(({ type, value }) => ({ type, value }));
-  const symbol = parts.find(({ type }) => type === "currency")?.value ?? "$";
-  return currencyCode(symbol, {
-    isBehind: parts.at(-1)?.type === "currency",
-    hasCents: parts.some(({ type }) => type === "fraction"),
-  });
+interface Currency {
+  symbol: string;
+  isBehind: boolean;
+  /** Such as "#,##0.00 €". */
+  format: string;
 }
 
-/** The library knows not every country, and would read and show its numbers as English ones. */
-function teachLocale(locale: string): void {
+function currencyOf(locale: string): Currency {
+  const country = new Intl.Locale(locale).maximize().region ?? "US";
+  const [shared] =
+    Object.entries(sharedCurrencies).find(([, countries]) => countries.includes(country)) ?? [];
+  const currency = shared ?? ownCurrencies.find((code) => code.startsWith(country)) ?? "USD";
+  const amount = new Intl.NumberFormat(locale, { style: "currency", currency });
+  const parts = amount.formatToParts(1).map(({ type, value }) => ({ type, value }));
+  // Japanese has a wide sign, which keyboards lack.
+  const symbol = parts.find(({ type }) => type === "currency")?.value.normalize("NFKC") ?? "$";
+  const isBehind = parts.at(-1)?.type === "currency";
+  const hasCents = parts.some(({ type }) => type === "fraction");
+  return { symbol, isBehind, format: currencyCode(symbol, { isBehind, hasCents }) };
+}
+
+/** The library knows not every country, and would take its numbers and amounts for American ones. */
+function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   const parts = new Intl.NumberFormat(locale).formatToParts(12_345.6);
   const [decimal, group] = ["decimal", "group"].map(
     (wanted) => parts.find(({ type }) => type === wanted)?.value,
@@ -76,9 +88,11 @@ function teachLocale(locale: string): void {
   const [dateSep] = /[-./]/.exec(date.find(({ type }) => type === "literal")?.value ?? "") ?? ["/"];
   const dateOrder = first === "year" ? 2 : first === "day" ? 1 : 0;
   const like = getLocale(locale);
-  if (like?.decimal === decimal && like?.format?.dateOrder === dateOrder) return;
-  const format = { ...like?.format, dateOrder, dateSep, monthFirst: dateOrder === 0 } as const;
-  addLocale({ ...like, decimal, group, format }, locale);
+  const isKnown = like?.decimal === decimal && like?.format?.dateOrder === dateOrder;
+  const order = { dateOrder, dateSep, monthFirst: dateOrder === 0 } as const;
+  const currencyPos = isBehind ? 3 : 0;
+  const format = { ...like?.format, ...(!isKnown && order), currencyPos } as const;
+  addLocale({ ...like, ...(!isKnown && { decimal, group }), currency: symbol, format }, locale);
 }
 
 const known = new Map<string | undefined, CountryForms>();
@@ -87,19 +101,22 @@ export function formsOfLocale(wanted?: string): CountryForms {
   const made = known.get(wanted);
   if (made) return made;
   const { locale } = new Intl.NumberFormat(wanted).resolvedOptions();
-  teachLocale(locale);
-  const { decimal = ".", group = "", currency = "", format } = getLocale(locale) ?? {};
+  const latinDigits = new Intl.NumberFormat(locale, { numberingSystem: "latn" });
+  const currency = currencyOf(locale);
+  teachLocale(locale, currency);
+  const { decimal = ".", group = "", format } = getLocale(locale) ?? {};
   const { dateOrder = 0, dateSep = "/", monthFirst = false } = format ?? {};
   const forms: CountryForms = {
     locale,
     decimalSign: decimal === "," ? "," : ".",
     groupSign: group,
+    hasPairs: /^\d\d\D\d\d\D/.test(latinDigits.format(1_234_567)),
     dateSign: dateSep,
     startsWithYear: dateOrder === 2,
     startsWithMonth: monthFirst,
     dateFormat: ["m/d/yyyy", `dd${dateSep}mm${dateSep}yyyy`, "yyyy-mm-dd"][dateOrder] ?? "",
-    currency,
-    currencyFormat: currencyFormatOf(locale),
+    currency: currency.symbol,
+    currencyFormat: currency.format,
   };
   known.set(wanted, forms);
   return forms;

@@ -14,6 +14,7 @@ test.each([
   ["the user's country", ["1.500", "800"], "de-DE", [1500, 800]],
   ["its amounts", ["$1,250", "$3.50"], "de-DE", [1250, 3.5]],
   ["its amounts", ["1.500 €"], "en-US", [1500]],
+  ["its amounts", ["3,56,290.15", "7,183.01"], "en-US", [356_290.15, 7183.01]],
   ["what is no text", ["5", "n/a", "2026-03-01"], "en-US", [5, "n/a", 46_082]],
 ])("%s decides how a column is read: %j in %s", (_, texts, locale, values) => {
   expect(read([texts], locale)).toEqual([values]);

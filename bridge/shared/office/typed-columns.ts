@@ -3,7 +3,9 @@ import { type CountryForms, currencyCode, formsOfLocale, userForms } from "./loc
 import { readTypedText, type TypedText } from "./typed-text.ts";
 
 /** Between them they have each order of a date, and each sign between the digits. */
-const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH"].map(formsOfLocale);
+const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN"].map(
+  formsOfLocale,
+);
 
 const currencies = new Set(Intl.supportedValuesOf("currency"));
 const hasDigit = (text: string) => /\d/.test(text);

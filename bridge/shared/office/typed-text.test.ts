@@ -31,6 +31,8 @@ test.each([
   ["fr-FR", "12\u202F500,50\u00A0€", 12_500.5, "#,##0.00 €"],
   ["de-CH", "1'450.50", 1450.5, "#,##0.00"],
   ["et-EE", "12,5", 12.5, undefined],
+  ["en-IN", "12,34,567.00", 1_234_567, "#,##0.00"],
+  ["en-IN", "(₹1,25,000)", -125_000, "₹#,##0.00"],
 ])("in %s, %j is the value %j in the format %j", (locale, text, value, format) => {
   const read = readTypedText(text, formsOfLocale(locale));
   expect([read.value, read.format]).toEqual([expect.closeTo(value, 9), format]);
@@ -47,6 +49,7 @@ test.each([
   ],
   ["es-ES", "12.5 1-2-26 9:30pm 1,234.50"],
   ["fr-FR", "1.234,56 mai"],
+  ["en-IN", "$1,250.50 1,23 1,23,45 12,34.567"],
 ])("in %s, each of these stays a text: %s", (locale, texts) => {
   for (const text of [...texts.split(" "), "+34 612 345 678", "06 12 34 56 78", "5 apples", " "])
     expect(readTypedText(text, formsOfLocale(locale))).toEqual({ value: text });

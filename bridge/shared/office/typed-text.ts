@@ -84,13 +84,18 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     // Before a currency stands a blank at which no line breaks.
     .replaceAll(/\s(?!\d)/g, " ");
   const isNone = codes.test(typed) || hasLooseGroups(typed, groupSign);
-  const read = isNone ? undefined : parseNumber(typed, forms);
+  const read = isNone
+    ? undefined
+    : parseNumber(forms.hasPairs ? withoutPairs(typed) : typed, forms);
   if (!read) return undefined;
   const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
   const format = isAmount ? forms.currencyFormat : formatWith(decimals.length, read.formatId);
   // Else spreadsheets shorten it, as in 1.23E+12.
   return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };
 }
+
+/** The library knows only groups of three: 12,34,567 becomes 1234,567. */
+const withoutPairs = (text: string) => text.replaceAll(/(?<=\d),(?=(?:\d\d,)+\d{3}(?!\d))/g, "");
 
 /** As in 50.9271, which is a place on a map in a country that parts thousands by a point. */
 function hasLooseGroups(text: string, sign: string): boolean {

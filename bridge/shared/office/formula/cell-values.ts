@@ -67,7 +67,7 @@ export function editTextOf(value: FormulaValue, code: string | undefined): strin
 
 /** As `formatWithCode`, with the signs and the names of months of the user's country. */
 export const formatForUser = (code: string, value: number | string): string =>
-  formatWithCode(code, value, userForms.locale);
+  formatWithCode(code, value, userForms);
 
 /** The value in its number format. A number that was typed without one is shown as it was typed. */
 export function shownText(cell: SheetCell, value: FormulaValue): string {

@@ -1,9 +1,18 @@
 import { format, getFormatInfo, isValidFormat } from "numfmt";
+import type { CountryForms } from "../local-forms.ts";
 import { formulaErrors, raise } from "./values.ts";
 
+const english = { locale: "en", hasPairs: false };
+
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
-export const formatWithCode = (code: string, value: number | string, locale = "en"): string =>
-  isValidFormat(code) ? format(code, value, { locale }) : raise(formulaErrors.value);
+export const formatWithCode = (
+  code: string,
+  value: number | string,
+  { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
+): string =>
+  isValidFormat(code)
+    ? format(code, value, { locale, grouping: hasPairs ? [3, 2] : [3, 3] })
+    : raise(formulaErrors.value);
 
 type FormatKind = ReturnType<typeof getFormatInfo>["type"];
 const kinds = new Map<string, FormatKind>();

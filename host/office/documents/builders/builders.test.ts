@@ -292,6 +292,15 @@ describe("workbooks", () => {
     }
   });
 
+  test("a code is a text in each sheet, so that formulas find it in the others", () => {
+    const sheets = [
+      { name: "Sales", headers: ["Code", "Tax"], rows: [["5208", 12.5]] },
+      { headers: ["Code", "Tax"], rows: [["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)"]] },
+    ];
+    const [, second] = buildXlsxFromToolInput({ sheets }).worksheets;
+    expect(second?.rows[1]?.cells.map(({ value }) => value)).toEqual(["5208", 12.5]);
+  });
+
   test.each([
     [true, [2, 5]],
     [

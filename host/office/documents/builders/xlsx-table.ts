@@ -38,7 +38,17 @@ export interface Table {
   values: TypedValue[][];
 }
 
-export function readTable(spec: LooseRecord): Table {
+const isNumber = (cell: unknown) => typeof cell === "number";
+
+/**
+ * Who passes numbers as such means a text by "3001", also in a sheet of codes and formulas. A CSV file
+ * has but texts, and the other sheets have to fit it.
+ */
+export const passNumbers = (specs: LooseRecord[]): boolean =>
+  !specs.some(({ csv }) => isFilledText(csv)) &&
+  specs.some((spec) => rowsWithHeader(spec).some((row) => listOf(row).some(isNumber)));
+
+export function readTable(spec: LooseRecord, passesNumbers = false): Table {
   const given = rowsWithHeader(spec);
   const start = isFilledText(spec.csv) ? findHeader(given) : 0;
   const [first, ...rest] = given.slice(start);
@@ -54,7 +64,7 @@ export function readTable(spec: LooseRecord): Table {
   const figures = new Set(
     headers.flatMap((header, at) => (totals.some(isSameHeading(header)) ? at : [])),
   );
-  const typed = typedColumns(columns, forms, figures);
+  const typed = typedColumns(columns, forms, figures, passesNumbers);
   const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
   return { above: given.slice(0, start).map(textsOf), headers, rows, values };
 }
@@ -95,15 +105,16 @@ const plainFormat = "0";
 
 /**
  * Numbers are numbers, and a text that begins with "=" is a formula, as a spreadsheet reads it. What the
- * other texts mean, their column decides. Who passes numbers as such means a text by "3001".
+ * other texts mean, their column decides.
  */
 export function typedColumns(
   columns: unknown[][],
   forms?: CountryForms,
   figures?: ReadonlySet<number>,
+  passesNumbers = false,
 ): TypedValue[][] {
-  const hasNumber = (cells: unknown[]) => cells.some((cell) => typeof cell === "number");
-  const passesNumbers = columns.some(hasNumber);
+  const hasNumber = (cells: unknown[]) => cells.some(isNumber);
+  const mayHoldCodes = passesNumbers || columns.some(hasNumber);
   const texts = columns.map((cells) =>
     cells.map((cell) => {
       const text = typeof cell === "number" || typeof cell === "boolean" ? "" : textOf(cell).trim();
@@ -113,7 +124,7 @@ export function typedColumns(
   const read = readTypedColumns(texts, forms, figures);
   return columns.map((cells, column) => {
     const isCode =
-      passesNumbers && !hasNumber(cells) && texts[column]?.every((text) => /^\d*$/.test(text));
+      mayHoldCodes && !hasNumber(cells) && texts[column]?.every((text) => /^\d*$/.test(text));
     return withOneFormat(
       cells.map((cell, row): TypedValue => {
         if (typeof cell === "number" || typeof cell === "boolean") return { value: cell };

@@ -29,7 +29,9 @@ import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
 import {
   isHeadingOfShares,
   isTotalRow,
+  passNumbers,
   readTable,
+  type Table,
   typedNumber,
   type TypedValue,
 } from "./xlsx-table.ts";
@@ -42,9 +44,12 @@ const middleRight = { ...middle, horizontal: "right" };
 export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
   const scheme = resolveColorScheme(input);
   const specs = sheetSpecs(input) ?? [{ name: input.title, title: input.title }];
-  const sheets = specs.map((spec, index) =>
-    isWorksheetTree(spec) ? spec : readSheet(recordOf(spec), index, scheme),
-  );
+  const passesNumbers = passNumbers(specs.map(recordOf));
+  const sheets = specs.map((spec, index) => {
+    if (isWorksheetTree(spec)) return spec;
+    const table = readTable(recordOf(spec), passesNumbers);
+    return readSheet(recordOf(spec), table, index, scheme);
+  });
   // Formulas may read other sheets, so all results come before the styles, which depend on them.
   const { worksheets } = withFormulaResults({
     worksheets: sheets.map((sheet) => ("top" in sheet ? plainSheet(sheet) : sheet)),
@@ -71,8 +76,12 @@ interface ReadSheet {
   values: TypedValue[][];
 }
 
-function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorScheme): ReadSheet {
-  const { above, headers, rows, values } = readTable(spec);
+function readSheet(
+  spec: LooseRecord,
+  { above, headers, rows, values }: Table,
+  position: number,
+  scheme: OfficeColorScheme,
+): ReadSheet {
   const name = textOf(spec.name) || `Sheet${position + 1}`;
   const top = [...titleRows(spec, scheme), ...above.map(plainRow)];
   return { spec, name, top, headers, rows, values };
