@@ -8,7 +8,7 @@ import { openInLibreOffice } from "./libre-office.ts";
 import { typedTexts } from "./people.ts";
 
 /** With the numbers by which LibreOffice calls their languages. */
-const countries = { "de-DE": 1031, "en-GB": 2057, "es-ES": 3082, "fr-FR": 1036 };
+const countries = { "de-DE": 1031, "en-GB": 2057, "es-ES": 3082, "fr-FR": 1036, "en-IN": 16_393 };
 
 /** What people type has the value that LibreOffice gives it in their country, or stays a text. */
 export async function compareTypedTexts(): Promise<Figure[]> {
@@ -31,7 +31,7 @@ export async function compareTypedTexts(): Promise<Figure[]> {
     }
   }
   return [
-    { what: "typed texts in four countries", ours: texts.length, unit: "" },
+    { what: "typed texts in five countries", ours: texts.length, unit: "" },
     { what: "that have another value than in LibreOffice", ours: wrong.typed, unit: "", aim: 1 },
     { what: "that do when a model passes them", ours: wrong.passed, unit: "", aim: 1 },
   ];

@@ -22,7 +22,9 @@ type Matrix = FormulaValue[][];
 export interface EvaluationContext {
   position: CellPosition;
   getCell(sheet: string | null, position: CellPosition): FormulaValue;
-  /** Returns only the beginning of a very large range, which holds all that is filled. */
+  /** The beginning of a very large range, which holds all that is filled. */
+  filledPart(range: CellRange): CellRange;
+  /** Returns only that part. */
   getRange(sheet: string | null, range: CellRange): Matrix;
   /** Without subtotals. Throws when some rows are hidden, which don't count either. */
   getShownRange(sheet: string | null, range: CellRange): Matrix;
@@ -97,10 +99,29 @@ function operate(
 
 type Call = Extract<FormulaNode, { type: "call" }>;
 
-function callFunction({ name, args }: Call, context: EvaluationContext): FormulaValue | Matrix {
-  const called = formulaFunctions[name] ?? raise(uncalculated);
-  const result = called.run(new NodeArguments(args, context));
+const callFunction = ({ name, args }: Call, context: EvaluationContext) =>
+  run(name, new NodeArguments(args, context));
+
+function run(name: string, args: NodeArguments): FormulaValue | Matrix {
+  const result = (formulaFunctions[name] ?? raise(uncalculated)).run(args);
   return typeof result === "number" ? finite(result) : result;
+}
+
+/** Where an argument that stands for one value has several, the function runs for each of them. */
+function callForEach({ name, args: nodes }: Call, context: EvaluationContext): Matrix {
+  const args = new NodeArguments(nodes, context, { row: 0, col: 0, height: 1, width: 1 });
+  const first = resultOf(() => run(name, args) as FormulaValue);
+  let results: Matrix = Array.isArray(first) ? first : [[first]];
+  for (let size = 1; args.place.height * args.place.width > size;) {
+    const { height, width } = args.place;
+    size = height * width;
+    results = tableOf(height, width, (row, col) => {
+      Object.assign(args.place, { row, col });
+      const result = run(name, args);
+      return Array.isArray(result) ? (result[0]?.[0] ?? null) : result;
+    });
+  }
+  return results;
 }
 
 /** For functions that calculate with whole ranges, as in SUMPRODUCT((A1:A9="x")*B1:B9). */
@@ -113,10 +134,7 @@ function evaluateMatrix(node: FormulaNode, context: EvaluationContext): Matrix {
       operandsOf(node).map((operand) => evaluateMatrix(operand, context)),
       (values) => operate(node, values.map(orRaise)),
     );
-  if (formulaFunctions[node.name]?.takesRanges) {
-    const result = resultOf(() => callFunction(node, context) as FormulaValue);
-    return Array.isArray(result) ? (result as Matrix) : [[result]];
-  }
+  if (formulaFunctions[node.name]?.takesRanges) return callForEach(node, context);
   return combine(
     node.args.map((arg) => evaluateMatrix(arg, context)),
     (values) => {
@@ -126,21 +144,31 @@ function evaluateMatrix(node: FormulaNode, context: EvaluationContext): Matrix {
   );
 }
 
+const isSeveral = (matrix: Matrix) => matrix.length > 1 || (matrix[0]?.length ?? 0) > 1;
+
 /** Calls `calculate` for each position. A single row, column or value is repeated. */
 function combine(matrices: Matrix[], calculate: (values: FormulaValue[]) => FormulaValue): Matrix {
   const height = Math.max(1, ...matrices.map((matrix) => matrix.length));
   const width = Math.max(1, ...matrices.map((matrix) => matrix[0]?.length ?? 0));
-  const at = (matrix: Matrix, row: number, col: number) => {
-    const cells = matrix.length === 1 ? matrix[0] : matrix[row];
-    const value = cells?.length === 1 ? cells[0] : cells?.[col];
-    return value === undefined ? formulaErrors.notAvailable : value;
-  };
-  return Array.from({ length: height }, (_row, row) =>
-    Array.from({ length: width }, (_col, col) =>
-      resultOf(() => calculate(matrices.map((matrix) => at(matrix, row, col)))),
-    ),
+  return tableOf(height, width, (row, col) =>
+    calculate(matrices.map((matrix) => valueAt(matrix, row, col))),
   );
 }
+
+function valueAt(matrix: Matrix, row: number, col: number): FormulaValue {
+  const cells = matrix.length === 1 ? matrix[0] : matrix[row];
+  const value = cells?.length === 1 ? cells[0] : cells?.[col];
+  return value === undefined ? formulaErrors.notAvailable : value;
+}
+
+const tableOf = (
+  height: number,
+  width: number,
+  calculate: (row: number, col: number) => FormulaValue,
+): Matrix =>
+  Array.from({ length: height }, (_row, row) =>
+    Array.from({ length: width }, (_col, col) => resultOf(() => calculate(row, col))),
+  );
 
 /** The error of a failure becomes its value, unless other programs have to calculate it. */
 function resultOf(calculate: () => FormulaValue): FormulaValue {
@@ -152,13 +180,33 @@ function resultOf(calculate: () => FormulaValue): FormulaValue {
   }
 }
 
+/** Which of several values counts, and of how many. */
+interface PlaceInArray extends CellPosition {
+  height: number;
+  width: number;
+}
+
+const onlyPlace: PlaceInArray = { row: 0, col: 0, height: 1, width: 1 };
+
 class NodeArguments implements CallArguments {
   readonly #nodes: FormulaNode[];
   readonly #context: EvaluationContext;
+  readonly #matrices: Matrix[] = [];
+  readonly place: PlaceInArray;
 
-  constructor(nodes: FormulaNode[], context: EvaluationContext) {
+  /** Without a place, a range that stands for one value means the cell beside the formula. */
+  constructor(nodes: FormulaNode[], context: EvaluationContext, place = onlyPlace) {
     this.#nodes = nodes;
     this.#context = context;
+    this.place = place;
+  }
+
+  /** What is calculated from ranges, where all of it counts. */
+  #arrayOf(index: number): Matrix | undefined {
+    const node = this.#nodes[index];
+    if (this.place === onlyPlace || !node || node.type === "value" || node.type === "missing")
+      return undefined;
+    return (this.#matrices[index] ??= evaluateMatrix(node, this.#context));
   }
 
   get count() {
@@ -175,7 +223,11 @@ class NodeArguments implements CallArguments {
 
   value(index: number, fallback: FormulaValue = null) {
     const node = this.#nodes[index];
-    return node ? evaluateFormulaNode(node, this.#context) : fallback;
+    const values = this.#arrayOf(index);
+    if (!values) return node ? evaluateFormulaNode(node, this.#context) : fallback;
+    this.place.height = Math.max(this.place.height, values.length);
+    this.place.width = Math.max(this.place.width, values[0]?.length ?? 1);
+    return orRaise(valueAt(values, this.place.row, this.place.col));
   }
 
   result(index: number) {
@@ -200,23 +252,38 @@ class NodeArguments implements CallArguments {
   }
 
   /** IF and CHOOSE can give a whole range, as in SUM(IF(A1>0,B1:B9,C1:C9)). */
-  #chosenNode(node: FormulaNode | undefined): FormulaNode | undefined {
+  #chosenNode(
+    node: FormulaNode | undefined,
+    isArray = this.place !== onlyPlace,
+  ): FormulaNode | undefined {
     if (node?.type !== "call" || !node.args.some(({ type }) => type === "range")) return node;
     const [first, ...rest] = node.args;
     if (!first || (node.name !== "IF" && node.name !== "CHOOSE")) return node;
-    const choice = evaluateFormulaNode(first, this.#context);
+    const choices = isArray ? evaluateMatrix(first, this.#context) : [];
+    if (isSeveral(choices)) return node;
+    const choice = orRaise(choices[0]?.[0] ?? evaluateFormulaNode(first, this.#context));
     const index = node.name === "IF" ? Number(!valueToBoolean(choice)) : valueToNumber(choice) - 1;
-    return this.#chosenNode(rest[Math.trunc(index)]);
+    return this.#chosenNode(rest[Math.trunc(index)], isArray);
   }
 
   /** The cells of a range, also when a function such as INDEX found it. */
   #cellsOf(index: number): Matrix | undefined {
     const range = this.range(index);
     if (range) return this.cells(range);
+    const values = this.#arrayOf(index);
+    if (values) return isSeveral(values) ? values : undefined;
     const node = this.#nodes[index];
     if (node?.type !== "call" || node.name !== "INDEX") return undefined;
     const found = callFunction(node, this.#context);
     return Array.isArray(found) ? found : undefined;
+  }
+
+  hasCells(index: number) {
+    return this.range(index) !== undefined || isSeveral(this.#arrayOf(index) ?? []);
+  }
+
+  filledPart(range: CellRange) {
+    return this.#context.filledPart(range);
   }
 
   cells({ sheet, range }: SheetRange) {
@@ -229,7 +296,7 @@ class NodeArguments implements CallArguments {
   }
 
   rows(index: number) {
-    const node = this.#chosenNode(this.#nodes[index]);
+    const node = this.#chosenNode(this.#nodes[index], true);
     return node ? evaluateMatrix(node, this.#context) : [];
   }
 

@@ -39,6 +39,9 @@ test.each(
     'SUMIFS(C1:C3,B1:B3,"a*",E1:E3,">2026-02-01")': "10",
     'SUMPRODUCT((B1:B3="apple")*C1:C3)': "10",
     "SUM(IF(A1=1,C1:C3,A1:A3))": "60",
+    "SUMPRODUCT(1/COUNTIF(C1:C3,C1:C3))&SUMPRODUCT(SUMIF(B1:B3,B1:B2,C1:C3))": "330",
+    "SUMPRODUCT(ISNUMBER(MATCH(B1:B3,B2:B3,0))*ROW(C1:C3))&SUMPRODUCT(MAX((C1:C3<30)*C1:C3))":
+      "520",
     'VLOOKUP("b*",B1:C3,2,FALSE)+INDEX(C1:C3,MATCH("apricot",B1:B3,0))': "50",
     'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",
     'XLOOKUP("banana",B1:B3,C1:C3)&XLOOKUP("x",B1:B3,C1:C3,"-")': "20-",

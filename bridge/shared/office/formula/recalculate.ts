@@ -112,6 +112,7 @@ class Recalculation {
     return {
       position,
       getCell: (name, { row, col }) => this.#valueAt(resolve(name), row, col),
+      filledPart: (range) => this.#filledPart(range),
       getRange: (name, range) => this.#valuesIn(resolve(name), range),
       getShownRange: (name, range) => {
         const source = resolve(name);
@@ -121,17 +122,25 @@ class Recalculation {
     };
   }
 
+  #filledPart({ minRow, maxRow, minCol, maxCol }: CellRange): CellRange {
+    return {
+      minRow,
+      minCol,
+      maxRow: Math.min(maxRow, minRow + this.#most.rows - 1),
+      maxCol: Math.min(maxCol, minCol + this.#most.cols - 1),
+    };
+  }
+
   #valuesIn(
     source: SheetRun,
-    { minRow, maxRow, minCol, maxCol }: CellRange,
+    range: CellRange,
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
-    const lastRow = Math.min(maxRow, minRow + this.#most.rows - 1);
-    const lastCol = Math.min(maxCol, minCol + this.#most.cols - 1);
+    const { minRow, maxRow, minCol, maxCol } = this.#filledPart(range);
     const rows = [];
-    for (let row = minRow; row <= lastRow; row++) {
+    for (let row = minRow; row <= maxRow; row++) {
       const values = [];
-      for (let col = minCol; col <= lastCol; col++)
+      for (let col = minCol; col <= maxCol; col++)
         values.push(
           !counts || counts(cellAt(source.grid, { row, col }))
             ? this.#valueAt(source, row, col)

@@ -127,7 +127,7 @@ export const aggregateFunctions: FunctionTable = {
   "RANK.EQ": rank,
   COUNT: defineForRanges(1, mostArguments, (args) => {
     const counts = Array.from({ length: args.count }, (_, index) =>
-      args.range(index)
+      args.hasCells(index)
         ? args
             .rows(index)
             .flat()

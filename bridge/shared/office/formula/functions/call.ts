@@ -1,4 +1,4 @@
-import type { CellPosition, SheetRange } from "../addresses.ts";
+import type { CellPosition, CellRange, SheetRange } from "../addresses.ts";
 import type { FormulaValue } from "../values.ts";
 
 /** The arguments of one call. Each is evaluated when it is asked for; an error in it is thrown. */
@@ -16,6 +16,10 @@ export interface CallArguments {
   boolean(index: number, fallback?: boolean): boolean;
   /** Undefined for an argument that is not written as a range. */
   range(index: number): SheetRange | undefined;
+  /** Whether it is one, or several values that are calculated from one. */
+  hasCells(index: number): boolean;
+  /** The beginning of a very large range, which `rows` returns. */
+  filledPart(range: CellRange): CellRange;
   cells(range: SheetRange): FormulaValue[][];
   /** The cells of a range, or what a calculation with ranges gives for each of them. */
   rows(index: number): FormulaValue[][];

@@ -17,7 +17,7 @@ import {
 /** In a range, texts and empty cells don't count. */
 function booleansOf(args: CallArguments): boolean[] {
   const found = Array.from({ length: args.count }, (_, index) => {
-    if (!args.range(index)) return [args.boolean(index)];
+    if (!args.hasCells(index)) return [args.boolean(index)];
     return args.rows(index).flatMap((cells) =>
       cells.flatMap((value) => {
         if (value instanceof FormulaError) raise(value);

@@ -90,12 +90,15 @@ const choose = define(2, 255, (args) => {
   return position > 0 && position < args.count ? args.value(position) : raise(formulaErrors.value);
 });
 
-/** The first row or column of the argument, or of the cell with the formula. */
-const firstOf = (name: "row" | "col"): FormulaFunction =>
+/** The numbers of the rows or columns of the argument, or that of the cell with the formula. */
+const numbersOf = (name: "row" | "col"): FormulaFunction =>
   defineForRanges(0, 1, (args) => {
     const range = args.range(0)?.range;
     if (!range) return args.count === 0 ? args.position[name] + 1 : raise(formulaErrors.value);
-    return (name === "row" ? range.minRow : range.minCol) + 1;
+    const { minRow, maxRow, minCol, maxCol } = args.filledPart(range);
+    return name === "row"
+      ? Array.from({ length: maxRow - minRow + 1 }, (_, at) => [minRow + at + 1])
+      : [Array.from({ length: maxCol - minCol + 1 }, (_, at) => minCol + at + 1)];
   });
 
 const sizeOf = (name: "Row" | "Col"): FormulaFunction =>
@@ -111,8 +114,8 @@ export const lookupFunctions: FunctionTable = {
   MATCH: match,
   INDEX: index,
   CHOOSE: choose,
-  ROW: firstOf("row"),
-  COLUMN: firstOf("col"),
+  ROW: numbersOf("row"),
+  COLUMN: numbersOf("col"),
   ROWS: sizeOf("Row"),
   COLUMNS: sizeOf("Col"),
 };
