@@ -25,6 +25,8 @@ export async function compareTypedTexts(): Promise<Figure[]> {
         // LibreOffice knows fewer short names of months, and a model may write as another country does.
         const isClear = way === "passed" || /\p{L}{3} 2026/u.test(text);
         if (isClear && typeof theirs[index] === "string") continue;
+        // To it, 46,44% is 4644% in a country that parts pairs of digits.
+        if (forms.hasPairs && way === "passed" && /,\d\d%$/.test(text)) continue;
         wrong[way]++;
         console.log(`${locale}: ${text} is ${ours[way]} here, and ${theirs[index]} in LibreOffice`);
       }

@@ -146,6 +146,12 @@ function evaluateMatrix(node: FormulaNode, context: EvaluationContext): Matrix {
 
 const isSeveral = (matrix: Matrix) => matrix.length > 1 || (matrix[0]?.length ?? 0) > 1;
 
+/** For an array formula. Other programs put a table of results into the cells around. */
+export function evaluateArrayFormula(node: FormulaNode, context: EvaluationContext): FormulaValue {
+  const values = evaluateMatrix(node, context);
+  return isSeveral(values) ? raise(uncalculated) : orRaise(values[0]?.[0] ?? null);
+}
+
 /** Calls `calculate` for each position. A single row, column or value is repeated. */
 function combine(matrices: Matrix[], calculate: (values: FormulaValue[]) => FormulaValue): Matrix {
   const height = Math.max(1, ...matrices.map((matrix) => matrix.length));

@@ -42,6 +42,8 @@ test.each(
     "SUMPRODUCT(1/COUNTIF(C1:C3,C1:C3))&SUMPRODUCT(SUMIF(B1:B3,B1:B2,C1:C3))": "330",
     "SUMPRODUCT(ISNUMBER(MATCH(B1:B3,B2:B3,0))*ROW(C1:C3))&SUMPRODUCT(MAX((C1:C3<30)*C1:C3))":
       "520",
+    'SUM((B1:B3<>"Banana")*C1:C3)&MAX(IF(C1:C3<30,C1:C3))&COUNT(IF(A1:A3>1,1))': "40201",
+    "FILTER(C1:C3,C1:C3>10)": "Not calculated",
     'VLOOKUP("b*",B1:C3,2,FALSE)+INDEX(C1:C3,MATCH("apricot",B1:B3,0))': "50",
     'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",
     'XLOOKUP("banana",B1:B3,C1:C3)&XLOOKUP("x",B1:B3,C1:C3,"-")': "20-",
@@ -74,6 +76,17 @@ test.each(
   }),
 )("=%s is %s", (formula, expected) => {
   expect(valueToText(compute([...data, [`=${formula}`]])[3]?.[0] ?? null)).toBe(expected);
+});
+
+test("in a file, only a marked formula calculates with whole ranges", () => {
+  const resultOf = (arrayRange?: string) => {
+    const record = { formula: "SUM(A1:A2*2)", arrayRange };
+    const cell = { text: "=SUM(A1:A2*2)", loaded: { text: "=SUM(A1:A2*2)", record } };
+    const sheet = sheetOf([["1"], ["2"]]);
+    const grid = placeCells(sheet.grid, [{ row: 0, col: 1, cell }]);
+    return openWorkbook([{ ...sheet, grid }]).values.get("Sheet1")?.[0]?.[1];
+  };
+  expect([resultOf(), resultOf("B1")]).toEqual([2, 6]);
 });
 
 test("what is beyond the grid counts as empty, and as no other cell", () => {

@@ -16,6 +16,8 @@ export type FormulaNode =
   | { type: "call"; name: string; args: FormulaNode[] };
 
 const unknown: FormulaNode = { type: "value", value: uncalculated };
+/** A column of a table. */
+export const unknownColumn: FormulaNode = { ...unknown };
 const findsCells = new Set(["INDEX", "OFFSET", "INDIRECT", "CHOOSE", "IF", "XLOOKUP"]);
 const isReference = (node: FormulaNode): boolean =>
   node.type === "range" || (node.type === "call" && findsCells.has(node.name));
@@ -98,7 +100,7 @@ class FormulaParser {
       case "func":
         return { type: "call", name: token.name, args: this.#parseArguments(token.name) };
       case "name":
-        return unknown;
+        return /\[(?!@|\[#This Row)/i.test(token.name) ? unknownColumn : unknown;
       default:
         return raise(malformed);
     }
@@ -163,7 +165,7 @@ export function parseFormula(cell: SheetCell): FormulaNode | FormulaError {
   if (!parsed) {
     const record = uneditedOrigin(cell)?.record;
     try {
-      parsed = record?.arrayRange
+      parsed = record?.arrayRange?.includes(":")
         ? uncalculated
         : new FormulaParser(tokenizeFormula(formulaIn(cell).slice(1))).parse();
     } catch {

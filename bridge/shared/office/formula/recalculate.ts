@@ -5,8 +5,9 @@ import {
   withDependents,
   type WorkbookPosition,
 } from "./affected-cells.ts";
+import { isArrayFormula } from "./array-formulas.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
-import { type EvaluationContext, evaluateFormulaNode } from "./evaluate.ts";
+import { type EvaluationContext, evaluateArrayFormula, evaluateFormulaNode } from "./evaluate.ts";
 import { parseFormula } from "./parser.ts";
 import {
   blankCell,
@@ -15,6 +16,7 @@ import {
   gridWidth,
   type SheetCell,
   sheetIndexes,
+  uneditedOrigin,
   type Workbook,
 } from "./sheet.ts";
 import { malformed } from "./tokenize.ts";
@@ -198,7 +200,11 @@ class Recalculation {
     if (node instanceof FormulaError) return node;
     try {
       // To a formula, an empty cell is 0.
-      const value = evaluateFormulaNode(node, this.#contextOf(sheet, { row, col })) ?? 0;
+      // A file marks its array formulas.
+      const record = uneditedOrigin(cell)?.record;
+      const isArray = (!record || record.arrayRange) && isArrayFormula(node);
+      const evaluate = isArray ? evaluateArrayFormula : evaluateFormulaNode;
+      const value = evaluate(node, this.#contextOf(sheet, { row, col })) ?? 0;
       return typeof value === "string" && value.length > maxTextLength
         ? formulaErrors.value
         : value;

@@ -1,4 +1,7 @@
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { isArrayFormula as isArrayNode } from "#bridge/shared/office/formula/array-formulas.ts";
+import { parseFormula } from "#bridge/shared/office/formula/parser.ts";
+import { FormulaError } from "#bridge/shared/office/formula/values.ts";
 import type { SheetCell, SheetRow } from "#bridge/shared/office/workbook-tree.ts";
 import { isSameData } from "../values.ts";
 import { child, type XmlElement } from "../xml-reader.ts";
@@ -13,6 +16,8 @@ export interface WriteContext extends CellContext {
   styleSheet: StyleSheet;
   /** Those of tables, whose formulas have to follow. */
   renamedColumns: RenamedColumn[];
+  /** Returns the number by which a cell tells that its array formula may fill the cells around. */
+  markArray(): number | undefined;
 }
 
 export interface PlacedRow {
@@ -114,16 +119,27 @@ function writeCell(
   const keepsFormula = oldFormula && formula && !isShared && formula === old?.cell.formula;
   const [type, value] = writeValue(cell, Boolean(formula), context);
   const style = cell.style ?? (cell.value instanceof Date ? dateStyle : undefined);
+  const isArray = formula && !keepsFormula && isArrayFormula(formula);
   const attributes = {
     r: reference,
     s: context.styleSheet.indexOf(style) || undefined,
     t: type,
-    cm: keepsFormula ? old?.element.attributes.cm : undefined,
+    cm: keepsFormula ? old?.element.attributes.cm : isArray ? context.markArray() : undefined,
   };
   const formulaMarkup = keepsFormula
     ? outerXml(oldFormula)
-    : formula && tag("f", {}, escapeXml(writeFunctionNames(formula)));
+    : formula &&
+      tag(
+        "f",
+        isArray ? { t: "array", ref: reference } : {},
+        escapeXml(writeFunctionNames(formula)),
+      );
   return tag("c", attributes, formulaMarkup, value);
+}
+
+function isArrayFormula(formula: string): boolean {
+  const node = parseFormula({ text: `=${formula}` });
+  return !(node instanceof FormulaError) && isArrayNode(node);
 }
 
 function formulaOf({ formula, style }: SheetCell): string | undefined {

@@ -3,6 +3,7 @@ import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tre
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
+import { findArrayMark } from "./array-mark.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
 import { moveSheetParts } from "./move-parts.ts";
 import { followColumnNames, followSheetNames, followSheetPositions } from "./sheet-list.ts";
@@ -88,10 +89,12 @@ function emptyWorkbook(): OfficePackage {
 
 /** Writes, adds and removes the parts of the sheets, and returns the workbook's new list of them. */
 function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: Worksheet[]) {
+  let arrayMark: number | undefined;
   const context: WriteContext = {
     ...workbook,
     styleSheet: new StyleSheet(archive, workbook.path),
     renamedColumns: [],
+    markArray: () => (arrayMark ??= findArrayMark(archive, workbook.path)),
   };
   const withoutCells = workbook.sheets.filter(({ path }) => !path);
   const unclaimed = new Map(workbook.sheets.flatMap((old) => (old.path ? [[old.path, old]] : [])));

@@ -106,6 +106,25 @@ test("edited cells change, and the rest of the sheet and of their own style stay
   ).toEqual([]);
 });
 
+test("a formula that needs whole ranges is marked, or others would take a single cell", async () => {
+  const formulas = ["SUM(A1:A2*2)", "FILTER(A1:A2,A1:A2>1)", "SUM(A1:A2)"];
+  const rows = formulas.map((formula, index) => ({ cells: [{ value: index }, { formula }] }));
+  const first = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows }] });
+  expect(await validationErrors(first, "xlsx")).toEqual([]);
+
+  const tree = await parseOfficeWorkbook(first);
+  expect(changedParts(first, await generateOfficeWorkbook(tree))).toEqual([]);
+  tree.worksheets[0]!.rows[2]!.cells.push({ reference: "C3", formula: "MAX(Costs[Paid]*2)" });
+  const parts = partsOf(await generateOfficeWorkbook(tree));
+  expect(parts["xl/worksheets/sheet1.xml"]!.match(/<c r="..".*?<f[^>]*>/g)).toEqual([
+    '<c r="A1"><v>0</v></c><c r="B1" cm="1"><f t="array" ref="B1">',
+    '<c r="A2"><v>1</v></c><c r="B2" cm="1"><f t="array" ref="B2">',
+    '<c r="A3"><v>2</v></c><c r="B3"><f>',
+    '<c r="C3" cm="1"><f t="array" ref="C3">',
+  ]);
+  expect(Object.keys(parts).filter((path) => path.includes("metadata"))).toHaveLength(1);
+});
+
 test("formulas and names follow sheets that are renamed, moved and deleted", async () => {
   const tree = await parseOfficeWorkbook(await foreignWorkbook());
   const [prices, , totals] = tree.worksheets;
