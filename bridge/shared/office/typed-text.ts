@@ -49,10 +49,15 @@ function readTime(text: string, { locale }: CountryForms): TypedText | undefined
 
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
-  const [day = "", ...times] = text.split(/[ T](?=\d\d?:)/);
+  const [typed = "", ...times] = text.split(/[ T](?=\d\d?:)/);
+  // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
+  const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
+  const isHyphened = hasShortMonth || /^\d\d?-\d\d?-\d{4}$/.test(typed);
+  const day = isHyphened ? typed.replaceAll("-", hasShortMonth ? " " : forms.dateSign) : typed;
   const isIso = /^\d{4}-/.test(day);
   const isWhole = /\p{L}/u.test(day)
-    ? (forms.startsWithMonth ? /^\p{L}+ \d+, \d{4}$/u : /^\d+\.? \p{L}+\.? \d{4}$/u).test(day)
+    ? hasShortMonth ||
+      (forms.startsWithMonth ? /^\p{L}+ \d+, \d{4}$/u : /^\d+\.? \p{L}+\.? \d{4}$/u).test(day)
     : day.split(isIso ? "-" : forms.dateSign).length === 3 &&
       /^\d{4}/.test(day) === (isIso || forms.startsWithYear);
   const date = isWhole ? parseDate(day, forms) : undefined;

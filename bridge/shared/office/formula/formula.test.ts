@@ -33,6 +33,7 @@ test.each(
     "SUM(C:C,,A1:A3)": "64",
     "SUM(C1:D3)": "#DIV/0!",
     "D2+D3": "1200.07",
+    'RIGHT("27-28/0041",4)+1': "42",
     "COUNT(A1:E3)&COUNTA(A1:E3)": "914",
     'COUNT("5","x",1/0,)': "2",
     'COUNTIF(B1:B3,"ap*")&COUNTIF(A1:E3,">15")': "25",

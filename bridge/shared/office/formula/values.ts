@@ -68,12 +68,12 @@ export function power(base: number, exponent: number): number {
   return base === 0 && exponent === 0 ? raise(formulaErrors.number) : base ** exponent;
 }
 
-/** Texts count as what they would be in a cell: "7%" is 0.07, and "2026-03-01" a date. */
+/** Texts count as what they would be in a cell: "7%" is 0.07, "2026-03-01" a date; and "0041" is 41. */
 export function valueToNumber(value: FormulaValue): number {
   if (typeof value === "number") return value;
   if (value === null || typeof value === "boolean") return Number(value);
   if (typeof value !== "string") return raise(value);
-  const read = readTypedText(value).value;
+  const read = readTypedText(value.replace(/^0+(?=\d+$)/, "")).value;
   return typeof read === "number" ? read : raise(formulaErrors.value);
 }
 

@@ -3,20 +3,37 @@ import { formatKind, general, withDecimals } from "../formula/number-formats.ts"
 import { userForms } from "../local-forms.ts";
 import { toFileFormula } from "../formula/typed-formula.ts";
 import { resultFormat } from "../formula/result-format.ts";
-import { cellAt, type Grid, isFormulaText, type SheetCell } from "../formula/sheet.ts";
+import {
+  cellAt,
+  type Grid,
+  isFormulaText,
+  type SheetCell,
+  sheetIndexes,
+  type Workbook,
+} from "../formula/sheet.ts";
 
 /** The cell after a text was typed into it. Without a number format it gets the one of the text. */
-export function withTypedText(cell: SheetCell, text: string, grid: Grid): SheetCell {
+export function withTypedText(
+  cell: SheetCell,
+  text: string,
+  grid: Grid,
+  workbook: Workbook = [],
+): SheetCell {
   const typed = isFormulaText(text) ? toFileFormula(text) : text;
   const code = cell.style?.numberFormat;
   if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
     return { ...cell, text: inPercent(typed, code) };
   const format = isFormulaText(typed)
-    ? resultFormat(typed, (sheet, at) => (sheet ? undefined : formatIn(cellAt(grid, at))))
+    ? resultFormat(typed, (sheet, at) =>
+        formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),
+      )
     : readTypedCell(typed).format;
   if (!format || (code && isFormulaText(typed))) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
 }
+
+const gridOf = (workbook: Workbook, name: string) =>
+  workbook[sheetIndexes(workbook).get(name.toLowerCase()) ?? -1]?.grid ?? [];
 
 /** A number without a format has the decimals that were typed. Those of a result are not known here. */
 function formatIn(cell: SheetCell): string | undefined {

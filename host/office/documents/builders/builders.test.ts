@@ -293,12 +293,15 @@ describe("workbooks", () => {
   });
 
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
+    const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];
     const sheets = [
-      { name: "Sales", headers: ["Code", "Tax"], rows: [["5208", 12.5]] },
-      { headers: ["Code", "Tax"], rows: [["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)"]] },
+      { name: "Sales", headers: ["Code", "Tax", "Due"], rows: [["5208", 12.5, "2027-04-05"]] },
+      { headers: ["Code", "Tax", "Due"], rows: [row] },
     ];
     const [, second] = buildXlsxFromToolInput({ sheets }).worksheets;
-    expect(second?.rows[1]?.cells.map(({ value }) => value)).toEqual(["5208", 12.5]);
+    const cells = second?.rows[1]?.cells ?? [];
+    expect(cells.map(({ value }) => value)).toEqual(["5208", 12.5, 46_482]);
+    expect(cells[2]?.style).toMatchObject({ numFmt: "yyyy-mm-dd" });
   });
 
   test.each([

@@ -1,5 +1,6 @@
 import { clamp } from "#bridge/shared/clamp.ts";
 import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
@@ -57,7 +58,7 @@ export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
   return {
     worksheets: sheets.map((sheet, index) => {
       const calculated = worksheets[index] ?? { name: "", rows: [] };
-      return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme) : calculated;
+      return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme, sheets) : calculated;
     }),
   };
 }
@@ -115,6 +116,7 @@ function buildStyledSheet(
   sheet: ReadSheet,
   calculated: Worksheet,
   scheme: OfficeColorScheme,
+  sheets: (ReadSheet | Worksheet)[],
 ): Worksheet {
   const { spec, name, top, headers, rows, values: typed } = sheet;
   const firstRow = firstRowOf(sheet);
@@ -126,6 +128,12 @@ function buildStyledSheet(
     ) as TypedValue[][],
     firstRow,
     headers,
+    (sheetName, { row, col }) => {
+      const other = sheets.find((each) => each.name.toLowerCase() === sheetName.toLowerCase());
+      return other && "top" in other
+        ? formatIn(other.values[row + 1 - firstRowOf(other)]?.[col])
+        : undefined;
+    },
   );
   const fittedWidth = (column: number) => {
     const longest = [headers, ...rows].reduce(
@@ -157,14 +165,21 @@ function buildStyledSheet(
 }
 
 /** A formula gets the format of what it reads. A total is like the values above it. */
-function withFormats(values: TypedValue[][], firstRow: number, headers: string[]): TypedValue[][] {
+function withFormats(
+  values: TypedValue[][],
+  firstRow: number,
+  headers: string[],
+  formatElsewhere: (sheet: string, position: CellPosition) => string | undefined,
+): TypedValue[][] {
   const result = values.map((cells) => [...cells]);
   const rowLike = (index: number) => result[index < result.length ? index : 0];
   for (const cells of result)
     for (const [column, cell] of cells.entries()) {
       if (!cell.formula || typeof cell.value !== "number") continue;
-      const format = resultFormat(`=${cell.formula}`, (sheet, { row, col }) =>
-        sheet ? undefined : formatIn(rowLike(row + 1 - firstRow)?.[col]),
+      const format = resultFormat(`=${cell.formula}`, (sheet, position) =>
+        sheet === null
+          ? formatIn(rowLike(position.row + 1 - firstRow)?.[position.col])
+          : formatElsewhere(sheet, position),
       );
       // Under "% of sales", 0.27 would be read as less than one percent.
       const isShare = isHeadingOfShares(headers[column]) && !cell.formula.includes("100");

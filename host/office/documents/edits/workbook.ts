@@ -131,7 +131,13 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     );
   }
   const { position, value } = step;
-  const written = changeCell(cellAt(sheet.grid, position), value, sheet, position.col);
+  const written = changeCell(
+    cellAt(sheet.grid, position),
+    value,
+    sheet,
+    position.col,
+    computed.workbook,
+  );
   return place(computed, index, [{ ...position, cell: written }]);
 }
 
@@ -208,9 +214,15 @@ function place({ workbook, values }: ComputedWorkbook, index: number, cells: Pla
   return computeWorkbook(edited, { workbook, values });
 }
 
-const changeCell = (cell: SheetCell, value: Value, sheet: SheetModel, column: number) =>
+const changeCell = (
+  cell: SheetCell,
+  value: Value,
+  sheet: SheetModel,
+  column: number,
+  workbook: Workbook,
+) =>
   typeof value === "string" && isFormulaText(value)
-    ? withTypedText(cell, value, sheet.grid)
+    ? withTypedText(cell, value, sheet.grid, workbook)
     : withValue(cell, value, sheet, column);
 
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
@@ -260,7 +272,9 @@ function insertRow(
       return [
         { row, col, cell: { ...shiftCell(formula, isFirst ? -1 : 1, 0), style: cell.style } },
       ];
-    return value === null ? [] : [{ row, col, cell: changeCell(cell, value, sheet, col) }];
+    return value === null
+      ? []
+      : [{ row, col, cell: changeCell(cell, value, sheet, col, computed.workbook) }];
   });
   return place(moved, index, placed);
 }

@@ -74,7 +74,12 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
 function findDateFormat(fields: string[], forms: CountryForms): string | undefined {
   for (const field of fields) {
     const { format } = readTypedText(field, forms);
-    if (format?.includes("y")) return dateFormatLike(format, forms);
+    if (!format?.includes("y")) continue;
+    const code = dateFormatLike(format, forms);
+    const isHyphened = /^\d\d?-/.test(field);
+    return isHyphened
+      ? code.replaceAll(/[^a-z]/g, "-").replace("mm", /\p{L}/u.test(field) ? "mmm" : "mm")
+      : code;
   }
   return undefined;
 }

@@ -124,6 +124,8 @@ test.each([
 test.each([
   ["a.csv", "Due\n12/31/2026\n1/5/2027\n", "Due\n12/31/2026\n1/5/2027\n2/1/2027\n"],
   ["a.csv", "Due\n2026-12-31\n", "Due\n2026-12-31\n2027-02-01\n"],
+  ["a.csv", "Due\n31-12-2026\n", "Due\n31-12-2026\n01-02-2027\n"],
+  ["a.csv", "Due\n31-Dec-2026\n", "Due\n31-Dec-2026\n01-Feb-2027\n"],
   ["a.csv", "Due\n31.12.2026\n", "Due\n31.12.2026\n1.2.2027\n"],
 ])(
   "a date that is typed into %s with %j is written as the file writes dates",

@@ -258,7 +258,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const { loadedName = "", names } = this.sheet;
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
-    const typed = withTypedText(look, text, this.grid);
+    const typed = withTypedText(look, text, this.grid, this.workbook);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no
     // count, and leaves them where they are.
     const isMoved = this.workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
