@@ -56,7 +56,7 @@ export class ModelMarkup {
   /** To be asked for again. */
   unread: UnreadTag[] = [];
   readonly #target: Target;
-  readonly #mayChangeApp: boolean;
+  readonly #readOnly: string | undefined;
   /** What has arrived and is not written yet, because more may decide what it is. */
   #held = "";
   /** Goes to the target at once: each piece costs every window a message. */
@@ -71,9 +71,10 @@ export class ModelMarkup {
   /** What was written before the last pause, for a continuation. */
   #cut: { written: string; code: MarkdownCode } | undefined;
 
-  constructor(target: Target, { mayChangeApp = true } = {}) {
+  /** `readOnly` says what keeps the answer from changing the app, such as "this mode". */
+  constructor(target: Target, { readOnly }: { readOnly?: string } = {}) {
     this.#target = target;
-    this.#mayChangeApp = mayChangeApp;
+    this.#readOnly = readOnly;
   }
 
   /** The text ends inside a tag or an element, and would have to go on. */
@@ -246,7 +247,7 @@ export class ModelMarkup {
     if (kind === "mcp-tool-call") return "a tool call was written as text";
     const known = MODEL_TAGS[kind as ResponseTagKind];
     if (!known) return `there is no tag velkrin-studio-${kind}`;
-    if (known.changesApp && !this.#mayChangeApp) return "this mode changes nothing";
+    if (known.changesApp && this.#readOnly) return `${this.#readOnly} changes nothing`;
     const missing = known.needs.find((name) => !attributes[name]);
     if (missing) return `velkrin-studio-${kind} has no ${missing}`;
     return closesItself && known.body !== "none" ? `velkrin-studio-${kind} has no text` : undefined;

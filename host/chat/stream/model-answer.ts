@@ -6,6 +6,7 @@ import { assembleContext } from "./context.ts";
 import { ModelCalls } from "./model-calls.ts";
 import { repairs } from "./repairs.ts";
 import { ResponseWriter } from "./response-writer.ts";
+import { onlyReads } from "./system-prompt.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";
 
@@ -15,7 +16,9 @@ export type AnswerEnd = Pick<TurnResult, "error" | "warningMessages" | "pausePro
 /** Streams the model's answer, and asks again where it does not apply or stops too early. */
 export async function streamModelAnswer(services: ChatServices, turn: Turn): Promise<AnswerEnd> {
   const { answer } = turn;
-  const writer = new ResponseWriter(answer, { mayChangeApp: isBuildingMode(turn.mode) });
+  const readOnlyMode = isBuildingMode(turn.mode) ? undefined : "this mode";
+  const readOnly = onlyReads(turn) ? "this request" : readOnlyMode;
+  const writer = new ResponseWriter(answer, { readOnly });
   const { markup } = writer;
   const context = await assembleContext(services, turn, writer);
   const model = new ModelCalls(turn, context, writer);

@@ -292,6 +292,22 @@ test.each(["ask", "plan"] as const)("in %s mode no tag changes the app", async (
   expect(app.git("status", "--porcelain")).toBe("");
 });
 
+test.each([
+  ["/security-review", "build"],
+  ["Summarize from chat-id=1", "build"],
+  ["Summarize from chat-id=1", "local-agent"],
+] as const)("the answer to %s in %s mode changes nothing", async (prompt, requestedChatMode) => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  model.reply(
+    `I mend it:\n${writeTag("a.ts", "1")}\n\`\`\`ts\nconst a = 1;\nexport default a;\n\`\`\``,
+  );
+  await chat.send(prompt, { requestedChatMode });
+  expect(model.requests).toHaveLength(1);
+  expect(await chat.answer()).toContain("not carried out: this request changes nothing");
+  expect(app.git("show", "HEAD:a.ts")).toBe("one");
+  expect(app.git("status", "--porcelain")).toBe("");
+});
+
 test("a plan and its acceptance that are only words are asked for as calls", async () => {
   const { chat } = await openChat();
   const plan = { title: "Shop", plan: "Build a shop." };
@@ -304,6 +320,7 @@ test("a plan and its acceptance that are only words are asked for as calls", asy
   await chat.send("Yes", { requestedChatMode: "plan" });
   await expect.poll(() => model.requests.length).toBe(6);
   expect(sentText()).toContain("Please implement the following plan");
+  await expect.poll(() => chat.answer()).toBe("Built.");
 });
 
 test("an edit that is asked for may stand in a code block", async () => {

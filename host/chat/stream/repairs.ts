@@ -17,7 +17,7 @@ import { stripThinkingAndProblemReports } from "../history/text.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { planSlugForChat, readPlanFile } from "../plans/plan-file.ts";
 import { isBuildingMode, isToolCallingMode } from "../records/chat-mode.ts";
-import { type ModelMarkup, readModelText } from "../response-tags/model-markup.ts";
+import { type ModelMarkup, readModelText, type UnreadTag } from "../response-tags/model-markup.ts";
 import {
   type FileTag,
   parseFileChanges,
@@ -26,6 +26,7 @@ import {
 } from "../response-tags/parsers.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import { showsUnwrittenCode } from "./shown-code.ts";
+import { onlyReads } from "./system-prompt.ts";
 import type { Turn } from "./turn.ts";
 import { hasWrittenCall } from "./written-call.ts";
 
@@ -111,7 +112,9 @@ const repeatUnreadTags: Repair = async (answering, end) => {
   const { turn, markup } = answering;
   const { answer, app, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
-  const unread = markup.unread.splice(0);
+  const isMissed = ({ text }: UnreadTag) =>
+    !onlyReads(turn) || text.startsWith("<velkrin-studio-security-finding");
+  const unread = markup.unread.splice(0).filter(isMissed);
   const doubt = unread.length === 0 && (await findDoubt(turn));
   if (unread.length === 0 && !doubt) return end;
 
@@ -146,9 +149,10 @@ const hasActed = (answer: string) =>
 /** What the model may have meant as a change, though it is only text. */
 async function findDoubt(turn: Turn): Promise<string | undefined> {
   const { answer, mode, inFolder } = turn;
+  if (hasWrittenCall(answer.text)) return mode === "build" ? callWithoutTools : callInText;
+  if (onlyReads(turn)) return undefined;
   if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
-  if (hasWrittenCall(answer.text)) return mode === "build" ? callWithoutTools : callInText;
   if (mode === "plan") return findPlanDoubt(turn);
   if (!isBuildingMode(mode)) return undefined;
   if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;

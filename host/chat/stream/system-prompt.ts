@@ -35,6 +35,13 @@ export async function buildTurnSystemPrompt(
 
 export const isSecurityReviewPrompt = (prompt: string) => prompt.startsWith(securityReviewCommand);
 
+/**
+ * A summary and a review change nothing, whatever the mode. A weak model goes on with the work that it is
+ * to sum up, or mends what it finds.
+ */
+export const onlyReads = ({ request: { prompt } }: Pick<Turn, "request">) =>
+  prompt.startsWith(CHAT_SUMMARY_COMMAND) || isSecurityReviewPrompt(prompt);
+
 /** What the prompt takes from the app, whatever the mode and the tools. */
 export async function readAppPromptOptions({
   app,
