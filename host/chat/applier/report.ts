@@ -17,12 +17,13 @@ export class ApplyReport {
   /** Runs a step whose failure becomes an entry. */
   async attempt(
     type: "warning" | "error",
-    message: string,
+    text: string | ((error: unknown) => string),
     step: () => Promise<unknown>,
   ): Promise<void> {
     try {
       await step();
     } catch (error) {
+      const message = typeof text === "string" ? text : text(error);
       logger.warn(message, error);
       this.add(type, message, error);
     }

@@ -11,7 +11,7 @@ import { processFullResponseActions } from "./apply-response.ts";
 
 const supabase = new SupabaseService();
 const neon = new NeonService();
-serveForTests(supabase, neon);
+const server = serveForTests(supabase, neon);
 const host = startTestHost();
 
 const sql = (query: string) => tag("execute-sql", {}, query);
@@ -87,3 +87,24 @@ test.each(["supabase", "neon"])("a new value of an enum is used at once at %s", 
   await processFullResponseActions(text, answer.chatId, answer);
   expect(await query("SELECT status FROM orders")).toEqual([{ status: "archived" }]);
 });
+
+test.each(["supabase", "neon"])(
+  "SQL whose answer is lost may have run at %s, and is not called failed",
+  async (service) => {
+    const { app, query } = await addDatabase(service);
+    await query("CREATE TABLE orders AS SELECT 100 AS price");
+    const cutAnswer = new ReadableStream({ start: (stream) => stream.error(new Error("cut")) });
+    server.script(/\/(sql|query)$/, async (request) => {
+      const place = service === "neon" ? neon : supabase;
+      await place.respond(request, new URL(request.url).pathname.slice(place.path.length));
+      return new Response(cutAnswer);
+    });
+    const text = sql("UPDATE orders SET price = price * 2");
+    const answer = addAnswer(host.addChat(app.id), text);
+    await processFullResponseActions(text, answer.chatId, answer);
+    expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain(
+      "so this SQL may have run",
+    );
+    expect(await query("TABLE orders")).toEqual([{ price: 200 }]);
+  },
+);

@@ -12,6 +12,7 @@ import { readNeonTransaction } from "#host/cloud/neon/changed-since.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { markCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
+import { answerLost } from "#host/cloud/sql/lost-answer.ts";
 import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
 import { canTakeBack, sqlPlaceOf } from "#host/cloud/sql-place.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
@@ -52,9 +53,13 @@ export async function runSqlTags(
   }
   for (const [index, { content: query, description }] of tags.entries()) {
     if (executed.includes(index)) continue;
-    await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
-      const verdict = verdicts[index]!;
-      const readOnly = verdict.effect === "reads";
+    const verdict = verdicts[index]!;
+    const readOnly = verdict.effect === "reads";
+    const describeFailure = (error: unknown) =>
+      !readOnly && errorMessage(error).includes(answerLost)
+        ? `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`
+        : `Failed to execute SQL query: ${query}`;
+    await report.attempt("error", describeFailure, async () => {
       const guard = verdict.guard ? [verdict.guard] : [];
       const remember = () => {
         executed.push(index);

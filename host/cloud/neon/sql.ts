@@ -4,6 +4,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { NeonBranch } from "../app-links.ts";
 import { withNotedChanges } from "../schema-diff/data-changes.ts";
+import { explainLostAnswer } from "../sql/lost-answer.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 
 const logger = createLogger("neon_context");
@@ -46,7 +47,7 @@ export async function executeNeonSql({
   const rows = await getNeonConnectionUri(branch)
     .then(async (uri) => {
       const noted = readOnly ? statements : await withNotedChanges(statements);
-      return queryNeon(uri, noted, { readOnly });
+      return queryNeon(uri, noted, { readOnly }).catch(explainLostAnswer);
     })
     .catch(failWith("Failed to execute SQL on Neon"));
   return JSON.stringify(rows, null, 2);

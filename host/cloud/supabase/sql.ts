@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { generateRandomName } from "#bridge/shared/random-name.ts";
 import { writeProjectFile } from "#host/base/project-folder.ts";
 import type { SupabaseProject } from "../app-links.ts";
+import { explainLostAnswer } from "../sql/lost-answer.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
 
@@ -24,7 +25,7 @@ export function executeSupabaseSql({
     method: "POST",
     path: urlPath`/v1/projects/${supabaseProjectId}/database/query`,
     body: { query: readOnly ? `SET TRANSACTION READ ONLY;\n${query}` : query },
-  });
+  }).catch(explainLostAnswer);
 }
 
 /** Records SQL under the next number. Returns the new file's path in the app. */
