@@ -75,6 +75,24 @@ test("a migration says when development has changed since its preview", async ()
   expect(await app.rows()).toEqual([{ id: 1, body: null, title: null }]);
 });
 
+test.each(["DROP TABLE drafts", "ALTER TABLE drafts DROP body"])(
+  "%s does not delete what came after the preview had found nothing",
+  async (change) => {
+    const drafts = "CREATE TABLE drafts (id int, body text)";
+    const app = await addApp(`${drafts}; ${change}`);
+    await neon.query(app.production.id, drafts);
+    const preview = await app.preview();
+    expect(preview.effects).toMatchObject([{ kind: "drops", rows: 0 }]);
+    await neon.query(app.production.id, "INSERT INTO drafts VALUES (1, 'new')");
+    await expect(app.migrate(preview)).rejects.toThrow("was empty, and is no longer");
+    expect(await neon.query(app.production.id, "TABLE drafts")).toEqual([{ id: 1, body: "new" }]);
+
+    // With that known, it is the user's decision.
+    await app.migrate(await app.preview());
+    expect(await app.preview()).toMatchObject({ statements: [] });
+  },
+);
+
 test("customers go on reading while a migration waits for a busy table", async () => {
   const app = await addApp("ALTER TABLE notes ADD title text");
   const preview = await app.preview();

@@ -56,11 +56,14 @@ async function planMigration(appId: number) {
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
   const { target, development, schema } = await planMigration(appId);
-  const { statements: classified, committedFirst, notes, effects } = schema;
+  const { statements: classified, committedFirst, notes, effects, guards } = schema;
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
   const activatesSignIn = await needsSignIn(statements, target);
-  const transactions = [statements.slice(0, committedFirst), statements.slice(committedFirst)];
+  const transactions = [
+    statements.slice(0, committedFirst),
+    [...guards, ...statements.slice(committedFirst)],
+  ];
   const migrationId = storeMigrationPlan({
     appId,
     transactions: transactions.filter(({ length }) => length > 0),

@@ -26,6 +26,8 @@ const advice: [code: string, text: string][] = [
   ["53", "Production has reached a limit, such as its storage. Raise it, and migrate again."],
   ["55P03", "The table was in use. Migrate again when fewer people use the app."],
   ["57014", "It took too long. Migrate again when fewer people use the app."],
+  // By what the plan itself checks.
+  ["P0001", "Production has changed since you reviewed the migration. Migrate again."],
   ["08", connectionLost],
   ["57P", connectionLost],
   [
@@ -73,12 +75,15 @@ async function applyWhenFree(client: ClientBase, statements: string[]): Promise<
 function toMigrationError(error: unknown): VelkrinStudioError {
   const cause = error instanceof FailedStatementError ? error.cause : error;
   const { code = "", severity, detail } = cause as Partial<DatabaseError>;
+  // Only what the server itself reports has a severity.
+  const remedy = severity ? advice.find(([start]) => code.startsWith(start))?.[1] : connectionLost;
+  // It may have been lost after the last statement, before the server said that all is done.
+  const outcome = remedy === connectionLost ? "" : " (transaction rolled back)";
   const lines = [
-    `Failed to apply migration on Neon (transaction rolled back): ${errorMessage(cause)}`,
+    `Failed to apply migration on Neon${outcome}: ${errorMessage(cause)}`,
     detail,
     error instanceof FailedStatementError && `The statement was: ${error.statement}`,
-    // Only what the server itself reports has a severity.
-    severity ? advice.find(([start]) => code.startsWith(start))?.[1] : connectionLost,
+    remedy,
   ];
   const message = lines.filter(Boolean).join("\n");
   logger.error(message);

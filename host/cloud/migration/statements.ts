@@ -54,6 +54,7 @@ export async function computeMigrationStatements(
       committedFirst: 0,
       notes: [],
       effects: [],
+      guards: [],
       leftOut: [],
       tables: [],
     };

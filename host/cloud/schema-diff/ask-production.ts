@@ -17,16 +17,16 @@ export async function askProduction(
   client: ClientBase,
   statements: MigrationStatement[],
   leftOut: LeftOutChange[],
-): Promise<{ effects: RowEffect[]; leftOut: LeftOutChange[] }> {
+): Promise<{ effects: RowEffect[]; guards: string[]; leftOut: LeftOutChange[] }> {
   await checkRows(client, statements);
-  const effects = await readEffects(client, statements);
+  const { effects, guards } = await readEffects(client, statements);
   const needed: LeftOutChange[] = [];
   for (const change of leftOut) {
     const found = queryBeforehand(client, `SELECT FROM ${change.rows} LIMIT 1`);
     // What fails for a row would have changed it.
     if (await found.catch(() => true)) needed.push(change);
   }
-  return { effects, leftOut: needed };
+  return { effects, guards, leftOut: needed };
 }
 
 /** Throws the reasons why production's rows do not allow the migration. */
@@ -55,11 +55,12 @@ const definitionsOf = (statements: MigrationStatement[]): string[] =>
 async function readEffects(
   client: ClientBase,
   statements: MigrationStatement[],
-): Promise<RowEffect[]> {
+): Promise<{ effects: RowEffect[]; guards: string[] }> {
   const definitions = definitionsOf(statements);
   // Nothing can use these before they are committed.
   const addsLabels = statements.some(({ isCommittedFirst }) => isCommittedFirst);
   const effects: RowEffect[] = [];
+  const guards: string[] = [];
   for (const { effect } of statements) {
     if (!effect) continue;
     const row = await queryBeforehand<EffectRow>(client, effect.sql)
@@ -68,9 +69,12 @@ async function readEffects(
         if (!effect.explainFailure || addsLabels) return undefined;
         throw new RowsInTheWayError(effect.explainFailure(errorMessage(error)));
       });
-    effects.push(...(row ? [effect.read(row)] : []).filter((found) => found !== undefined));
+    const found = row && effect.read(row);
+    if (!found) continue;
+    effects.push(found);
+    if (effect.guard && found.kind === "drops" && found.rows === 0) guards.push(effect.guard);
   }
-  return effects;
+  return { effects, guards };
 }
 
 /** Returns the first row. What the query needs is created for it, and gone afterwards. */

@@ -39,6 +39,8 @@ export interface SchemaMigrationPlan {
   notes: string[];
   /** What happens to the rows of production. */
   effects: RowEffect[];
+  /** To be run first, with the statements that are not committed before. */
+  guards: string[];
   /** Noted changes of rows that the statements do not repeat. */
   leftOut: string[];
   /** The tables that will be the same afterwards, for `rememberMigration`. */
@@ -80,7 +82,7 @@ export async function planSchemaMigration(
   const isHarmless = !statements.some(({ check, effect }) => check ?? effect);
   const rows =
     isHarmless && leftOut.length === 0
-      ? { effects: [], leftOut: [] }
+      ? { effects: [], guards: [], leftOut: [] }
       : await withPostgresClient(currentDatabaseUrl, connection, (client) =>
           askProduction(client, statements, leftOut),
         );
@@ -96,6 +98,7 @@ export async function planSchemaMigration(
       ...describeMissingTables(current.rows, desired.rows, request),
     ],
     effects: rows.effects,
+    guards: rows.guards,
     leftOut: rows.leftOut.flatMap(({ at }) => at),
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
   };

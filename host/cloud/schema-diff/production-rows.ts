@@ -4,7 +4,7 @@ import type { Column, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { KnownConversion, NotedChanges } from "./noted-changes.ts";
 import type { Renames } from "./renames.ts";
-import type { EffectQuery, RowCheck } from "./statement.ts";
+import { type EffectQuery, refuseRows, type RowCheck } from "./statement.ts";
 
 /** Writes queries that find what in production stands against a change, before anything changes. */
 export class ProductionRows {
@@ -162,9 +162,11 @@ export class ProductionRows {
     const table = this.tableNow(isColumn ? dropped.table : dropped.target);
     const column = isColumn ? this.columnNow(dropped) : undefined;
     const object = [column, table.replace('"public".', "")].filter(Boolean).join(" of ");
+    const isLost = column ? `${column} IS NOT NULL` : "true";
     return {
       sql: `SELECT count(${column ?? "*"})::int AS rows FROM ${table}`,
       read: ({ rows }) => ({ kind: "drops", object, rows: Number(rows) }),
+      guard: refuseRows(table, isLost, `${object} was empty, and is no longer`),
     };
   }
 

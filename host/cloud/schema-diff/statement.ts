@@ -1,4 +1,5 @@
 import type { RowEffect } from "#bridge/contracts/migration.ts";
+import { quoteLiteral } from "./names.ts";
 
 export interface MigrationStatement {
   sql: string;
@@ -17,6 +18,8 @@ export interface EffectQuery {
   read(row: Record<string, unknown>): RowEffect | undefined;
   /** Without it, a failure is of no interest. */
   explainFailure?: (reason: string) => string;
+  /** Fails if there is something to lose by now. To be run first where there was nothing. */
+  guard?: string;
 }
 
 export interface RowCheck {
@@ -36,6 +39,16 @@ const destructiveText = /^\s*(DROP|REVOKE|ALTER\s+(TABLE|TYPE).*\bDROP\b)/i;
 
 export function safe(sql: string): MigrationStatement {
   return { sql, isRisky: false };
+}
+
+/** Rows may be written between the preview and the migration. */
+export function refuseRows(table: string, condition: string, message: string): string {
+  return `DO ${quoteLiteral(`BEGIN
+  LOCK TABLE ${table};
+  IF EXISTS (SELECT FROM ${table} WHERE ${condition}) THEN
+    RAISE EXCEPTION USING MESSAGE = ${quoteLiteral(message)};
+  END IF;
+END`)}`;
 }
 
 /** A statement that locks a table, changes who may do what, or deletes or converts data. */

@@ -3,7 +3,7 @@ import { NotImplementedMigrationError } from "../errors.ts";
 import type { Column, Default, Identity, SequenceOwner, SequenceRange } from "../model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
 import { rowsInProduction } from "../production-rows.ts";
-import { type MigrationStatement, type RowCheck, risky, safe } from "../statement.ts";
+import { type MigrationStatement, refuseRows, type RowCheck, risky, safe } from "../statement.ts";
 import { type Changes, isKept, type KindRules } from "./context.ts";
 
 /** With its default, if that can be there at the same time. */
@@ -117,20 +117,12 @@ function convertColumn(
   if (!isChanged) return [conversion, analyze];
 
   const check = changes.production.conversion(old, next, labels);
-  return [{ ...guard(next, isChanged), check }, conversion, analyze];
-}
-
-/** Rows may be written between the preview and the migration. */
-function guard({ table, target }: Column, isChanged: string): MigrationStatement {
-  const message = quoteLiteral(`${target}: a value does not fit the new type`);
-  return safe(
-    `DO ${quoteLiteral(`BEGIN
-  LOCK TABLE ${table};
-  IF EXISTS (SELECT FROM ${table} WHERE ${isChanged}) THEN
-    RAISE EXCEPTION USING MESSAGE = ${message};
-  END IF;
-END`)}`,
+  const guard = refuseRows(
+    next.table,
+    isChanged,
+    `${next.target}: a value does not fit the new type`,
   );
+  return [{ ...safe(guard), check }, conversion, analyze];
 }
 
 function requireValues(next: Column, { production }: Changes): RowCheck {
