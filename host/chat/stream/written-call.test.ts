@@ -7,6 +7,7 @@ test.each([
   '[TOOL_CALLS] [{"name": "read_file", "arguments": {}}]',
   '<tool_call>\n{"name": "open_file", "arguments": {}}\n</tool_call>',
   "<function=read_file>\n<parameter=file_path>\na.ts\n</parameter>\n</function>\nIt is there.",
+  "<write_file>\n<path>a.ts</path>\n<content>\n1\n</content>\n</write_file>\nIt is written.",
   '```tool_code\nprint(read_file(file_path="a.ts"))\n```',
 ])("%s is a call in text", (call) => {
   expect(hasWrittenCall(`I read the file.\n\n${call}`)).toBe(true);

@@ -6,7 +6,7 @@ const jsonAtEnd = new RegExp(
   `(?:^|\\n)\\s*(?:\\[TOOL_CALLS\\]\\s*)?\\[?\\s*\\{\\s*${name}\\s*,\\s*${input}[^]*\\}\\s*\\]?\\s*(?:\`\`\`\\s*)?$`,
 );
 const ownForm =
-  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b)/;
+  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>)/;
 
 /** Local models write one where their server does not know the form that they were taught. */
 export function hasWrittenCall(answer: string): boolean {
