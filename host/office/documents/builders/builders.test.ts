@@ -302,6 +302,13 @@ describe("workbooks", () => {
     const cells = second?.rows[1]?.cells ?? [];
     expect(cells.map(({ value }) => value)).toEqual(["5208", 12.5, 46_482]);
     expect(cells[2]?.style).toMatchObject({ numFmt: "yyyy-mm-dd" });
+
+    const fromCsv = [
+      { name: "Sales", csv: "Code,Tax\n5208,12.5" },
+      { rows: [["5208", 5, row[1]]] },
+    ];
+    const [, third] = buildXlsxFromToolInput({ sheets: fromCsv }).worksheets;
+    expect(third?.rows[1]?.cells.at(-1)?.value).toBe(12.5);
   });
 
   test.each([

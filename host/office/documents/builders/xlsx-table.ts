@@ -40,15 +40,29 @@ export interface Table {
 
 const isNumber = (cell: unknown) => typeof cell === "number";
 
-/**
- * Who passes numbers as such means a text by "3001", also in a sheet of codes and formulas. A CSV file
- * has but texts, and the other sheets have to fit it.
- */
-export const passNumbers = (specs: LooseRecord[]): boolean =>
-  !specs.some(({ csv }) => isFilledText(csv)) &&
-  specs.some((spec) => rowsWithHeader(spec).some((row) => listOf(row).some(isNumber)));
+/** What the other sheets of a workbook tell of a text such as "5208". */
+export interface CodesElsewhere {
+  /** Who passes numbers as such means a text by it. */
+  passesNumbers: boolean;
+  /** A CSV file has but texts, so there it is a number, and formulas look for that. */
+  numbersInCsv: ReadonlySet<string>;
+}
 
-export function readTable(spec: LooseRecord, passesNumbers = false): Table {
+const nothingElsewhere: CodesElsewhere = { passesNumbers: false, numbersInCsv: new Set() };
+
+export function findCodes(specs: LooseRecord[], tables: Table[]): CodesElsewhere {
+  const numbers = tables.flatMap(({ values }) =>
+    values.flatMap((cells) =>
+      cells.flatMap(({ value, numFmt }) => (numFmt === plainFormat ? String(value) : [])),
+    ),
+  );
+  const passesNumbers = specs.some((spec) =>
+    rowsWithHeader(spec).some((row) => listOf(row).some(isNumber)),
+  );
+  return { passesNumbers, numbersInCsv: new Set(numbers) };
+}
+
+export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Table {
   const given = rowsWithHeader(spec);
   const start = isFilledText(spec.csv) ? findHeader(given) : 0;
   const [first, ...rest] = given.slice(start);
@@ -64,7 +78,7 @@ export function readTable(spec: LooseRecord, passesNumbers = false): Table {
   const figures = new Set(
     headers.flatMap((header, at) => (totals.some(isSameHeading(header)) ? at : [])),
   );
-  const typed = typedColumns(columns, forms, figures, passesNumbers);
+  const typed = typedColumns(columns, forms, figures, elsewhere);
   const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
   return { above: given.slice(0, start).map(textsOf), headers, rows, values };
 }
@@ -111,7 +125,7 @@ export function typedColumns(
   columns: unknown[][],
   forms?: CountryForms,
   figures?: ReadonlySet<number>,
-  passesNumbers = false,
+  { passesNumbers, numbersInCsv } = nothingElsewhere,
 ): TypedValue[][] {
   const hasNumber = (cells: unknown[]) => cells.some(isNumber);
   const mayHoldCodes = passesNumbers || columns.some(hasNumber);
@@ -124,7 +138,9 @@ export function typedColumns(
   const read = readTypedColumns(texts, forms, figures);
   return columns.map((cells, column) => {
     const isCode =
-      mayHoldCodes && !hasNumber(cells) && texts[column]?.every((text) => /^\d*$/.test(text));
+      mayHoldCodes &&
+      !hasNumber(cells) &&
+      texts[column]?.every((text) => /^\d*$/.test(text) && !numbersInCsv.has(text));
     return withOneFormat(
       cells.map((cell, row): TypedValue => {
         if (typeof cell === "number" || typeof cell === "boolean") return { value: cell };

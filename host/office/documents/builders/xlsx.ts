@@ -25,12 +25,20 @@ import {
   spreadsheetRow,
   sumFormula,
 } from "../model/xlsx-elements.ts";
-import { listOf, longestRow, type LooseRecord, recordOf, textOf, widthsOf } from "./loose-input.ts";
+import {
+  isFilledText,
+  listOf,
+  longestRow,
+  type LooseRecord,
+  recordOf,
+  textOf,
+  widthsOf,
+} from "./loose-input.ts";
 import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
 import {
+  findCodes,
   isHeadingOfShares,
   isTotalRow,
-  passNumbers,
   readTable,
   type Table,
   typedNumber,
@@ -45,12 +53,16 @@ const middleRight = { ...middle, horizontal: "right" };
 export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
   const scheme = resolveColorScheme(input);
   const specs = sheetSpecs(input) ?? [{ name: input.title, title: input.title }];
-  const passesNumbers = passNumbers(specs.map(recordOf));
-  const sheets = specs.map((spec, index) => {
-    if (isWorksheetTree(spec)) return spec;
-    const table = readTable(recordOf(spec), passesNumbers);
-    return readSheet(recordOf(spec), table, index, scheme);
-  });
+  const given = specs.map(recordOf);
+  const fromCsv = given.filter(({ csv }) => isFilledText(csv));
+  const csvTables = new Map(fromCsv.map((spec) => [spec, readTable(spec)]));
+  const passed = given.filter((spec) => !csvTables.has(spec));
+  const codes = findCodes(passed, [...csvTables.values()]);
+  const sheets = given.map((spec, index): ReadSheet | Worksheet =>
+    isWorksheetTree(spec)
+      ? spec
+      : readSheet(spec, csvTables.get(spec) ?? readTable(spec, codes), index, scheme),
+  );
   // Formulas may read other sheets, so all results come before the styles, which depend on them.
   const { worksheets } = withFormulaResults({
     worksheets: sheets.map((sheet) => ("top" in sheet ? plainSheet(sheet) : sheet)),
