@@ -13,7 +13,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
-import { decodeText, oldEncodingOf } from "#host/base/text-encoding.ts";
+import { decodeText, decoderOf, oldEncodingOf } from "#host/base/text-encoding.ts";
 import { readTextForModel } from "./files/bounded-reader.ts";
 
 const log = createLogger("ripgrep_utils");
@@ -240,7 +240,7 @@ function parseMatch(output: string): Match | undefined {
     const encoding = "text" in lines ? "utf-8" : decodeText(bytes)?.encoding;
     if (!encoding) return undefined;
     const part = (from: number, to?: number) =>
-      new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes.subarray(from, to));
+      decoderOf(encoding, { ignoreBOM: true }).decode(bytes.subarray(from, to));
     const after = part(end).replace(/\r?\n$/, "");
     return {
       path: toPath(path.text),

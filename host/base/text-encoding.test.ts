@@ -34,6 +34,7 @@ test.each([
   ["pl", "BF F3 B3 E6", "żółć"],
   ["ru-RU", "CC EE F1 EA E2 E0", "Москва"],
   ["ko", "B1 DD BE D7", "금액"],
+  ["ko", "81 41 89 E7 98 DE C6 52 A2 E6", "갂됬샾힣€"],
   ["ja", "8B E0 8A 7A", "金額"],
   ["zh-CN", "BD F0 B6 EE", "金额"],
   ["zh-TW", "AA F7 C3 42", "金額"],

@@ -44,14 +44,72 @@ export function possibleEncodings(
     : ["utf-8", ...new Set([local, "windows-1252" as const])];
 }
 
+/**
+ * Node's decoder of "euc-kr" knows only the standard, but Windows writes more: "€", "®", and the 8,822 of all
+ * Korean syllables that the standard lacks. These stand in their order at the places that it leaves free.
+ */
+class KoreanDecoder {
+  static #characters: Uint16Array | undefined;
+  #first = 0;
+
+  /** By the two bytes of each. */
+  static characters(): Uint16Array {
+    if (this.#characters) return this.#characters;
+    const characters = new Uint16Array(0x1_0000);
+    const standard = new TextDecoder("euc-kr");
+    const free: number[] = [];
+    for (let first = 0x81; first <= 0xfe; first++) {
+      for (let second = 0x41; second <= 0xfe; second++) {
+        const place = first * 0x100 + second;
+        if (first > 0xa0 && second > 0xa0) {
+          const character = standard.decode(Uint8Array.of(first, second));
+          if (character !== "\uFFFD") characters[place] = character.charCodeAt(0);
+        } else if (second <= 0x5a || (second >= 0x61 && second <= 0x7a) || second >= 0x81) {
+          free.push(place);
+        }
+      }
+    }
+    characters.set([0x20_ac, 0xae], 0xa2_e6);
+    const known = new Set(characters);
+    const syllables = Array.from({ length: 11_172 }, (_, index) => 0xac_00 + index);
+    const missing = syllables.filter((syllable) => !known.has(syllable));
+    for (const [index, syllable] of missing.entries()) characters[free[index] ?? 0] = syllable;
+    this.#characters = characters;
+    return characters;
+  }
+
+  decode(bytes: Uint8Array = new Uint8Array(), { stream = false } = {}): string {
+    const characters = KoreanDecoder.characters();
+    const text = new Uint16Array(bytes.length);
+    let length = 0;
+    for (const byte of bytes) {
+      if (this.#first === 0 && byte >= 0x80) {
+        this.#first = byte;
+        continue;
+      }
+      const character = this.#first === 0 ? byte : (characters[this.#first * 0x100 + byte] ?? 0);
+      if (character === 0 && this.#first > 0) throw new TypeError("The data is no Korean text");
+      text[length++] = character;
+      this.#first = 0;
+    }
+    if (this.#first > 0 && !stream) throw new TypeError("The text ends within a character");
+    return Buffer.from(text.buffer, 0, length * 2).toString("utf16le");
+  }
+}
+
+export const decoderOf = (
+  encoding: TextEncoding,
+  options?: { fatal?: boolean; ignoreBOM?: boolean },
+) => (encoding === "euc-kr" ? new KoreanDecoder() : new TextDecoder(encoding, options));
+
 /** Decodes a text piece by piece, and throws for what is none in this encoding. */
 export class StrictDecoder {
   readonly #encoding: TextEncoding;
-  readonly #decoder: TextDecoder;
+  readonly #decoder: TextDecoder | KoreanDecoder;
 
   constructor(encoding: TextEncoding) {
     this.#encoding = encoding;
-    this.#decoder = new TextDecoder(encoding, { fatal: true });
+    this.#decoder = decoderOf(encoding, { fatal: true });
   }
 
   decode(bytes: Uint8Array): string {
@@ -103,7 +161,12 @@ function tableOf(encoding: OldEncoding): Map<string, number[]> {
     ...high.flatMap((byte) => second.map((next) => [byte, next])),
   ];
   const lines = Buffer.from(codes.flatMap((code) => [...code, 0x0a]));
-  const characters = new TextDecoder(encoding).decode(lines).split("\n");
+  const characters =
+    encoding === "euc-kr"
+      ? codes.map(([lead = 0, trail = 0]) =>
+          String.fromCharCode(KoreanDecoder.characters()[lead * 0x100 + trail] ?? 0),
+        )
+      : new TextDecoder(encoding).decode(lines).split("\n");
   const table = new Map<string, number[]>();
   for (const [index, code] of codes.entries()) {
     const character = characters[index] ?? "";
