@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { getWorkspacesFolder } from "#host/core/folders.ts";
+import { findApp } from "./app-records.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 /** The folder of work that belongs to no project. */
@@ -29,3 +30,7 @@ export function ensureDefaultChatProject(): AppRecord {
     .returning()
     .get();
 }
+
+/** The project of a chat's cards and tasks. What a chat without a project makes has none either. */
+export const projectOfWork = (appId: number): number | null =>
+  findApp(appId)?.isDefaultChatProject ? null : appId;

@@ -31,7 +31,7 @@ export interface TestTurnOptions extends Partial<Omit<TurnToolContext, "settings
 /** The real tools of a turn in a new chat, called by the test in place of a model. */
 export function startTestTurn(
   host: TestHost,
-  app: TestApp,
+  app: Pick<TestApp, "id">,
   { settings, services, contextWindow, ...fields }: TestTurnOptions = {},
 ) {
   const chatId = fields.chatId ?? host.addChat(app.id);

@@ -3,6 +3,7 @@ import { and, asc, eq, gte, max, sql } from "drizzle-orm";
 import type { PlannerTaskStatus } from "#bridge/contracts/planner.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { db, type PlannerTaskRow, plannerTasks as cards } from "#host/core/database/index.ts";
 import { belongsTo, requireProject } from "../projects.ts";
 import { syncMilestoneFromPlannerTask } from "./mirror-milestone.ts";
@@ -18,12 +19,12 @@ const noMission = { missionSlug: null, missionMilestoneId: null };
 const inColumn = (appId: number | null, status: PlannerTaskStatus) =>
   and(belongsTo(cards.appId, appId), eq(cards.status, status));
 
-/** Without an app: the cards of all apps and those without one. */
-export function listCards(appId?: number): PlannerTaskRow[] {
+/** With null, the cards without a project; with undefined, all. */
+export function listCards(appId?: number | null): PlannerTaskRow[] {
   return db
     .select()
     .from(cards)
-    .where(appId === undefined ? undefined : eq(cards.appId, appId))
+    .where(appId === undefined ? undefined : belongsTo(cards.appId, appId))
     .orderBy(asc(cards.status), asc(cards.position), asc(cards.createdAt), asc(cards.id))
     .all();
 }
@@ -43,13 +44,13 @@ export function nextCardPosition(appId: number | null, status: PlannerTaskStatus
 }
 
 export function createCard(fields: Omit<NewCard, "position">): PlannerTaskRow {
-  const { appId = null, status = "todo" } = fields;
-  if (appId !== null) requireProject(appId);
+  const { status = "todo" } = fields;
+  const appId = fields.appId == null ? null : projectOfWork(requireProject(fields.appId).id);
   const position = nextCardPosition(appId, status);
   return propagate(
     db
       .insert(cards)
-      .values({ ...fields, position })
+      .values({ ...fields, appId, position })
       .returning()
       .get(),
   );
@@ -114,10 +115,15 @@ export function setMilestoneCardStatus(
 export function writeCard(cardId: number, changes: Partial<NewCard>): PlannerTaskRow {
   const card = findCard(cardId);
   if (!card) throw notFound();
-  const { appId = card.appId } = changes;
+  const appId = changes.appId == null ? changes.appId : projectOfWork(changes.appId);
   return db
     .update(cards)
-    .set({ ...(appId !== card.appId && noMission), ...changes, updatedAt: new Date() })
+    .set({
+      ...(appId !== undefined && appId !== card.appId && noMission),
+      ...changes,
+      appId,
+      updatedAt: new Date(),
+    })
     .where(eq(cards.id, cardId))
     .returning()
     .get();

@@ -7,6 +7,8 @@ import {
   writeMissionLedger,
 } from "#host/agent/missions/ledger.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { describePlannerTasks } from "#host/chat/stream/input/prompt-additions.ts";
 import { startTestHost } from "#testing/host.ts";
 import { plannerTools } from "../tools/planner.ts";
 import { createCard, findCard } from "./cards.ts";
@@ -83,6 +85,21 @@ test("the agent works on its own app's board, and its changes reach the mission"
   );
   expect(await call("list_planner_tasks", { status: "todo" })).toBe(
     "No planner card has the status todo.",
+  );
+});
+
+test("a chat without a project works on the cards that have none", async () => {
+  const { id } = ensureDefaultChatProject();
+  const { call } = startTestTurn(
+    host,
+    { id },
+    { usesPlanner: true, services: { tools: plannerTools } },
+  );
+  createCard({ title: "Call Ada", dueAt: new Date(2030, 6, 2, 9) });
+  await call("create_planner_task", { title: "Call Bob" });
+  expect(await call("list_planner_tasks")).toMatch(/Call Ada.*\n.*Call Bob/);
+  expect(describePlannerTasks(id)).toMatch(
+    /Call Ada .*to_do_by=2030-07-02T09:00:00(Z|[+-]).*\n.*Call Bob/,
   );
 });
 

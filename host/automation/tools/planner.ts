@@ -2,6 +2,7 @@ import { formatISO } from "date-fns/formatISO";
 import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
+import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
 import { createCard, findCard, listCards, nextCardPosition, updateCard } from "../planner/cards.ts";
 import { noteChange } from "../turn-changes.ts";
@@ -36,7 +37,7 @@ const listPlannerTasksTool = defineTool({
   failure: () => "Error listing planner tasks",
   run(input, { appId }) {
     const status = statusOf(input.status);
-    const all = listCards(appId);
+    const all = listCards(projectOfWork(appId));
     if (all.length === 0) return "No planner cards exist for this project yet.";
     const cards = all.filter((card) => !status || card.status === status);
     const lines = cards.slice(0, maxListedCards).map(describeCard);
@@ -63,11 +64,10 @@ const createPlannerTaskTool = defineTool({
   }),
   failure: () => "Error creating planner task",
   run({ title, description, status, priority, dueAt = "" }, call) {
-    const { appId } = call;
     if (!title || title.length > maxTitleLength) throw new ToolFailure(titleRefusal);
     if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const card = createCard({
-      appId,
+      appId: call.appId,
       title,
       description: description?.trim(),
       status: statusOf(status),
@@ -97,7 +97,7 @@ const updatePlannerTaskTool = defineTool({
   }),
   failure: () => "Error updating planner task",
   run({ taskId, title, description, priority, dueAt, ...input }, call) {
-    const { appId } = call;
+    const appId = projectOfWork(call.appId);
     const card = findCard(taskId);
     if (card?.appId !== appId) throw new ToolFailure(`Planner card #${taskId} not found.`);
     if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);

@@ -1,9 +1,11 @@
 import { posix } from "node:path";
-import { eq } from "drizzle-orm";
+import { formatISO } from "date-fns/formatISO";
+import { eq, isNull } from "drizzle-orm";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
+import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, plannerTasks } from "#host/core/database/index.ts";
@@ -94,10 +96,11 @@ async function readSnippet(
 }
 
 export function describePlannerTasks(appId: number): string {
+  const project = projectOfWork(appId);
   const lines = db
     .select()
     .from(plannerTasks)
-    .where(eq(plannerTasks.appId, appId))
+    .where(project === null ? isNull(plannerTasks.appId) : eq(plannerTasks.appId, project))
     .orderBy(plannerTasks.status, plannerTasks.position)
     .limit(maxPlannerTasks)
     .all()
@@ -105,7 +108,7 @@ export function describePlannerTasks(appId: number): string {
       [
         `- [${status}] ${title}`,
         `priority=${priority}`,
-        `to_do_by=${dueAt?.toISOString() ?? "none"}`,
+        `to_do_by=${dueAt ? formatISO(dueAt) : "none"}`,
         ...(description ? [description] : []),
       ].join(" | "),
     );
