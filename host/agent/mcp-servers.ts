@@ -1,8 +1,19 @@
 import { eq } from "drizzle-orm";
-import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
+import { db, type McpServerRow, mcpServers, taskChats, tasks } from "#host/core/database/index.ts";
 
 export function listEnabledMcpServers(): McpServerRow[] {
   return db.select().from(mcpServers).where(eq(mcpServers.enabled, true)).all();
+}
+
+/** Those that a chat's agents may use: in the chat of a task, the ones that the user has chosen for it. */
+export function listMcpServersFor(chatId: number): McpServerRow[] {
+  const task = db
+    .select({ serverIds: tasks.mcpServerIds })
+    .from(taskChats)
+    .innerJoin(tasks, eq(tasks.id, taskChats.taskId))
+    .where(eq(taskChats.chatId, chatId))
+    .get();
+  return listEnabledMcpServers().filter(({ id }) => !task || task.serverIds?.includes(id));
 }
 
 /**

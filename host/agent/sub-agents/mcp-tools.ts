@@ -4,7 +4,7 @@ import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/index.ts";
-import { listEnabledMcpServers, mcpToolName } from "../mcp-servers.ts";
+import { listMcpServersFor, mcpToolName } from "../mcp-servers.ts";
 import { passMissionGate } from "../missions/gate.ts";
 import type { McpClients, McpTool } from "../services.ts";
 import { mcpToolSchema } from "../tool-set/input.ts";
@@ -46,10 +46,10 @@ export async function loadSubAgentMcpTools(
       ]),
     );
 
-  const enabled = listEnabledMcpServers();
+  const usable = listMcpServersFor(run.options.chatId);
   const loading = serverNames.map(async (wanted) => {
-    const server = enabled.find(({ name }) => name.toLowerCase() === wanted.toLowerCase());
-    if (!server) return { missing: `No enabled MCP server is called "${wanted}".` };
+    const server = usable.find(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+    if (!server) return { missing: `No MCP server called "${wanted}" is enabled here.` };
     try {
       return { tools: await loadTools(server) };
     } catch (error) {

@@ -3,7 +3,14 @@ import { join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
 import { userInputEvents } from "#bridge/contracts/user-input.ts";
-import { agentTasks, db, mcpServers, mcpToolConsents } from "#host/core/database/index.ts";
+import {
+  agentTasks,
+  db,
+  mcpServers,
+  mcpToolConsents,
+  taskChats,
+  tasks as scheduledTasks,
+} from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -298,7 +305,7 @@ describe("the tools of MCP servers", () => {
     await result;
 
     expect(model.requests[0]?.messages.at(-1)?.content).toContain(
-      'No enabled MCP server is called "unknown".',
+      'No MCP server called "unknown" is enabled here.',
     );
     expect(model.requests.slice(1).map(({ messages }) => messages.at(-1)?.content)).toEqual([
       expect.stringContaining("declined"),
@@ -310,6 +317,18 @@ describe("the tools of MCP servers", () => {
     expect(turn.execute).toHaveBeenCalledTimes(3);
     expect(turn.execute).toHaveBeenCalledWith({ to: "a", copies: 2 }, expect.anything());
     expect(turn.tools).not.toHaveProperty("My-Docs__send");
+  });
+
+  test("in the chat of a task, come only from the servers that the user has chosen for it", async () => {
+    const { chatId, spawn, server } = openWithServer("bank");
+    const task = { title: "News", prompt: "Find news", mcpServerIds: [server.id + 1] };
+    const { id: taskId } = db.insert(scheduledTasks).values(task).returning().get();
+    db.insert(taskChats).values({ taskId, chatId }).run();
+    model.reply("Done");
+    await spawn({ description: "Pay", mcp_servers: ["bank"] });
+    const [{ messages, tools } = {}] = model.requests;
+    expect(tools?.map((tool) => tool.function.name)).not.toContain("bank__send");
+    expect(messages?.at(-1)?.content).toContain('No MCP server called "bank" is enabled here.');
   });
 
   test("fail in the words of their server, which are marked like a result", async () => {

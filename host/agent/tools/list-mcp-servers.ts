@@ -2,7 +2,7 @@ import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
 import { isBuildingMode } from "#host/chat/records/chat-mode.ts";
-import { listEnabledMcpServers } from "../mcp-servers.ts";
+import { listEnabledMcpServers, listMcpServersFor } from "../mcp-servers.ts";
 import type { McpClients } from "../services.ts";
 import { defineTool } from "../tool-set/tool.ts";
 
@@ -17,9 +17,9 @@ export const createListMcpServersTool = (clients: McpClients) =>
       "List available 3rd-party MCP servers for sub-agents. Check this before spawning if a task is outside built-in capabilities.",
     input: z.object({}),
     failure: () => "Error listing MCP servers",
-    async run() {
-      const servers = listEnabledMcpServers();
-      if (servers.length === 0) return "No MCP servers are currently enabled.";
+    async run(_input, { chatId }) {
+      const servers = listMcpServersFor(chatId);
+      if (servers.length === 0) return "No MCP servers are enabled here.";
       const lines = servers.map(
         async ({ id, name }) => `- "${name}": ${await statusOf(clients, id)}`,
       );

@@ -30,6 +30,14 @@ export interface TaskRun {
   refusedTools: string[];
 }
 
+/** The chats in which a task's own turn runs. */
+export const openRuns = new Set<number>();
+
+function forgetRun(chatId: number): void {
+  openRuns.delete(chatId);
+  missionWorkers.delete(chatId);
+}
+
 interface RunOptions {
   waitForCompletion?: boolean;
   signal?: AbortSignal;
@@ -50,7 +58,6 @@ export async function runTask(taskId: number, options: RunOptions = {}): Promise
   updateTask(taskId, { lastStatus: "running", lastResultSummary: null });
   try {
     const chatId = await startTurn(task, appId, signal);
-    noteTaskChat(taskId, chatId);
     const { missionSlug, botName } = task;
     if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
     const end = waitForCompletion
@@ -92,7 +99,7 @@ async function waitForRun(
     }
     return { summary, answer, refusedTools };
   } finally {
-    missionWorkers.delete(chatId);
+    forgetRun(chatId);
     stopListening();
   }
 }
@@ -119,7 +126,7 @@ async function recordLateFailure(taskId: number, chatId: number): Promise<void> 
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
   } finally {
     stopListening();
-    missionWorkers.delete(chatId);
+    forgetRun(chatId);
   }
 }
 
@@ -174,9 +181,13 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
   updateChatRow(chatId, { modelSelection });
   signal?.throwIfAborted();
   const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
+  // The tools of the turn ask for both.
+  noteTaskChat(task.id, chatId);
+  openRuns.add(chatId);
   try {
     await submitPrompt(task, { chatId, appId, prompt });
   } catch (error) {
+    openRuns.delete(chatId);
     await deleteUnusedRunChat(chatId).catch((failure: unknown) =>
       log.warn(`Could not delete the unused chat ${chatId}:`, failure),
     );

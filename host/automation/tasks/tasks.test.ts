@@ -168,6 +168,19 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
     });
 });
 
+test("a run makes no further tasks, which would run at once and make more", async () => {
+  const fields = {
+    title: "Weather",
+    prompt: "Write the forecast every day",
+    scheduleMinutes: 1440,
+  };
+  const { id } = createTask({ ...fields, enabled: false });
+  model.reply({ tools: { create_scheduled_task: fields } }, "Sunny");
+  await runTask(id, { waitForCompletion: true });
+  expect(model.requests[1]?.messages.at(-1)?.content).toContain("repeats by itself");
+  expect(listNewestTasks(100).filter(({ title }) => title === fields.title)).toHaveLength(1);
+});
+
 test("after a kill, the runs that it has cut read as failed, and no others", async () => {
   const run = async (answer: string) => {
     const { id } = createTask({ title: "Report", prompt: "Report" });

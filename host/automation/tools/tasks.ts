@@ -3,10 +3,11 @@ import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
+import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
 import { createTask, findTask, listNewestTasks } from "../tasks/records.ts";
-import { runTask } from "../tasks/run-task.ts";
+import { openRuns, runTask } from "../tasks/run-task.ts";
 import { isAtWork } from "../tasks/scheduler.ts";
 import { noteChange } from "../turn-changes.ts";
 
@@ -37,7 +38,8 @@ const createScheduledTaskTool = defineTool({
   }),
   failure: () => "Error creating task",
   run(input, call) {
-    const task = createTask({ ...input, projectId: call.appId });
+    refuseInRun(call.chatId);
+    const task = createTask({ ...input, projectId: projectOfWork(call.appId) });
     noteChange(call, "task", null, task);
     const { id, title, scheduleMinutes } = task;
     return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}`;
@@ -61,7 +63,7 @@ const listCoworkerBotsTool = defineTool({
   failure: () => "Error listing coworker bots",
   run({ scope }, { appId }) {
     const isInScope = ({ projectId }: TaskRow) => {
-      if (scope === "current_project") return projectId === appId;
+      if (scope === "current_project") return projectId === projectOfWork(appId);
       return scope !== "default_workspace" || projectId === null;
     };
     const lines = listNewestTasks(maxListedBots).filter(isInScope).map(describeBot);
@@ -100,13 +102,14 @@ const createCoworkerBotTool = defineTool({
   }),
   failure: () => "Error creating coworker bot",
   run(input, call) {
+    refuseInRun(call.chatId);
     const bot = createTask({
       title: input.title,
       prompt: input.prompt,
       botType: offeredBotTypes.safeParse(input.bot_type).data,
       role: botRoleSchema.safeParse(input.role).data,
       scheduleMinutes: input.schedule_minutes,
-      projectId: input.isolate_to_current_project ? call.appId : null,
+      projectId: input.isolate_to_current_project ? projectOfWork(call.appId) : null,
     });
     noteChange(call, "task", null, bot);
     const { id, title, botType, role, projectId, scheduleMinutes } = bot;
@@ -125,6 +128,8 @@ const runCoworkerBotTool = defineTool({
   input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot to run.") }),
   failure: () => "Error running coworker bot",
   async run({ bot_id }) {
+    const bot = findTask(bot_id);
+    if (bot && isAtWork(bot)) throw new ToolFailure(`Coworker bot #${bot_id} is at work already.`);
     const { chatId } = await runTask(bot_id);
     return `Coworker bot #${bot_id} mission triggered successfully! It runs in chat #${chatId}; get_coworker_report has its result later.`;
   },
@@ -154,6 +159,17 @@ const getCoworkerReportTool = defineTool({
   },
 });
 
+/**
+ * The prompt of a daily task often says "every day". A model that then made another one, whose first run
+ * starts at once, would go on without end, and each run costs money.
+ */
+function refuseInRun(chatId: number): void {
+  if (openRuns.has(chatId))
+    throw new ToolFailure(
+      "This is a run of a scheduled task, which repeats by itself. Do now, once, what it describes.",
+    );
+}
+
 /** The task's own status is "completed" as soon as a run's turn is accepted. */
 const statusOf = (bot: TaskRow): string => (isAtWork(bot) ? "running" : bot.lastStatus);
 
@@ -177,7 +193,7 @@ function describeBot(bot: TaskRow): string {
   return [
     `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${statusOf(bot)}]`,
     `scope=${bot.projectId === null ? "Default Workspace" : `Project #${bot.projectId}`}`,
-    `sched=${bot.scheduleMinutes ? describeInterval(bot.scheduleMinutes) : "manual"}`,
+    `sched=${bot.scheduleMinutes ? describeInterval(bot.scheduleMinutes) : "manual"}${bot.enabled ? "" : " (paused)"}`,
     `lastRun=${bot.lastRunAt ? formatISO(bot.lastRunAt) : "never"}`,
   ].join(" | ");
 }
