@@ -37,11 +37,21 @@ export async function moveApp(
       store();
       return target;
     }
-    assertIsFree(target, appId);
+    if (listOtherAppFolders(appId).includes(target)) {
+      throw new Error(
+        `Another app already exists at '${target}'. Please choose a different folder.`,
+      );
+    }
     if (!existsSync(current)) {
+      // The user may have moved it by himself, and says where to.
       log.warn(`Source path ${current} does not exist. Updating database path only.`);
       store();
       return target;
+    }
+    if (findEntrySync(target)) {
+      throw new Error(
+        `Destination path '${target}' already exists. Please choose an empty folder.`,
+      );
     }
     await stopServer(services, appId, "moving");
     try {
@@ -52,13 +62,4 @@ export async function moveApp(
     }
     return target;
   });
-}
-
-function assertIsFree(target: string, appId: number): void {
-  if (listOtherAppFolders(appId).includes(target)) {
-    throw new Error(`Another app already exists at '${target}'. Please choose a different folder.`);
-  }
-  if (findEntrySync(target)) {
-    throw new Error(`Destination path '${target}' already exists. Please choose an empty folder.`);
-  }
 }

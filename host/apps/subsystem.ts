@@ -1,6 +1,7 @@
 import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { ensureDefaultChatProject } from "./default-chat-project.ts";
+import { followHome } from "./follow-home.ts";
 import { recoverProjectFolders } from "./folders/recover.ts";
 import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
 import { clearOldChanges } from "./maintenance/old-changes.ts";
@@ -53,6 +54,7 @@ export function createAppsSubsystem(
     },
     start() {
       try {
+        followHome();
         ensureDefaultChatProject();
       } catch (error) {
         logger.error("Failed to ensure default chat project", error);

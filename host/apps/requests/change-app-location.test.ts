@@ -74,6 +74,10 @@ test("a place is stored without moving anything when the folder is there or gone
   const target = join(host.folder("elsewhere"), "shop");
   expect(await move(appId, join(target, ".."))).toBe(target);
   expect(loadApp(appId).path).toBe(target);
+
+  const moved = host.folder("moved by the user/shop", { "a.txt": "shop" });
+  expect(await move(appId, join(moved, ".."))).toBe(moved);
+  expect(readFileSync(join(moved, "a.txt"), "utf8")).toBe("shop");
 });
 
 test("an app behind a link moves its link", async () => {

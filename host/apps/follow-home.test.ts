@@ -1,0 +1,43 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { apps, db } from "#host/core/database/index.ts";
+import { getAppsFolder, resetAppsFolderCache } from "#host/core/folders.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTestHost } from "#testing/host.ts";
+import { loadApp } from "./app-records.ts";
+import { followHome } from "./follow-home.ts";
+
+const host = startTestHost();
+
+test("projects are found in the home of a user who has another name on a new machine", () => {
+  const add = (row: { path: string; directory?: string }) =>
+    db
+      .insert(apps)
+      .values({ name: JSON.stringify(row), type: row.directory ? "chat" : "app", ...row })
+      .returning()
+      .get().id;
+  const inHome = (place: string) => join(host.home, place);
+  for (const place of ["Obra/shop", "Morvint Studio/Projects/Workspaces/notes", "Obra/here"])
+    mkdirSync(inHome(place), { recursive: true });
+  const shop = add({ path: "/home/ana before/Obra/shop" });
+  const notes = add({
+    path: "",
+    directory: "/Users/ana-before/Morvint Studio/Projects/Workspaces/notes",
+  });
+  const lost = add({ path: "/home/ana before/Obra/lost" });
+  const elsewhere = add({ path: "/mnt/disk/Obra/shop" });
+  const here = add({ path: inHome("Obra/here") });
+  writeSettings({ customAppsFolder: "/home/ana before/Obra" });
+  resetAppsFolderCache();
+
+  followHome();
+  expect([shop, lost, elsewhere, here].map((id) => loadApp(id).path)).toEqual([
+    inHome("Obra/shop"),
+    "/home/ana before/Obra/lost",
+    "/mnt/disk/Obra/shop",
+    inHome("Obra/here"),
+  ]);
+  expect(loadApp(notes).directory).toBe(inHome("Morvint Studio/Projects/Workspaces/notes"));
+  expect(getAppsFolder()).toBe(inHome("Obra"));
+});

@@ -1,0 +1,38 @@
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { isAbsolute, join } from "node:path";
+import { createLogger } from "#host/base/logging.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { resetAppsFolderCache } from "#host/core/folders.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { updateApp } from "./app-records.ts";
+
+const log = createLogger("app_folders");
+
+/**
+ * On a new machine the user may have another name. What he has copied from his former home is at the
+ * same place in the present one, and the stored folders follow it there.
+ */
+export function followHome(): void {
+  const { customAppsFolder } = readSettings();
+  const appsFolder = findInPresentHome(customAppsFolder);
+  if (appsFolder) {
+    writeSettings({ customAppsFolder: appsFolder });
+    resetAppsFolderCache();
+  }
+  for (const { id, name, ...stored } of db.select().from(apps).all()) {
+    const path = findInPresentHome(stored.path) ?? stored.path;
+    const directory = findInPresentHome(stored.directory) ?? stored.directory;
+    if (path === stored.path && directory === stored.directory) continue;
+    updateApp(id, { path, directory });
+    log.info(`${name} is now in ${directory || path}`);
+  }
+}
+
+/** Null for a folder that is where it was, or that is not in the present home either. */
+function findInPresentHome(folder: string | null | undefined): string | null {
+  if (!folder || !isAbsolute(folder) || existsSync(folder)) return null;
+  const [, place] = /[\\/](?:(?:home|Users)[\\/][^\\/]+|root)[\\/](.+)$/.exec(folder) ?? [];
+  const present = place && join(homedir(), place);
+  return present && existsSync(present) ? present : null;
+}
