@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
@@ -233,6 +233,32 @@ test("a failed commit is an error, and the answer stays a proposal", async () =>
     result: { error: expect.stringContaining("index.lock") },
     message: { approvalState: null },
   });
+});
+
+test("an answer whose commit has failed is applied once when it is approved again", async () => {
+  const app = host.addApp({ "a.ts": "[\n  one,\n]\n", "b.ts": "one\n\n\n\nlast\n", "c.ts": "c\n" });
+  app.write({ ".git/index.lock": "" });
+  const response = [
+    edit("a.ts", "  one,", "  one,\n  two,"),
+    write("b.ts", "two\n\n\n\nlast"),
+    write("new/d.ts", "d"),
+    tag("delete", { path: "c.ts" }),
+  ].join("\n");
+  const answer = addAnswer(host.addChat(app.id), response, { requestId: randomUUID() });
+  const approve = () =>
+    processFullResponseActions(response, answer.chatId, { ...answer, mayBeAgain: true });
+  expect((await approve()).error).toContain("index.lock");
+  app.write({ "b.ts": "two\n\n\n\nmine\n" });
+  rmSync(join(app.folder, ".git/index.lock"));
+
+  expect(await approve()).toEqual({ updatedFiles: true });
+  expect(["a.ts", "b.ts", "new/d.ts"].map((path) => read(app, path))).toEqual([
+    "[\n  one,\n  two,\n]\n",
+    "two\n\n\n\nmine\n",
+    "d",
+  ]);
+  expect(existsSync(join(app.folder, "c.ts"))).toBe(false);
+  expect(app.git("status", "--porcelain")).toBe("");
 });
 
 test("an edit beside the markers of a conflict does not commit them", async () => {

@@ -27,6 +27,7 @@ import { installDependencies } from "./install-dependencies.ts";
 import { locateUndoable } from "./locate.ts";
 import { ApplyReport, logger } from "./report.ts";
 import { runSqlTags } from "./run-sql.ts";
+import { takeBackAttempt } from "./take-back-attempt.ts";
 
 /** Empty when there was nothing to apply: the message is gone, or has been applied before. */
 export interface ResponseActionsResult {
@@ -45,6 +46,8 @@ interface ApplyOptions {
   messageId: number;
   /** Names the version; the user's prompt does so when it is absent. */
   chatSummary?: string | undefined;
+  /** Approved by the user, maybe for the second time. */
+  mayBeAgain?: boolean;
   /** Is of no effect once the first change has begun: to stop in between would leave half of them. */
   signal?: AbortSignal;
 }
@@ -200,7 +203,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, requestId, messageId, chatSummary, shownTexts, report }: Application,
+  application: Application,
   {
     migrationFiles,
     installed,
@@ -208,6 +211,7 @@ function applyToFiles(
     begin,
   }: { migrationFiles: string[]; installed: string[]; sqlCount: number; begin(): void },
 ): Promise<FilesOutcome> {
+  const { response, app, requestId, messageId, chatSummary, report } = application;
   const appId = app.id;
   const resources = [
     readResourceClaim("app-path"),
@@ -223,6 +227,8 @@ function applyToFiles(
       const linked = supabaseProjectOf(app);
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
+      const former = application.mayBeAgain ? await takeBackAttempt(application) : {};
+      const shownTexts = { ...application.shownTexts, ...former };
       const { result: changes, changes: entries } = await writeForTurn(
         { appId, requestId },
         "apply-response",
