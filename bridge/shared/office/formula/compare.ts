@@ -44,7 +44,9 @@ const anyCharacter = Symbol("?");
  * No regular expression: a few stars in a file's formula would keep it busy for years.
  */
 export function wildcardTest(pattern: string): (text: string) => boolean {
-  const parts = (pattern.toLowerCase().match(/~[*?~]|[^]/g) ?? []).map((part) => {
+  const plain = pattern.toLowerCase();
+  if (!/[*?~]/.test(plain)) return (text) => text.toLowerCase() === plain;
+  const parts = (plain.match(/~[*?~]|[^]/g) ?? []).map((part) => {
     if (part === "*") return anyText;
     return part === "?" ? anyCharacter : part.slice(-1);
   });

@@ -107,6 +107,9 @@ function run(name: string, args: NodeArguments): FormulaValue | Matrix {
   return typeof result === "number" ? finite(result) : result;
 }
 
+/** More would keep the window busy for many seconds. */
+const mostReads = 50_000_000;
+
 /** Where an argument that stands for one value has several, the function runs for each of them. */
 function callForEach({ name, args: nodes }: Call, context: EvaluationContext): Matrix {
   const args = new NodeArguments(nodes, context, { row: 0, col: 0, height: 1, width: 1 });
@@ -115,6 +118,7 @@ function callForEach({ name, args: nodes }: Call, context: EvaluationContext): M
   for (let size = 1; args.place.height * args.place.width > size;) {
     const { height, width } = args.place;
     size = height * width;
+    if (size * args.countRead() > mostReads) raise(uncalculated);
     results = tableOf(height, width, (row, col) => {
       Object.assign(args.place, { row, col });
       const result = run(name, args);
@@ -197,7 +201,9 @@ const onlyPlace: PlaceInArray = { row: 0, col: 0, height: 1, width: 1 };
 class NodeArguments implements CallArguments {
   readonly #nodes: FormulaNode[];
   readonly #context: EvaluationContext;
+  /** A function that runs for each of many values reads its ranges once. */
   readonly #matrices: Matrix[] = [];
+  readonly #rows: Matrix[] = [];
   readonly place: PlaceInArray;
 
   /** Without a place, a range that stands for one value means the cell beside the formula. */
@@ -284,6 +290,11 @@ class NodeArguments implements CallArguments {
     return Array.isArray(found) ? found : undefined;
   }
 
+  /** The cells that `rows` has returned. */
+  countRead() {
+    return this.#rows.reduce((total, rows) => total + rows.length * (rows[0]?.length ?? 0), 0);
+  }
+
   hasCells(index: number) {
     return this.range(index) !== undefined || isSeveral(this.#arrayOf(index) ?? []);
   }
@@ -303,7 +314,7 @@ class NodeArguments implements CallArguments {
 
   rows(index: number) {
     const node = this.#chosenNode(this.#nodes[index], true);
-    return node ? evaluateMatrix(node, this.#context) : [];
+    return (this.#rows[index] ??= node ? evaluateMatrix(node, this.#context) : []);
   }
 
   values(from = 0, to = this.count) {
