@@ -8,6 +8,7 @@ test.each([
   '<tool_call>\n{"name": "open_file", "arguments": {}}\n</tool_call>',
   "<function=read_file>\n<parameter=file_path>\na.ts\n</parameter>\n</function>\nIt is there.",
   "<write_file>\n<path>a.ts</path>\n<content>\n1\n</content>\n</write_file>\nIt is written.",
+  '<studio-write path="src/a.ts">\n1\n</studio-write>\nIt is written.',
   '```tool_code\nprint(read_file(file_path="a.ts"))\n```',
 ])("%s is a call in text", (call) => {
   expect(hasWrittenCall(`I read the file.\n\n${call}`)).toBe(true);
@@ -18,6 +19,8 @@ test.each([
   '```json\n{\n  "name": "my-app",\n  "version": "1.0.0"\n}\n```',
   "```\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.",
   "A call begins with `<tool_call>` there.",
+  'Add this route:\n<Route path="/a" element={<A />} />',
+  '<velkrin-studio-write path="src/a.ts">\n1\n</velkrin-studio-write>',
 ])("%s is none", (text) => {
   expect(hasWrittenCall(text)).toBe(false);
 });

@@ -6,9 +6,12 @@ const jsonAtEnd = new RegExp(
   `(?:^|\\n)\\s*(?:\\[TOOL_CALLS\\]\\s*)?\\[?\\s*\\{\\s*${name}\\s*,\\s*${input}[^]*\\}\\s*\\]?\\s*(?:\`\`\`\\s*)?$`,
 );
 const ownForm =
-  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>)/;
+  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/;
 
-/** Local models write one where their server does not know the form that they were taught. */
+/**
+ * Local models write one where their server does not know the form that they were taught, and name the
+ * tags of Build mode as those of other programs.
+ */
 export function hasWrittenCall(answer: string): boolean {
   // What follows a code block explains it.
   const text = stripModelMarkup(answer).replace(/```[^]*?```(?=\s*\S)/g, "");
