@@ -9,6 +9,7 @@ interface FormDialogProps {
   title: string;
   description: ReactNode;
   size?: DialogProps["size"];
+  initialFocus?: DialogProps["initialFocus"];
   submitLabel: string;
   canSubmit?: boolean;
   /** For a form that reports all its problems itself. */

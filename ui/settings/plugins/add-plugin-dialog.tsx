@@ -1,5 +1,5 @@
 import { useAtom } from "jotai";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { mcpServerOfferSchema } from "#bridge/contracts/mcp.ts";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
@@ -13,6 +13,7 @@ import { useDeepLink } from "#ui/base/services/deep-links.tsx";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { WholeText } from "#ui/shared/user-input/whole-text.tsx";
 import { useMcpCallbackPort } from "./data/queries.ts";
 import { useMcpConnectFlows } from "./data/use-connect-flows.ts";
@@ -57,14 +58,22 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
   const { onServerCreated } = useMcpConnectFlows();
   const callbackPort = useMcpCallbackPort();
   const openPlugin = useOpenPlugin();
+  const offeredText = useRef<HTMLDivElement>(null);
 
   const { lastDeepLink, clearLastDeepLink } = useDeepLink();
   const takeOffer = useEffectEvent((payload: unknown) => {
     clearLastDeepLink();
     const server = mcpServerOfferSchema.safeParse(payload).data;
     if (!server) return;
-    showInfo(t("plugins.prefilledPlugin", { name: server.name }));
-    setOffer(formOfOffer(server));
+    const name = revealHidden(server.name);
+    const offered = formOfOffer({ ...server, name });
+    // What the user reads or types must not turn into another program before he adds it.
+    if (open) {
+      if (wholeTextOf(offered) !== whole) showInfo(t("plugins.closeFirst"));
+      return;
+    }
+    showInfo(t("plugins.prefilledPlugin", { name }));
+    setOffer(offered);
     onOpenChange(true);
   });
   useEffect(() => {
@@ -93,6 +102,8 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
     <FormDialog
       open={open}
       onOpenChange={onOpenChange}
+      // The link may come while the user types elsewhere: in a field, his Enter would add the plugin.
+      initialFocus={offer && offeredText}
       title={t("plugins.addPlugin")}
       description={t("plugins.connectMcpServerGive")}
       submitLabel={createServer.isPending ? t("plugins.adding") : t("plugins.addPlugin")}
@@ -127,7 +138,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
         <RemoteFields form={form} change={change} />
       )}
       {offer && whole && (
-        <div>
+        <div ref={offeredText} tabIndex={-1} className="outline-none">
           {form.transport === "stdio" && (
             <div className="mb-1 text-small text-2">{t("plugins.thisWillRun")}</div>
           )}

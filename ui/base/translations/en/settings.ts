@@ -249,6 +249,7 @@ export const settings = {
   },
   plugins: {
     prefilledPlugin: "Prefilled {{name}} plugin",
+    closeFirst: "Close this dialog first, then open the link again.",
     added: 'Added "{{name}}"',
     addPlugin: "Add Plugin",
     connectMcpServerGive: "Connect an MCP server to give the AI new tools.",

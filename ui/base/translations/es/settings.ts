@@ -261,6 +261,7 @@ export const settings: Translation<typeof english> = {
   },
   plugins: {
     prefilledPlugin: "Plugin {{name}} rellenado previamente",
+    closeFirst: "Cierra primero este diálogo y vuelve a abrir el enlace.",
     added: '"{{name}}" añadido',
     addPlugin: "Añadir plugin",
     connectMcpServerGive: "Conecta un servidor MCP para dar herramientas nuevas a la IA.",

@@ -249,6 +249,7 @@ export const settings: Translation<typeof english> = {
   },
   plugins: {
     prefilledPlugin: "{{name}} 플러그인을 미리 채웠습니다",
+    closeFirst: "먼저 이 대화 상자를 닫은 다음 링크를 다시 여세요.",
     added: '"{{name}}"을(를) 추가했습니다',
     addPlugin: "플러그인 추가",
     connectMcpServerGive: "MCP 서버를 연결해 AI에 새 도구를 제공합니다.",

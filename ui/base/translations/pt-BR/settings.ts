@@ -255,6 +255,7 @@ export const settings: Translation<typeof english> = {
   },
   plugins: {
     prefilledPlugin: "Plugin {{name}} pré-preenchido",
+    closeFirst: "Feche primeiro esta caixa de diálogo e abra o link de novo.",
     added: '"{{name}}" adicionado',
     addPlugin: "Adicionar plugin",
     connectMcpServerGive: "Conecte um servidor MCP para dar novas ferramentas à IA.",

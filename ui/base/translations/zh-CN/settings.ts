@@ -240,6 +240,7 @@ export const settings: Translation<typeof english> = {
   },
   plugins: {
     prefilledPlugin: "已预先填写 {{name}} 插件",
+    closeFirst: "请先关闭此对话框，然后重新打开链接。",
     added: "已添加“{{name}}”",
     addPlugin: "添加插件",
     connectMcpServerGive: "连接 MCP 服务器，为 AI 提供新工具。",
