@@ -27,7 +27,10 @@ export function useEncodedText(
   const shownChatId = useRef<number | null>(undefined);
 
   const reportEdit = useEffectEvent(() => {
-    const text = editor.getEditorState().read(() => $getEncodedText(targets));
+    const text = editor
+      .getEditorState()
+      .read(() => $getEncodedText(targets))
+      .replaceAll(hiddenLetters, "");
     lastEditRef.current = { text, at: performance.now() };
     onChange(text);
   });
@@ -63,6 +66,12 @@ export function useEncodedText(
     editor.update($show, { tag, discrete: true });
   }, [editor, chatId, value, names, lastEditRef]);
 }
+
+/**
+ * Letters that nobody sees and models read: a text that was copied from a page would give orders in
+ * the user's name. After a black flag a few of them make that of a region, such as Scotland's.
+ */
+const hiddenLetters = /(?<!\u{1f3f4}[\u{e0020}-\u{e007e}]{0,6})[\u{e0000}-\u{e007f}]/gu;
 
 const $getText = () => $getRoot().getTextContent();
 

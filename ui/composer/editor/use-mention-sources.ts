@@ -1,5 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { useMediaLibrary } from "#ui/base/data/use-media-library.ts";
 import { usePrompts } from "#ui/base/data/use-prompts.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
@@ -60,10 +61,10 @@ export function matchingItems(
   query: string,
   isOffered: (item: MentionItem) => boolean = () => true,
 ): MentionItem[] {
-  const wanted = query.toLowerCase();
+  const wanted = anyCase(query);
   const found: MentionItem[] = [];
   for (const item of items) {
-    if (item.value.toLowerCase().includes(wanted) && isOffered(item)) found.push(item);
+    if (anyCase(item.value).includes(wanted) && isOffered(item)) found.push(item);
     if (found.length === maxEntries) break;
   }
   return found;
