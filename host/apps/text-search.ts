@@ -6,6 +6,7 @@ import { join, posix, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
+import { anyCase, anyCasePattern } from "#bridge/shared/any-case.ts";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -31,7 +32,7 @@ const scope = [
   "--no-require-git",
   ...excluded.flatMap((glob) => ["--glob", glob]),
 ];
-const options = [...scope, "--json", "--ignore-case", "--fixed-strings"];
+const options = [...scope, "--json", "--ignore-case"];
 
 /** What the program reports of one matching line; offsets count bytes. */
 const matchSchema = z.object({
@@ -123,7 +124,7 @@ async function findShownLines({ appPath, query }: Search, path: string): Promise
   const file = { rootPath: appPath, filePath: join(appPath, path), displayPath: path };
   const shown = await readTextForModel(file);
   return shown.split(/\r?\n/).flatMap((text, index) => {
-    const at = text.toLowerCase().indexOf(query.toLowerCase());
+    const at = anyCase(text).indexOf(anyCase(query));
     return at < 0 ? [] : { line: index + 1, text, at };
   });
 }
@@ -152,7 +153,7 @@ async function searchFiles<Found>(
   ...others: string[]
 ): Promise<Map<string, Found[]>> {
   const { appPath, query, within = "." } = search;
-  const texts = [query, ...others].flatMap((text) => ["-e", text]);
+  const texts = [query, ...others].flatMap((text) => ["-e", anyCasePattern(text)]);
   const isFile = statSync(join(appPath, within), { throwIfNoEntry: false })?.isFile();
   const limit = isFile ? [] : ["--max-filesize", String(maxFileSize)];
   const run = (...more: string[]) =>

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { z } from "zod";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { browserHostLabel } from "./addresses.ts";
@@ -58,10 +59,8 @@ export function useBrowserHistory() {
 }
 
 export function suggestSites(typed: string, history: BrowserHistoryEntry[]): BrowserHistoryEntry[] {
-  const text = typed.trim().toLowerCase();
+  const text = anyCase(typed.trim());
   return withoutRepeats([...history, ...defaultBrowserSites])
-    .filter(
-      ({ url, title }) => url.toLowerCase().includes(text) || title.toLowerCase().includes(text),
-    )
+    .filter(({ url, title }) => anyCase(url).includes(text) || anyCase(title).includes(text))
     .slice(0, mostSuggestions);
 }

@@ -1,3 +1,4 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
 import type { PromptRecord } from "#bridge/contracts/prompt.ts";
 import type { CustomThemeRecord } from "#bridge/contracts/template.ts";
 
@@ -17,10 +18,10 @@ export function textsOf({ type, data }: LibraryItem) {
 
 /** Newest first. Blanks alone filter nothing, but count as part of any other search. */
 export function searchLibraryItems(items: readonly LibraryItem[], search: string): LibraryItem[] {
-  const wanted = search.trim() ? search.toLowerCase() : "";
+  const wanted = search.trim() ? anyCase(search) : "";
   return items
     .filter((item) =>
-      Object.values(textsOf(item)).some((text) => text?.toLowerCase().includes(wanted)),
+      Object.values(textsOf(item)).some((text) => anyCase(text ?? "").includes(wanted)),
     )
     .toSorted((a, b) => Number(b.data.updatedAt) - Number(a.data.updatedAt));
 }

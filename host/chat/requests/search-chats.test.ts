@@ -35,6 +35,15 @@ test("finds titles and messages of one app, one hit a chat, newest first", async
   expect(await search("the_cart")).toEqual([]);
 });
 
+test("finds words of other languages in upper and lower case", async () => {
+  db.insert(apps).values({ name: "News", path: "news" }).run();
+  addChat(1, "IŞIK HOLDİNG: İhale", 1, "Größe ÄNDERN");
+  for (const query of ["ışık holding", "ihale", "İHALE"])
+    expect(await search(query), query).toEqual([["IŞIK HOLDİNG: İhale", null]]);
+  expect(await search("grösse")).toEqual([]);
+  expect(await search("GRÖßE ändern")).toEqual([["IŞIK HOLDİNG: İhale", "Größe ÄNDERN"]]);
+});
+
 test("gives the ten newest titles and the ten newest messages", async () => {
   db.insert(apps).values({ name: "Shop", path: "shop" }).run();
   for (let day = 1; day <= 12; day++) addChat(1, `Cart ${day}`, day);

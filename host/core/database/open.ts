@@ -5,6 +5,7 @@ import Sqlite from "better-sqlite3";
 import { drizzle } from "drizzle-orm/better-sqlite3";
 import { migrate } from "drizzle-orm/better-sqlite3/migrator";
 import { createLogger } from "#host/base/logging.ts";
+import { anyCaseFunction } from "./contains.ts";
 import * as schema from "./schema/index.ts";
 
 const logger = createLogger("database");
@@ -42,6 +43,7 @@ export function openDatabase(path: string, migrationsFolder = shippedMigrations(
 
 function connect(path: string) {
   const client = new Sqlite(path, { timeout: busyTimeoutMs });
+  client.function("any_case", { deterministic: true }, anyCaseFunction);
   try {
     client.pragma("journal_mode = WAL");
   } catch (error) {

@@ -1,3 +1,4 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
 import {
   type PlannerTask,
   type PlannerTaskPriority,
@@ -59,7 +60,7 @@ export function isOverdue({ dueAt, status }: PlannerTask, now: number): boolean 
 }
 
 export function filterCards(cards: PlannerTask[], filter: BoardFilter, now: number): PlannerTask[] {
-  const search = filter.search.trim().toLowerCase();
+  const search = anyCase(filter.search.trim());
   const hasWantedDeadline = {
     all: () => true,
     open: (card: PlannerTask) => card.dueAt !== null && card.status !== "done",
@@ -67,7 +68,7 @@ export function filterCards(cards: PlannerTask[], filter: BoardFilter, now: numb
   }[filter.deadline];
   return cards.filter(
     (card) =>
-      (!search || `${card.title} ${card.description}`.toLowerCase().includes(search)) &&
+      (!search || anyCase(`${card.title} ${card.description}`).includes(search)) &&
       (filter.priority === "all" || card.priority === filter.priority) &&
       hasWantedDeadline(card),
   );

@@ -1,3 +1,4 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
@@ -17,8 +18,8 @@ export function foundText(message: string, wanted: string): string {
       Object.values(attributes).filter((text) => text !== undefined),
     ),
   ].map((text) => text.replaceAll(/\s+/g, " ").trim());
-  const needle = wanted.trim().toLowerCase();
-  return texts.find((text) => text.toLowerCase().includes(needle)) ?? message;
+  const needle = anyCase(wanted.trim());
+  return texts.find((text) => anyCase(text).includes(needle)) ?? message;
 }
 
 /** Leaves single signs alone: they may belong to a name such as `max_size`. */

@@ -1,3 +1,4 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { parentFolderPath } from "../paths.ts";
 
@@ -45,12 +46,10 @@ export function buildFileTree(
 /** Keeps the nodes whose name contains the text, and the folders that lead to them. */
 export function filterFileTree(nodes: FileTreeNode[], text: string): FileTreeNode[] {
   if (text.trim() === "") return nodes;
-  const wanted = text.toLowerCase();
+  const wanted = anyCase(text);
   return nodes.flatMap((node) => {
     const children = filterFileTree(node.children, text);
-    return children.length > 0 || node.name.toLowerCase().includes(wanted)
-      ? { ...node, children }
-      : [];
+    return children.length > 0 || anyCase(node.name).includes(wanted) ? { ...node, children } : [];
   });
 }
 

@@ -1,5 +1,6 @@
 import { ArrowLeft, FolderOpen } from "lucide-react";
 import { type ReactNode, startTransition, useDeferredValue, useState } from "react";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import type { AppMedia, MediaFile } from "#bridge/contracts/media.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
@@ -21,8 +22,8 @@ interface MediaFolderPanelProps {
 /** The files of a folder that the search leaves, page by page. */
 export function MediaFolderPanel({ folder, onClose, children, ...props }: MediaFolderPanelProps) {
   const { t } = useTranslator("home");
-  const search = useDeferredValue(props.search).toLowerCase();
-  const files = folder.files.filter(({ fileName }) => fileName.toLowerCase().includes(search));
+  const search = anyCase(useDeferredValue(props.search));
+  const files = folder.files.filter(({ fileName }) => anyCase(fileName).includes(search));
   const pageCount = Math.max(1, Math.ceil(files.length / mediaPageSize));
 
   const [chosen, setChosen] = useState({ search, page: 1 });

@@ -1,5 +1,7 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
+
 /** A filter for what one searches by name. */
 export function matchesName(search: string): (item: { name: string }) => boolean {
-  const wanted = search.trim().toLowerCase();
-  return ({ name }) => name.toLowerCase().includes(wanted);
+  const wanted = anyCase(search.trim());
+  return ({ name }) => anyCase(name).includes(wanted);
 }

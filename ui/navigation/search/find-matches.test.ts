@@ -4,10 +4,11 @@ import { findMatches, snippetAround } from "./find-matches.ts";
 const a = (count: number) => "a".repeat(count);
 
 test.for<[typed: string, ids: number[]]>([
-  [" ", [1, 2, 3, 4, 5]],
+  [" ", [1, 2, 3, 4, 5, 6]],
   ["TIDE ", [2, 1, 5, 3]],
   ["far", [3]],
   ["(", [4]],
+  ["ışık", [6]],
 ])('"%s" finds %j', ([typed, ids]) => {
   const entries = [
     { id: 1, title: "The tide table" },
@@ -16,6 +17,7 @@ test.for<[typed: string, ids: number[]]>([
     { id: 4, title: "Night bus (2)" },
     // Found by its message, however long its title is.
     { id: 5, title: a(120), content: "At high tide the sauna is open" },
+    { id: 6, title: "IŞIK" },
   ];
   expect(findMatches(entries, typed).map(({ id }) => id)).toEqual(ids);
 });

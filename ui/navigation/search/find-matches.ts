@@ -1,4 +1,4 @@
-import { escapeRegExp } from "#bridge/shared/escaping.ts";
+import { anyCase } from "#bridge/shared/any-case.ts";
 
 export interface SearchEntry {
   id: number;
@@ -26,7 +26,7 @@ const contentScore = 50;
 
 /** The entries that hold what was typed, the best first; all of them while nothing is typed. */
 export function findMatches(entries: readonly SearchEntry[], typed: string): Match[] {
-  const wanted = typed.trim().toLowerCase();
+  const wanted = anyCase(typed.trim());
   if (wanted === "") return entries.map(({ id, title }) => ({ id, title, snippet: null }));
   return entries
     .map(({ id, title, content }) => {
@@ -39,24 +39,23 @@ export function findMatches(entries: readonly SearchEntry[], typed: string): Mat
 
 /** The earlier the match, the better; one far behind in a long title still counts. */
 function rateMatch(title: string, content: string, wanted: string): number {
-  const position = `${title} ${content}`.toLowerCase().indexOf(wanted);
+  const position = anyCase(`${title} ${content}`).indexOf(wanted);
   if (position === -1) return 0;
-  const isInContent = content.toLowerCase().includes(wanted);
+  const isInContent = anyCase(content).includes(wanted);
   return Math.max(100 - position, isInContent ? contentScore : 1);
 }
 
 /** Cuts a content around the first place of a text, in capitals or not. */
 export function snippetAround(content: string, wanted: string): Snippet {
-  const pattern = new RegExp(escapeRegExp(wanted), "iu");
-  const found = pattern.exec(content);
-  if (!found) {
+  const at = anyCase(content).indexOf(anyCase(wanted));
+  if (at === -1) {
     const text = content.length > 2 * reach ? `${content.slice(0, 2 * reach)}…` : content;
     return { before: "", match: "", after: "", text };
   }
-  const [match] = found;
-  const end = found.index + match.length;
-  const from = Math.max(0, found.index - reach);
-  const before = `${from > 0 ? "…" : ""}${content.slice(from, found.index)}`;
+  const end = at + wanted.length;
+  const match = content.slice(at, end);
+  const from = Math.max(0, at - reach);
+  const before = `${from > 0 ? "…" : ""}${content.slice(from, at)}`;
   const after = `${content.slice(end, end + reach)}${end + reach < content.length ? "…" : ""}`;
   return { before, match, after, text: before + match + after };
 }

@@ -1,3 +1,4 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
 import type { VersionRecord } from "#bridge/contracts/version.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 
@@ -21,12 +22,10 @@ export function filterVersions(
   entries: readonly VersionEntry[],
   { query, favoritesOnly }: { query: string; favoritesOnly: boolean },
 ): VersionEntry[] {
-  const wanted = query.toLowerCase();
+  const wanted = anyCase(query);
   return entries.filter(
     ({ oid, message, note, number, isFavorite }) =>
       (isFavorite || !favoritesOnly) &&
-      [oid, message, note ?? "", String(number)].some((text) =>
-        text.toLowerCase().includes(wanted),
-      ),
+      [oid, message, note ?? "", String(number)].some((text) => anyCase(text).includes(wanted)),
   );
 }

@@ -1,5 +1,6 @@
 import { Check, ChevronsUpDown } from "lucide-react";
 import { useState } from "react";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { CommandItem, CommandList } from "#ui/kit/command-list.tsx";
 import { fieldFrame } from "#ui/kit/field-frame.ts";
@@ -14,7 +15,7 @@ interface TargetAppSelectorProps {
 }
 
 const containsSearch = (_id: string, search: string, [name = ""]: string[] = []) =>
-  Number(search.trim() === "" || name.toLowerCase().includes(search.toLowerCase()));
+  Number(search.trim() === "" || anyCase(name).includes(anyCase(search)));
 
 /** Chooses one app from a list that can be searched. */
 export function TargetAppSelector({

@@ -1,5 +1,6 @@
 import { and, asc, desc, eq, isNull, ne, or } from "drizzle-orm";
 import { z } from "zod";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { describeMessage } from "#host/chat/history/transcript.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
@@ -98,13 +99,13 @@ export const searchChatsTool = defineTool({
   run({ query }, { appId, requestId }) {
     const found = newestChats(appId, searchedChats);
     if (found.length === 0) return "No chats found for this project.";
-    const wanted = query.toLowerCase();
+    const wanted = anyCase(query);
     const lines: string[] = [];
     for (const chat of found) {
       for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
-        if (!message.content.toLowerCase().includes(wanted)) continue;
+        if (!anyCase(message.content).includes(wanted)) continue;
         const text = describeMessage(message);
-        const at = text.toLowerCase().indexOf(wanted);
+        const at = anyCase(text).indexOf(wanted);
         if (at === -1) continue;
         const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
         const place = `Chat #${chat.id} ("${titleOf(chat)}") [${index + 1}, ${message.role}]`;

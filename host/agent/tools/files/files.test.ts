@@ -105,6 +105,7 @@ test("grep finds what stands in documents and old texts, and names what it can't
   put("Vertrag.docx", await readForeignFile("contract.docx"));
   put("Kosten.xlsm", await readForeignFile("costs.xlsx"));
   put("kunden.csv", Buffer.from("Kunde;Ort\r\nMüller;Köln\r\n", "latin1"));
+  put("karar.txt", Buffer.from("IŞIK HOLDİNG: İhale"));
   put(stored, await readForeignFile("quarters.pptx"));
   const entry = { originalName: "", storedFileName: "1.pptx", mimeType: "", sizeBytes: 1 };
   await storeMediaManifestEntries(app.folder, [
@@ -117,6 +118,7 @@ test("grep finds what stands in documents and old texts, and names what it can't
     );
   expect(await grep("beträgt 1.450,00 € im Monat")).toMatch(/^Vertrag\.docx:7: .*\*\*im Monat.*!$/);
   expect(await grep("köln")).toBe("kunden.csv:2: Müller;Köln!");
+  expect(await grep("ışık holding: ihale")).toBe("karar.txt:1: IŞIK HOLDİNG: İhale!");
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
   expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
   expect(await grep("200.000 €", "attachments:Angebot.pptx")).toMatch(

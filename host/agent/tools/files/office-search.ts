@@ -1,6 +1,7 @@
 // Finds a text in office files, and tells which files can't be searched at all.
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import {
   type FoundFile,
   listSearchedFiles,
@@ -96,7 +97,7 @@ async function readAnew(appPath: string, path: string, reader: OfficeReader): Pr
 
 /** The user sees neither the signs of bold words nor what kind of blank stands between two. */
 const plain = (text: string) =>
-  text.normalize().replaceAll("*", "").replaceAll(/\s/g, " ").toLowerCase();
+  anyCase(text.normalize().replaceAll("*", "").replaceAll(/\s/g, " "));
 
 const findLines = (text: string, query: string) =>
   text.split("\n").flatMap((line, index) => {

@@ -1,3 +1,4 @@
+import { anyCase } from "#bridge/shared/any-case.ts";
 import type { McpCatalogEntry, McpServer } from "#bridge/contracts/mcp.ts";
 
 export type StdioEntry = Extract<McpCatalogEntry, { transport: "stdio" }>;
@@ -26,9 +27,9 @@ export function catalogEntrySourceLabel(entry: McpCatalogEntry): string {
 }
 
 export function searchEntries(entries: McpCatalogEntry[], search: string): McpCatalogEntry[] {
-  const wanted = search.trim().toLowerCase();
+  const wanted = anyCase(search.trim());
   return entries.filter(({ name, slug, description, category }) =>
-    [name, slug, description, category].some((text) => text?.toLowerCase().includes(wanted)),
+    [name, slug, description, category].some((text) => anyCase(text ?? "").includes(wanted)),
   );
 }
 
