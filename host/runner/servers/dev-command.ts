@@ -27,7 +27,7 @@ import { findPnpm } from "../pnpm/probes.ts";
 import { loopbackAddress } from "./docker.ts";
 import { getAppPort } from "./ports.ts";
 import type { AppStart } from "./running-apps.ts";
-import { findServer } from "./serve-command.ts";
+import { findServer, readManifest } from "./serve-command.ts";
 import { bypassLockOption, hasViteLock } from "./vite-lock.ts";
 
 const log = createLogger("pnpm_migration");
@@ -79,6 +79,9 @@ export async function listenOption(appPath: string, address: string): Promise<st
 /** Printed between the two, since the install needs more of the app for itself than the server. */
 export const installedLine = "Packages are installed";
 
+/** It takes "--port" for an option of its own, and passes on a bare number. */
+const endsWithNpm = /(?:^|[&;|]|=\S*)\s*npm\s(?!.*\s--\s)[^&;|]*$/;
+
 const inOrder = (install: string, serve: string) =>
   `${install} && echo ${installedLine} && ${serve}`;
 
@@ -112,8 +115,11 @@ export async function resolveDevCommand(
   // Another script may start anything, which need not know these options.
   const hasLock = listen.includes(" --host ") && (await hasViteLock(start.appPath));
   const others = hasLock ? `${listen} ${bypassLockOption}` : listen;
-  const options = listen || (script === "dev" && !program) ? ` --port ${port}${others}` : "";
-  const address = listen && { address: loopbackAddress };
+  const takesOptions =
+    program || !endsWithNpm.test(String((await readManifest(start.appPath))?.scripts[script]));
+  const options =
+    takesOptions && (listen || (script === "dev" && !program)) ? ` --port ${port}${others}` : "";
+  const address = options && listen && { address: loopbackAddress };
   const optionsFor = ({ withoutOptions, bypassesLock }: Remedies) =>
     withoutOptions ? "" : options + (bypassesLock ? ` ${bypassLockOption}` : "");
 

@@ -73,6 +73,22 @@ test.each<[string, Record<string, string>, object]>([
     { "package.json": npmManifest({ scripts: { start: "node server.cjs $(cat port)" } }) },
     {},
   ],
+  [
+    "a script that runs that of a workspace",
+    {
+      "package.json": npmManifest({
+        workspaces: ["apps/*"],
+        scripts: { dev: "PART=x npm run dev -w apps/x" },
+      }),
+      "apps/x/package.json": JSON.stringify({
+        name: "x",
+        scripts: { dev: "node x.cjs $(cat ../../port)" },
+      }),
+      "apps/x/x.cjs": `if (process.argv[3]) throw new Error("Another argument");
+        ${smallServer("Hello from x")}`,
+    },
+    {},
+  ],
   ["only pages", { "index.html": "<head></head>Hello" }, {}],
   [
     "commands that change the folder",
