@@ -47,7 +47,8 @@ const oftenChanged =
 const inSystemPrompt = "AI_RULES.md";
 
 export const OMITTED_CONTENT_MARKER = "// File contents excluded from context";
-const maxCachedFiles = 500;
+/** In bytes of the files. A window asks for the same texts several times after each change. */
+const maxCached = 64 * 1024 * 1024;
 
 export interface CodebaseFile {
   path: string;
@@ -80,7 +81,8 @@ interface CodebaseRequest {
   prompts?: string;
 }
 
-const cache = new Map<string, { content: string; mtimeMs: number; size: number }>();
+const cache = new Map<string, { content: Promise<string>; mtimeMs: number; size: number }>();
+let cached = 0;
 let runningExtractions = 0;
 
 export function isCodebaseExtractionActive(): boolean {
@@ -226,21 +228,32 @@ async function withoutKnown<File extends CodebaseFile>(
   return files.filter((_, index) => !isKnown[index]);
 }
 
+function forget(fullPath: string): void {
+  cached -= cache.get(fullPath)?.size ?? 0;
+  cache.delete(fullPath);
+}
+
 async function readFileCached(
   rootPath: string,
   { path, fullPath, mtimeMs, size }: SelectedFile,
 ): Promise<string> {
-  const cached = cache.get(fullPath);
-  if (cached?.mtimeMs === mtimeMs && cached.size === size) return cached.content;
-  try {
-    const content = await readTextForModel({ rootPath, filePath: fullPath, displayPath: path });
-    cache.set(fullPath, { content, mtimeMs, size });
-    if (cache.size > maxCachedFiles) {
-      for (const oldest of [...cache.keys()].slice(0, maxCachedFiles / 4)) cache.delete(oldest);
-    }
-    return content;
-  } catch (error) {
+  const known = cache.get(fullPath);
+  if (known?.mtimeMs === mtimeMs && known.size === size) return known.content;
+  forget(fullPath);
+  const content: Promise<string> = readTextForModel({
+    rootPath,
+    filePath: fullPath,
+    displayPath: path,
+  }).catch((error: unknown) => {
     logger.error(`Error reading file: ${fullPath}`, error);
+    if (cache.get(fullPath)?.content === content) forget(fullPath);
     return "// Error reading file";
+  });
+  cache.set(fullPath, { content, mtimeMs, size });
+  cached += size;
+  for (const oldest of cache.keys()) {
+    if (cached <= maxCached) break;
+    forget(oldest);
   }
+  return content;
 }
