@@ -63,10 +63,11 @@ export function wholeTextOf(form: PluginForm): string {
   return programLines([form.command.trim(), ...(parseArgs(form.args) ?? [])]);
 }
 
-/** Words, or a JSON list for arguments that hold spaces. */
+/** Words, or a JSON list. Quotes around a word that holds spaces are not a part of it, as in a terminal. */
 function parseArgs(typed: string): string[] | null {
   const text = typed.trim();
   const json = text.startsWith("[") ? parseJson(text) : undefined;
   if (json !== undefined) return z.array(z.string()).safeParse(json).data ?? null;
-  return text ? text.split(" ").filter(Boolean) : null;
+  const words = text.match(/(?<!\S)(["'])(?:(?!\1).)*\1(?!\S)|\S+/g);
+  return words?.map((word) => word.replace(/^(["'])(.*)\1$/, "$2")) ?? null;
 }

@@ -197,11 +197,11 @@ test("of a list, the model hears which element was picked, and the user's messag
 
 test("a skill that is called by its name comes with the prompt, whatever tools there are", async () => {
   const instructions = "Steps. ".repeat(3000).trim();
-  createSkill({ name: "Ship it", description: "", instructions });
+  createSkill({ name: "Prüf es", description: "", instructions });
   const { chat } = await openChat();
-  await chat.send("/ship-it on Monday");
+  await chat.send("/prüf-es on Monday");
   expect(sentText()).toContain(`Follow it as far as it fits:\n\n${instructions}\n`);
-  expect(writtenPromptOf((await chat.texts())[0]!)).toBe("/ship-it on Monday");
+  expect(writtenPromptOf((await chat.texts())[0]!)).toBe("/prüf-es on Monday");
 });
 
 test("the planner's tasks are added on request", async () => {
