@@ -15,14 +15,21 @@ export const createDataChanges = `
   );
   COMMENT ON TABLE ${dataChanges} IS 'What happened to the rows since the last migration to production. By it Morvint Studio knows how values were converted.';`;
 
-const noChange = { sql: "", conversions: [], filled: [], read: [], isGeneral: false };
+const noChange = {
+  sql: "",
+  conversions: [],
+  filled: [],
+  read: [],
+  isGeneral: false,
+  calculates: false,
+};
 
 /** With each change goes what its table is at that moment. A role that may not note it goes on. */
-function noteChange({ table, ...change }: DataChange): string {
+function noteChange(change: DataChange): string {
   return `DO ${quoteLiteral(`
 DECLARE
   path text := current_setting('search_path');
-  changed regclass := to_regclass(${quoteLiteral(table)});
+  changed regclass := to_regclass(${quoteLiteral(change.table)});
 BEGIN
   ${createDataChanges}
   PERFORM set_config('search_path', '', true);
@@ -59,10 +66,12 @@ const notedChangeSchema = z.object({
   columns: z.array(z.tuple([z.number(), z.string(), z.string()])),
   change: z.object({
     sql: z.string(),
+    table: z.string().default(""),
     conversions: z.array(valueSchema),
     filled: z.array(valueSchema.extend({ value: z.array(z.string()).nullable().default(null) })),
     read: z.array(z.string()),
     isGeneral: z.boolean(),
+    calculates: z.boolean().default(false),
   }),
 });
 export type NotedChange = z.infer<typeof notedChangeSchema>;

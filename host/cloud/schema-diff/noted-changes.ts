@@ -28,6 +28,8 @@ type NameOf = (column: Column) => string;
 
 interface ChangedTable {
   changes: NotedChange[];
+  /** Those of a table that it has taken the place of. */
+  formerChanges: NotedChange[];
   positionInProduction: ReturnType<typeof knownPositions>;
 }
 
@@ -70,6 +72,8 @@ export class NotedChanges {
     [old, next]: [Catalog, Catalog],
   ) {
     const byIdentity = Map.groupBy(changes, ({ identity }) => identity);
+    const present = new Set(tablesOf(nextRows).map(({ identity }) => identity));
+    const gone = changes.filter(({ identity }) => !present.has(identity));
     const identities = new Map(
       tablesOf(oldRows).map((one) => [qualifiedName(one.schema, one.name), one.identity]),
     );
@@ -77,7 +81,14 @@ export class NotedChanges {
       tablesOf(nextRows).map(({ schema, name, identity }) => {
         const table = qualifiedName(schema, name);
         const positionInProduction = knownPositions(identities.get(table), identity, names);
-        return [table, { changes: byIdentity.get(identity) ?? [], positionInProduction }];
+        const last = names.desired.find((one) => one.name === table)?.identity;
+        const formerChanges = gone.filter(
+          ({ change, ...one }) =>
+            one.identity === (last ?? identities.get(table)) ||
+            `.${table}`.endsWith(`.${change.table}`),
+        );
+        const own = byIdentity.get(identity) ?? [];
+        return [table, { changes: own, formerChanges, positionInProduction }];
       }),
     );
     this.#old = old;
@@ -221,13 +232,18 @@ export class NotedChanges {
     return (object?.kind === "table" ? object.columns : []).map((id) => catalog.get(id) as Column);
   }
 
-  /** Returns what a migration leaves out. */
-  leftOut(production: Pick<ProductionRows, "columnNow" | "tableNow">): LeftOutChange[] {
+  /** Returns what a migration leaves out, without what somebody has done in production since. */
+  leftOut(
+    production: Pick<ProductionRows, "columnNow" | "tableNow">,
+    done: NotedChange[] = [],
+  ): LeftOutChange[] {
+    const isDone = (sql: string) => done.some(({ change }) => change.sql === sql);
     const nameOf: NameOf = (column) => production.columnNow(column);
-    return [...this.#tables].flatMap(([table, { changes }]) => {
+    return [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);
-      if (changes.length === 0 || !this.#old.has(idOf({ kind: "table", target: table }))) return [];
+      if (!this.#old.has(idOf({ kind: "table", target: table }))) return [];
+      const repeated = findRepeated([...formerChanges, ...changes], done);
       const at = changes.map((one) => one.at);
 
       // The schema does not show what was calculated and has its former type.
@@ -242,6 +258,7 @@ export class NotedChanges {
         if (this.#losesLabels(column.type)) return [];
         const then = this.#valueOf(column, ({ name }) => quoteIdentifier(name))!;
         const sql = `ALTER TABLE ${table} ALTER COLUMN ${quoteIdentifier(column.name)} TYPE ${column.type} USING ${then.sql}`;
+        if (isDone(sql) || at.every((one) => repeated.has(one))) return [];
         const isOther = `(${value.sql})::${column.type}::text IS DISTINCT FROM ${nameOf(old)}::text`;
         return {
           at,
@@ -250,10 +267,11 @@ export class NotedChanges {
         };
       });
       const others = changes.flatMap((one) => {
-        const text = this.#describe(one, table, explained);
+        const text = repeated.has(one.at) ? undefined : this.#describe(one, table, explained);
         return text === undefined ? [] : { at: [one.at], rows: production.tableNow(table), text };
       });
-      return [...anew, ...others];
+      const former = formerChanges.filter((one) => !repeated.has(one.at));
+      return [...anew, ...others, ...describeFormer(former, production.tableNow(table))];
     });
   }
 
@@ -310,6 +328,38 @@ export class NotedChanges {
         : undefined,
     );
   }
+}
+
+/**
+ * A table may be changed by filling a new one from it, which then gets its name. Tells what has
+ * happened to the values on that way.
+ */
+function describeFormer(changes: NotedChange[], rows: string): LeftOutChange[] {
+  const isCopy = ({ change }: NotedChange) =>
+    change.sql !== "" && change.filled.length === 0 && change.conversions.length === 0;
+  const copies = changes.filter(isCopy).map(({ at }) => at);
+  if (copies.length === 0) return [];
+  return changes.flatMap(({ at, change }) => {
+    const { sql, isGeneral, calculates, filled, conversions } = change;
+    const isConverted = conversions.some(({ using }) => using !== null);
+    if (!calculates && !isConverted && !(isGeneral && filled.length > 0)) return [];
+    const after = calculates
+      ? "It has filled a new table, which has taken the place of the former one. If the rows of production need the same values, change them there with an UPDATE after the migration."
+      : undefined;
+    return { at: [at, ...copies], rows, text: describeStatement(sql, undefined, after) };
+  });
+}
+
+/** Returns when the changes were noted that were made in production, too, after development. */
+function findRepeated(changes: NotedChange[], done: NotedChange[]): Set<string> {
+  const repeated = new Set<string>();
+  for (const { at, change } of done) {
+    const same = changes.find(
+      (one) => one.change.sql === change.sql && one.at < at && !repeated.has(one.at),
+    );
+    if (same) repeated.add(same.at);
+  }
+  return repeated;
 }
 
 const describeStatement = (

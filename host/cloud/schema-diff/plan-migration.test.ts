@@ -340,6 +340,35 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });
 
+    const fresh = "CREATE TABLE fresh (price numeric(10,2), paid boolean, city text)";
+    const replace = "DROP TABLE products; ALTER TABLE fresh RENAME TO products";
+    test.each([
+      `${fresh}; INSERT INTO fresh SELECT price * 2, paid, city FROM products; ${replace}`,
+      `CREATE TABLE fresh AS SELECT price * 2 AS price, paid, city FROM products; ${replace}`,
+      `ALTER TABLE products RENAME TO former; ${fresh}; ALTER TABLE fresh RENAME TO products;
+        INSERT INTO products SELECT price * 2, paid, city FROM former; DROP TABLE former`,
+      `MERGE INTO products p USING products o ON o.city = p.city WHEN MATCHED THEN UPDATE SET price = p.price * 2;
+        ${fresh}; INSERT INTO fresh TABLE products; ${replace}`,
+    ])("tells how values changed on the way into a new table, by %s", async (change) => {
+      await setUp("", prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(current, "INSERT INTO products VALUES (30, true, 'Rom')");
+      await postgres.query(desired, (await withNotedChanges(change.split(/;\s+/))).join("; "));
+      const note = /rows of development:\n.*price \* 2.*\n/;
+      expect((await plan()).notes).toEqual([expect.stringMatching(note)]);
+    });
+
+    test("does not name what was also done in production", async () => {
+      await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+      const raise = (await withNotedChanges(["UPDATE products SET price = price * 2"])).join("; ");
+      await postgres.query(desired, `${raise}; ${raise}`);
+      expect((await plan()).notes).toHaveLength(2);
+      await postgres.query(current, raise);
+      expect((await plan()).notes).toHaveLength(1);
+      await postgres.query(current, raise);
+      expect((await plan()).notes).toEqual([]);
+    });
+
     test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
       await setUp(currentSql, desiredSql);
       const error = await plan().catch((thrown: unknown) => thrown);

@@ -72,11 +72,13 @@ export async function planSchemaMigration(
   // A copy of production also has what was done there.
   const known = new Set(current.noted.map(({ at }) => at));
   const noted = desired.noted.filter(({ at }) => !known.has(at));
+  const copied = new Set(desired.noted.map(({ at }) => at));
+  const notedInProduction = current.noted.filter(({ at }) => !copied.has(at));
   const { statements, notes, unclear, leftOut } = planStatements(
     current.rows,
     desired.rows,
     names,
-    noted,
+    [noted, notedInProduction],
     request,
   );
   const isHarmless = !statements.some(({ check, effect }) => check ?? effect);
@@ -144,7 +146,7 @@ function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
   names: KnownNames,
-  noted: NotedChange[],
+  [noted, notedInProduction]: [NotedChange[], NotedChange[]],
   selection: SchemaSelection,
 ) {
   const renames = applyRenames(
@@ -159,7 +161,7 @@ function planStatements(
   const changes = decideChanges(old, next, production);
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
-  const leftOut = notedChanges.leftOut(production);
+  const leftOut = notedChanges.leftOut(production, notedInProduction);
   return { ...renames, statements: [...renames.statements, ...steps], leftOut };
 }
 

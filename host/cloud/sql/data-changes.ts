@@ -20,9 +20,11 @@ export interface DataChange {
   read: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
+  /** The rows go to another table, with values that are calculated on the way. */
+  calculates: boolean;
 }
 
-const nothing = { conversions: [], filled: [], read: [], isGeneral: true };
+const nothing = { conversions: [], filled: [], read: [], isGeneral: true, calculates: false };
 
 /** Rows that are added with their values are left out: they are data. */
 export async function findDataChanges(sql: string): Promise<DataChange[]> {
@@ -38,7 +40,14 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
   }
   const parts = new SqlParts(tree);
   const values = "UpdateStmt" in tree ? await findValues(sql, tree.UpdateStmt) : null;
-  const updates = parts.all("UpdateStmt").map(({ relation, targetList = [], whereClause }) => {
+  const merges = parts.all("MergeStmt").flatMap(({ relation, mergeWhenClauses = [] }) =>
+    mergeWhenClauses.flatMap((node): UpdateStmt[] => {
+      const { commandType, targetList } = "MergeWhenClause" in node ? node.MergeWhenClause : {};
+      return commandType === "CMD_UPDATE" ? [{ relation, targetList }] : [];
+    }),
+  );
+  const all = [...parts.all("UpdateStmt"), ...merges];
+  const updates = all.map(({ relation, targetList = [], whereClause }) => {
     const targets = targetList.flatMap((node) => ("ResTarget" in node ? node.ResTarget : []));
     const read = targets.flatMap(({ val }) => (val ? columnsOf(val) : []));
     const isGeneral = read.length > 0 || !whereClause;
@@ -49,11 +58,16 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
     }));
     return { relation, filled, read, isGeneral };
   });
-  const inserts = parts.all("InsertStmt").flatMap(({ selectStmt }) => {
-    const relation = selectStmt && new SqlParts(selectStmt).all("RangeVar")[0];
-    return relation ? { relation, read: columnsOf(selectStmt) } : [];
+  const copies = [
+    ...parts.all("InsertStmt").map(({ selectStmt }) => ({ query: selectStmt, isGeneral: true })),
+    // A migration creates such a table. It only matters if that takes the place of the other.
+    ...parts.all("CreateTableAsStmt").map(({ query }) => ({ query, isGeneral: false })),
+  ].flatMap(({ query, isGeneral }) => {
+    const relation = query && new SqlParts(query).all("RangeVar")[0];
+    const calculates = query !== undefined && calculatesValues(query);
+    return relation ? { relation, read: columnsOf(query), isGeneral, calculates } : [];
   });
-  return [...updates, ...inserts].map(({ relation, ...change }) => ({
+  return [...updates, ...copies].map(({ relation, ...change }) => ({
     ...nothing,
     ...change,
     sql,
@@ -63,9 +77,21 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
 
 /** Whether a conversion only casts the column, and so says no more than the new type does. */
 function isCastOf(column: string, expression: Node): boolean {
-  let inner = expression;
-  while ("TypeCast" in inner && inner.TypeCast.arg) inner = inner.TypeCast.arg;
+  const inner = withoutCasts(expression);
   return "ColumnRef" in inner && lastNameOf(inner.ColumnRef) === column;
+}
+
+function withoutCasts(expression: Node): Node {
+  const inner = "TypeCast" in expression ? expression.TypeCast.arg : undefined;
+  return inner ? withoutCasts(inner) : expression;
+}
+
+function calculatesValues(query: Node): boolean {
+  const { targetList = [] } = "SelectStmt" in query ? query.SelectStmt : {};
+  return targetList.some((node) => {
+    const value = "ResTarget" in node ? node.ResTarget.val : undefined;
+    return value && !("ColumnRef" in withoutCasts(value)) && columnsOf(value).length > 0;
+  });
 }
 
 const quote = (name: string) => `"${name.replaceAll('"', '""')}"`;
