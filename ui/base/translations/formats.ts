@@ -37,7 +37,10 @@ export interface Formats {
 function localeOf(language: string): string {
   const shown = language in translations ? language : "en";
   const isVariant = (locale: string) => locale.split("-")[0] === shown.split("-")[0];
-  return shown.includes("-") ? shown : (navigator.languages.find(isVariant) ?? shown);
+  if (shown.includes("-")) return shown;
+  // The browser has its own texts in few variants, and lists only those.
+  const system = new Intl.NumberFormat().resolvedOptions().locale;
+  return [system, ...navigator.languages].find(isVariant) ?? shown;
 }
 
 const made = new Map<string, Formats>();

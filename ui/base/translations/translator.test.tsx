@@ -1,7 +1,8 @@
 import { changeLanguage } from "i18next";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { render, renderHook } from "vitest-browser-react";
 import { en } from "./en/index.ts";
+import { formatsOf } from "./formats.ts";
 import { translations } from "./resources.ts";
 import { richText } from "./rich-text.tsx";
 import { phrase, showLanguage, useTranslator, verbatim } from "./translator.ts";
@@ -20,6 +21,13 @@ test("texts show their values as given, count in words, and reach other namespac
   ]);
   expect(t("common:cancel")).toBe("Cancel");
   expect(t("chat:transcribing", "Transcribing...")).toBe("Transcribing...");
+});
+
+test("dates have the form of the system's country, also of one that the browser does not know", () => {
+  const options = { ...new Intl.NumberFormat().resolvedOptions(), locale: "en-KE" };
+  const system = vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(options);
+  expect(formatsOf("en").date(new Date(2026, 11, 30, 2, 10))).toBe("30/12/2026, 02:10:00");
+  system.mockRestore();
 });
 
 test("a view follows the language, with its plurals, numbers and dates", async () => {
