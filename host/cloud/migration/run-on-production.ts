@@ -14,6 +14,9 @@ const logger = createLogger("migration_handlers");
 
 const connectionLost = "The server ended the connection. Migrate again.";
 
+/** The code of what the plan itself checks, which says enough. */
+const ownCheck = "P0001";
+
 /** By the beginning of PostgreSQL's error code. */
 const advice: [code: string, text: string][] = [
   ["23", "Change the rows in production that stand against it, or the rule in development."],
@@ -26,8 +29,7 @@ const advice: [code: string, text: string][] = [
   ["53", "Production has reached a limit, such as its storage. Raise it, and migrate again."],
   ["55P03", "The table was in use. Migrate again when fewer people use the app."],
   ["57014", "It took too long. Migrate again when fewer people use the app."],
-  // By what the plan itself checks.
-  ["P0001", "Production has changed since you reviewed the migration. Migrate again."],
+  [ownCheck, "Production has changed since you reviewed the migration. Migrate again."],
   ["08", connectionLost],
   ["57P", connectionLost],
   [
@@ -82,7 +84,9 @@ function toMigrationError(error: unknown): VelkrinStudioError {
   const lines = [
     `Failed to apply migration on Neon${outcome}: ${errorMessage(cause)}`,
     detail,
-    error instanceof FailedStatementError && `The statement was: ${error.statement}`,
+    error instanceof FailedStatementError &&
+      code !== ownCheck &&
+      `The statement was: ${error.statement}`,
     remedy,
   ];
   const message = lines.filter(Boolean).join("\n");
