@@ -133,7 +133,7 @@ test("a model without room for all files gets only the names of the largest", as
   };
   const { folder: appPath } = host.addApp(files);
   const chatContext = parseChatContext(null);
-  const { shown } = await extractCodebase({ appPath, chatContext, room: 450 });
+  const { shown } = await extractCodebase({ appPath, chatContext, room: 700 });
   expect(shown.map(({ path, content }) => [path, content === omitted])).toEqual([
     ["a.ts", false],
     ["b.ts", false],
@@ -142,7 +142,24 @@ test("a model without room for all files gets only the names of the largest", as
   ]);
 
   const prompts = "Sort more.ts\nNow data.ts";
-  const named = await extractCodebase({ appPath, chatContext, room: 700, prompts });
+  const named = await extractCodebase({ appPath, chatContext, room: 850, prompts });
   expect(named.formattedOutput).toMatch(/left out here:\n.*more\.ts\n/);
   expect(named.formattedOutput).toContain(files["data.ts"]);
+});
+
+test("many small files leave room for the one that was changed last", async ({
+  onTestFinished,
+}) => {
+  vi.stubEnv("NODE_ENV", "production");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const small = Array.from({ length: 200 }, (_, index) => [`vendor/${index}.js`, "x"]);
+  const app = host.addApp({ "own.ts": "own".repeat(100), ...Object.fromEntries(small) });
+  for (const [name = ""] of small) utimesSync(join(app.folder, name), 1, 1);
+  const { formattedOutput } = await extractCodebase({
+    appPath: app.folder,
+    chatContext: parseChatContext(null),
+    room: 6000,
+  });
+  expect(formattedOutput).toContain("own".repeat(100));
+  expect(formattedOutput.length).toBeLessThan(6100);
 });

@@ -156,26 +156,46 @@ export async function measureCodebase(
   return files.filter(isRead).reduce((sum, { size }) => sum + Math.ceil(size / 4), 0);
 }
 
+/** Each file costs its text and the tags around that, or the room of its name in the list of the others. */
 function withoutLargest(
   files: ShownFile[],
   { room, prompts }: Required<Pick<CodebaseRequest, "room" | "prompts">>,
 ): ShownFile[] {
-  let excess = files.reduce((sum, { content }) => sum + content.length, 0) - room;
+  const nameLength = ({ path }: ShownFile) => posix.basename(path).length + 2;
+  const lengthOf = (file: ShownFile) =>
+    file.content === OMITTED_CONTENT_MARKER ? nameLength(file) : formatFile(file).length;
+  const all = files.map((file) => ({
+    file,
+    length: lengthOf(file),
+    place: prompts.lastIndexOf(posix.basename(file.path)),
+  }));
+  let excess = all.reduce((sum, { length }) => sum + length, 0) - room;
+  if (excess <= 0) return files;
+
+  const kept = new Set<ShownFile>();
+  // If these took all of the room, the model would see nothing else.
+  const keep = (candidates: typeof all, share: number) => {
+    let left = room * share;
+    for (const { file, length } of candidates) {
+      if (length > left) continue;
+      kept.add(file);
+      left -= length;
+    }
+  };
+  const named = all.filter(({ place }) => place >= 0);
+  keep(
+    named.toSorted((a, b) => b.place - a.place),
+    0.75,
+  );
+  // Those that were changed last. Beside many small files of others, the user's own are large.
+  keep(all.toReversed(), 0.2);
+
   const omitted = new Set<ShownFile>();
-  const placeOf = ({ path }: ShownFile) => prompts.lastIndexOf(posix.basename(path));
-  const named = new Set<ShownFile>();
-  // If they took all of the room, the model would see nothing else.
-  let roomOfNamed = room * 0.75;
-  for (const file of files.toSorted((a, b) => placeOf(b) - placeOf(a))) {
-    if (placeOf(file) < 0 || file.content.length > roomOfNamed) continue;
-    named.add(file);
-    roomOfNamed -= file.content.length;
-  }
-  const bySize = files.toSorted((a, b) => b.content.length - a.content.length);
-  for (const file of bySize.toSorted((a, b) => Number(named.has(a)) - Number(named.has(b)))) {
+  const rank = ({ file }: (typeof all)[number]) => Number(kept.has(file));
+  for (const { file, length } of all.toSorted((a, b) => rank(a) - rank(b) || b.length - a.length)) {
     if (excess <= 0) break;
     omitted.add(file);
-    excess -= file.content.length;
+    excess -= length - nameLength(file);
   }
   return files.map((file) =>
     omitted.has(file) ? { ...file, content: OMITTED_CONTENT_MARKER } : file,
@@ -191,15 +211,13 @@ function showsContents(path: string): boolean {
 
 const isBoilerplate = (path: string) => boilerplateMarkers.some((marker) => path.includes(marker));
 
+const formatFile = ({ path, content }: ShownFile) =>
+  `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`;
+
 /** The contents of the source files, and then the names of all others. */
 export function formatFiles(files: readonly ShownFile[]): string {
   const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
-  const shown = files
-    .filter((file) => !isOmitted(file))
-    .map(
-      ({ path, content }) =>
-        `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`,
-    );
+  const shown = files.filter((file) => !isOmitted(file)).map(formatFile);
   const omitted = files.filter(isOmitted).map(({ path }) => path);
   return shown.join("") + (omitted.length > 0 ? formatOmitted(omitted) : "");
 }
