@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -21,6 +22,7 @@ import { replaceFiles } from "./kept-files.ts";
 import { readRecord, recordChange, wholeProject, writeBesideSteps } from "./record.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { carryOut, planReversal } from "./reversal.ts";
+import { locateAll } from "./write-for-turn.ts";
 
 const root = mkdtempSync(join(tmpdir(), "morvint-changes-"));
 setShellUserData(join(root, "data"));
@@ -143,6 +145,13 @@ test("a command is taken back, with what git ignores, and what others did stays"
     "mine",
     null,
   ]);
+});
+
+test("a deleted link comes back, also one that leads out of the project", async () => {
+  symlinkSync(root, join(folder, "out"));
+  await change(await locateAll(folder, ["out"]), () => remove("out"));
+  await takeBack();
+  expect(readlinkSync(join(folder, "out"))).toBe(root);
 });
 
 const lines = "a\nb\nc\nd\ne\n";

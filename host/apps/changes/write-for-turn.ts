@@ -45,8 +45,10 @@ export async function locateAll(folder: string, places: readonly string[]): Prom
     const above = parents.get(parent) ?? locateParent(parent);
     parents.set(parent, above);
     const own = (await above) + posix.basename(path);
-    const isLink = findEntrySync(join(folder, own))?.isSymbolicLink();
-    return isLink ? [own, (await locateEntry(folder, own)).relativePath] : [own];
+    if (!findEntrySync(join(folder, own))?.isSymbolicLink()) return [own];
+    // One that leads out of the project can still be deleted or renamed.
+    const target = await locateEntry(folder, own).catch(() => null);
+    return target ? [own, target.relativePath] : [own];
   });
   // The change itself refuses a path that leads elsewhere.
   const found = await Promise.allSettled(located);
