@@ -19,13 +19,17 @@ const shows = (text: string) => expect.element(page.getByText(text, { exact: tru
 
 beforeEach(() => localStorage.clear());
 
-async function openPanel() {
+async function openPanel(whileStarting?: () => Promise<void>) {
   const host = new TestModelHost();
   const visited: string[] = [];
   const arrive = (url: string, title = "") =>
     host.send(browserEvents.changed, { sessionId, url, title, loading: false });
   const profile = { id: "work", name: "Work", persistent: true };
-  host.answer(browserContracts.createSession, () => ({ sessionId, profile, homePage }));
+  const started = Promise.withResolvers<void>();
+  host.answer(browserContracts.createSession, async () => {
+    await started.promise;
+    return { sessionId, profile, homePage };
+  });
   host.accept(
     browserContracts.setBounds,
     browserContracts.setVisible,
@@ -39,7 +43,9 @@ async function openPanel() {
   });
   const onClose = vi.fn();
   await renderWithToasts(() => <LiveBrowserPanel onClose={onClose} />);
-  await shows("Browser automation");
+  await whileStarting?.();
+  started.resolve();
+  if (!whileStarting) await shows("Browser automation");
   const report = (event: Omit<BrowserAutomationEvent, "timestamp">) =>
     host.send(browserEvents.automation, { ...event, timestamp: 0 });
   return { host, visited, arrive, report, onClose };
@@ -80,6 +86,15 @@ test("Enter takes the highlighted suggestion, and a page that changes leaves the
 
   await button("Back").click();
   await shows("No way back");
+});
+
+test("an address that is typed while the browser starts is opened once it runs", async () => {
+  const { visited } = await openPanel(async () => {
+    await address().fill("https://news.test/");
+    await userEvent.keyboard("{Enter}");
+  });
+  await vi.waitFor(() => expect(visited).toEqual(["https://news.test/"]));
+  await expect.element(address()).toHaveValue("https://news.test/");
 });
 
 test("the history keeps thirty sites, each once, until it is cleared", async () => {

@@ -72,14 +72,24 @@ export function useBrowserSession(recordVisit: (url: string, title?: string) => 
     const url = normalizeBrowserAddress(text, homePage);
     loadingUrl.current = url;
     setAddress(url);
+    // Else the session goes there as soon as the browser has started.
+    if (!session) return;
     await run({ type: "navigate", url });
     if (loadingUrl.current === url) loadingUrl.current = null;
   }
+  const goWhereAsked = useEffectEvent(() => {
+    if (loadingUrl.current) void go(loadingUrl.current);
+  });
+  const sessionId = session?.sessionId;
+  useEffect(() => {
+    if (sessionId) goWhereAsked();
+  }, [sessionId]);
 
   const onChanged = useEffectEvent((event: BrowserChangedEvent) => {
     if (event.sessionId === session?.sessionId) setSession(event);
     // Until the page that was asked for arrives, events still name the one before it.
-    if (!event.url || (loadingUrl.current && event.url === session?.url)) return;
+    const isFormer = !session || event.url === session.url;
+    if (!event.url || (loadingUrl.current && isFormer)) return;
     setAddress(event.url);
     recordVisit(event.url, event.title);
   });
