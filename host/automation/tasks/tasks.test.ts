@@ -37,7 +37,7 @@ test.each([
 test("a due task runs once, with its persona and its servers, and reports its answer", async () => {
   const server = db
     .insert(mcpServers)
-    .values({ name: "Search", transport: "stdio" })
+    .values({ name: "Search", transport: "stdio", enabled: true })
     .returning()
     .get();
   const fields = { title: "News", prompt: "Find news", scheduleMinutes: 60 };
@@ -221,7 +221,7 @@ test("the agent creates, lists and runs bots", async () => {
   const { call } = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
   const bot = { title: "Bot", prompt: "Check" };
   expect(await call("create_scheduled_task", { ...bot, scheduleMinutes: -1 })).toMatch(
-    /"Bot"\. It runs only when it is started/,
+    /"Bot"\. It runs only when it is started.* reach no MCP servers until/,
   );
   const deployed = await call("create_coworker_bot", {
     ...bot,

@@ -2,6 +2,7 @@ import { formatISO } from "date-fns/formatISO";
 import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
+import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
@@ -42,7 +43,7 @@ const createScheduledTaskTool = defineTool({
     const task = createTask({ ...input, projectId: projectOfWork(call.appId) });
     noteChange(call, "task", null, task);
     const { id, title, scheduleMinutes } = task;
-    return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}`;
+    return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}${noPluginsYet()}`;
   },
 });
 
@@ -114,7 +115,7 @@ const createCoworkerBotTool = defineTool({
     noteChange(call, "task", null, bot);
     const { id, title, botType, role, projectId, scheduleMinutes } = bot;
     const target = projectId === null ? "default general workspace" : `project #${projectId}`;
-    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. ${describeSchedule(scheduleMinutes)}`;
+    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. ${describeSchedule(scheduleMinutes)}${noPluginsYet()}`;
   },
 });
 
@@ -172,6 +173,12 @@ function refuseInRun(chatId: number): void {
 
 /** The task's own status is "completed" as soon as a run's turn is accepted. */
 const statusOf = (bot: TaskRow): string => (isAtWork(bot) ? "running" : bot.lastStatus);
+
+/** Else nobody would know why its runs cannot do what this chat can. */
+const noPluginsYet = (): string =>
+  listEnabledMcpServers().length > 0
+    ? " Its runs reach no MCP servers until the user chooses them in the task's settings."
+    : "";
 
 function describeSchedule(minutes: number | null): string {
   return minutes
