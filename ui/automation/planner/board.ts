@@ -82,9 +82,11 @@ export function endOfColumn(cards: PlannerTask[], status: PlannerTaskStatus): nu
   );
 }
 
-export const shortDateTime = {
+/** The year is shown where it is not this one, or a mistyped one would look right. */
+export const deadlineParts = (dueAt: Date, now: number): Intl.DateTimeFormatOptions => ({
+  ...(dueAt.getFullYear() !== new Date(now).getFullYear() && { year: "numeric" }),
   month: "short",
   day: "numeric",
   hour: "numeric",
   minute: "2-digit",
-} as const;
+});

@@ -4,7 +4,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BotBadge } from "../bot-name.tsx";
-import { isOverdue, shortDateTime } from "./board.ts";
+import { deadlineParts, isOverdue } from "./board.ts";
 import { useProjectLabel } from "./use-board-projects.ts";
 
 const priorityVariants = { low: "plain", medium: "line", high: "warn" } as const;
@@ -20,8 +20,9 @@ export function CardBadges({
   const { t, format } = useTranslator("home");
   const { botName, priority, dueAt } = card;
   const project = useProjectLabel(card.appId);
-  const date = dueAt ? format.date(dueAt, shortDateTime) : "";
-  const isLate = isOverdue(card, useNow());
+  const now = useNow();
+  const date = dueAt ? format.date(dueAt, deadlineParts(dueAt, now)) : "";
+  const isLate = isOverdue(card, now);
   return (
     <div className="flex flex-wrap gap-1">
       {botName && <BotBadge name={botName} />}
