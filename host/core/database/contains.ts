@@ -3,13 +3,11 @@ import { anyCase } from "#bridge/shared/any-case.ts";
 
 /** The text as it stands, in upper or lower case. */
 export function contains(column: SQLWrapper, text: string): SQL {
-  // LIKE knows the two cases of English letters only: another one first counts as any character.
-  const other = /[iIıİ]|[^\p{ASCII}]/gu;
-  const pattern = `%${text.replace(/[\\%_]/g, "\\$&").replaceAll(other, "_")}%`;
-  const isLike = sql`${column} LIKE ${pattern} ESCAPE '\\'`;
-  return text.search(other) < 0
-    ? isLike
-    : sql`(${isLike} AND any_case(${column}, ${anyCase(text)}))`;
+  const escaped = text.replace(/[\\%_]/g, "\\$&");
+  const isLike = (pattern: string) => sql`${column} LIKE ${`%${pattern}%`} ESCAPE '\\'`;
+  // LIKE knows the two cases of English letters only. The slow function is asked last.
+  const isNearly = isLike(escaped.replaceAll(/[iIıİ]|[^\p{ASCII}]/gu, "_"));
+  return sql`(${isNearly} AND (${isLike(escaped)} OR any_case(${column}, ${anyCase(text)})))`;
 }
 
 /** What `contains` calls. */
