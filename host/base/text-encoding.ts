@@ -33,10 +33,12 @@ const controlCharacter = /[\0-\x08\x0e-\x1a\x1c-\x1f]/;
 /** Places that an old encoding leaves empty. */
 const unassigned = /[\x80-\x9f]/;
 
+let ofThisMachine: OldEncoding | undefined;
+
 /** The encodings that a text may be in, by its first bytes. Only UTF-16 has to say what it is. */
 export function possibleEncodings(
   [first, second]: Uint8Array,
-  local = oldEncodingOf(),
+  local = (ofThisMachine ??= oldEncodingOf()),
 ): TextEncoding[] {
   if (first === 0xff && second === 0xfe) return ["utf-16le"];
   return first === 0xfe && second === 0xff

@@ -3,7 +3,6 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
-import { isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
@@ -52,7 +51,7 @@ function RenameMasterButton({ appId }: { appId: number }) {
 function SwitchToMainButton({ appId }: { appId: number }) {
   const { t } = useTranslator("chat");
   const { state, projection, send } = useVersionPreview(appId);
-  const isSwitching = isVersionPaneTransitioning(state);
+  const isSwitching = state.type === "switching-branch";
   return (
     <Button
       size="sm"
