@@ -455,7 +455,7 @@ describe("a start that can't succeed ends in a clear state", () => {
 
   test("without its folder", async () => {
     const app = addRunnableApp(host, {}, { ...silentServer, path: "nowhere" });
-    await expect(app.start()).rejects.toThrow(/Failed to spawn process for app \d+\..*ENOENT/s);
+    await expect(app.start()).rejects.toThrow(/folder is missing: .*nowhere/);
     expect(await app.phase()).toBe("errored");
   });
 
