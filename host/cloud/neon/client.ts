@@ -71,6 +71,8 @@ function createNeonClient(token: string) {
       method,
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
       body: body && JSON.stringify(body),
+    }).catch((cause: unknown) => {
+      throw externalError("Neon did not answer. Check your connection and try again.", cause);
     });
     if (response.status === 401) throw signInExpired("neon");
     if (!response.ok) throw new NeonApiError(response.status, await serviceMessageOf(response));

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
@@ -55,6 +55,13 @@ test("a malformed connection string is refused without being quoted", async () =
   await expect(getNeonContext(branch)).rejects.toThrow(
     /: Neon returned a connection string that is not valid\.$/,
   );
+});
+
+test("a service that can't be reached is named", async () => {
+  vi.stubEnv("MORVINT_NEON_API_URL", "http://127.0.0.1:1");
+  const projects = window.request(neonContracts.listProjects, undefined);
+  await expect(projects).rejects.toThrow("Neon did not answer. Check your connection");
+  vi.unstubAllEnvs();
 });
 
 test("an app gets a project, moves between its branches, and is left as it was", async () => {
