@@ -9,22 +9,61 @@ const consensusPath = ".workers/consensus.md";
 
 export const defaultWorkerConsensus: WorkerConsensus = parseWorkerConsensus("");
 
+const newConsensus = `# Consensus
+
+## Last Updated
+
+
+## Current Phase
+${defaultWorkerConsensus.phase}
+
+## Next Action
+
+
+## Active Projects
+
+
+## What We Did
+
+
+## Key Decisions
+
+
+## Open Questions
+
+
+## History
+
+`;
+
 /** Creates the file when it is missing. */
 export function readWorkerConsensus(folder: string): WorkerConsensus {
-  const text = readProjectTextSync(folder, consensusPath);
-  if (text === null) write(folder, defaultWorkerConsensus);
-  return text === null ? defaultWorkerConsensus : parseWorkerConsensus(text);
+  return parseWorkerConsensus(readText(folder));
 }
 
-/** `event` goes into the history, after the time. */
+/** `event` goes into the history, after the time. What else people and agents wrote stays as it is. */
 export function updateWorkerConsensus(
   folder: string,
   { nextAction, event }: { nextAction: string; event: string },
 ): void {
-  const stored = readWorkerConsensus(folder);
-  const lastUpdated = new Date().toISOString();
-  const history = [`${lastUpdated} — ${event}`, ...stored.history].slice(0, maxHistoryLines);
-  write(folder, { ...stored, lastUpdated, nextAction, history });
+  const text = readText(folder);
+  const now = new Date().toISOString();
+  const history = [`${now} — ${oneLine(event)}`, ...parseWorkerConsensus(text).history];
+  const changes = {
+    "Last Updated": now,
+    "Next Action": oneLine(nextAction),
+    History: history
+      .slice(0, maxHistoryLines)
+      .map((entry) => `- ${entry}`)
+      .join("\n"),
+  };
+  writeProjectFileSync(folder, consensusPath, Object.entries(changes).reduce(replaceSection, text));
+}
+
+function readText(folder: string): string {
+  const text = readProjectTextSync(folder, consensusPath);
+  if (text === null) writeProjectFileSync(folder, consensusPath, newConsensus);
+  return text ?? newConsensus;
 }
 
 function parseWorkerConsensus(text: string): WorkerConsensus {
@@ -41,23 +80,13 @@ function parseWorkerConsensus(text: string): WorkerConsensus {
   };
 }
 
-function renderWorkerConsensus(consensus: WorkerConsensus): string {
-  const oneLine = (text: string) => text.replace(/[\r\n]+/g, " ");
-  const list = (entries: string[]) => entries.map((entry) => `- ${oneLine(entry)}`).join("\n");
-  const sections = {
-    "Last Updated": consensus.lastUpdated,
-    "Current Phase": consensus.phase,
-    "Next Action": oneLine(consensus.nextAction),
-    "Active Projects": list(consensus.activeProjects),
-    "What We Did": list(consensus.whatWeDid),
-    "Key Decisions": list(consensus.keyDecisions),
-    "Open Questions": list(consensus.openQuestions),
-    History: list(consensus.history),
-  };
-  const texts = Object.entries(sections).map(([title, body]) => `## ${title}\n${body}\n`);
-  return ["# Consensus\n", ...texts].join("\n");
+function replaceSection(text: string, [title, body]: [string, string]): string {
+  const sections = text.split(/^(?=## )/m);
+  const heading = new RegExp(`^## [\\d.]* *${title}`, "i");
+  const index = sections.findIndex((section) => heading.test(section));
+  const section = `## ${title}\n${body}\n`;
+  if (index < 0) return `${text.trimEnd()}\n\n${section}`;
+  return sections.with(index, index < sections.length - 1 ? `${section}\n` : section).join("");
 }
 
-function write(folder: string, consensus: WorkerConsensus): void {
-  writeProjectFileSync(folder, consensusPath, renderWorkerConsensus(consensus));
-}
+const oneLine = (text: string) => text.replace(/[\r\n]+/g, " ");
