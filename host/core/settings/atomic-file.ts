@@ -15,13 +15,16 @@ export function writeFileAtomicWithBackup(
   text: string,
   { preserveUnreadableBackup = false } = {},
 ): void {
-  const backup = preserveUnreadableBackup ? `${path}.recovery-${Date.now()}.bak` : `${path}.bak`;
   const previous = existsSync(path) ? readFileSync(path) : null;
   mkdirSync(dirname(path), { recursive: true });
+  // Comes first: the keys in it may be nowhere else, so without this copy nothing replaces it.
+  if (previous && preserveUnreadableBackup)
+    writeWholeFileSync(`${path}.recovery-${Date.now()}.bak`, previous, { mode: 0o600 });
   writeWholeFileSync(path, text, { mode: 0o600 });
+  if (!previous || preserveUnreadableBackup) return;
   // Comes last: until the new file is in place, the old copy may be the only readable one.
   try {
-    if (previous) writeWholeFileSync(backup, previous, { mode: 0o600 });
+    writeWholeFileSync(`${path}.bak`, previous, { mode: 0o600 });
   } catch (error) {
     log.warn("Failed to keep the previous settings file:", error);
   }

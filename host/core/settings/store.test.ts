@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
@@ -130,6 +130,15 @@ describe("writing", () => {
     const recovery = readdirSync(folder.userData).filter((name) => name.includes(".recovery-"));
     expect(recovery).toHaveLength(1);
     expect(readFileSync(join(folder.userData, recovery[0]!), "utf8")).toBe("broken too");
+  });
+
+  test("leaves an unreadable file in place when it can't be kept aside", () => {
+    store("broken");
+    const now = vi.spyOn(Date, "now").mockReturnValue(1);
+    mkdirSync(`${getSettingsPath()}.recovery-1.bak`);
+    expect(() => writeSettings({ zoomLevel: "110" })).toThrow("Failed to write settings");
+    now.mockRestore();
+    expect(readFileSync(getSettingsPath(), "utf8")).toBe("broken");
   });
 
   test("the reset leaves no copy from which the settings could come back", () => {
