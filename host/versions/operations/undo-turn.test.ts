@@ -76,27 +76,27 @@ async function setUp(files: Record<string, string> = { "page.txt": "one\n" }) {
 }
 
 test("each undo takes back one answer, whatever mode made it, and a redo brings it back", async () => {
-  const { app, chat, read, status, undo, redo, ...turns } = await setUp();
+  const { app, chat, read, status, undo, redo, ...turns } = await setUp({ "page.ts": "one\n" });
   const first = app.git("rev-parse", "HEAD");
-  await turns.agentWrites("page.txt", "by the agent\n");
+  await turns.agentWrites("page.ts", "by the agent\n");
   app.write({ "mine.txt": "by hand\n" });
-  await turns.buildWrites("page.txt", "built\n");
+  await turns.buildWrites("page.ts", "built\n");
   await turns.ask("Why?");
   const built = app.git("rev-parse", "HEAD");
 
   await undo();
-  expect([read("page.txt"), app.git("rev-parse", "HEAD")]).toEqual(["built\n", built]);
+  expect([read("page.ts"), app.git("rev-parse", "HEAD")]).toEqual(["built\n", built]);
   await undo();
-  expect([read("page.txt"), read("mine.txt")]).toEqual(["by the agent\n", "by hand\n"]);
-  expect(status()).toBe("M page.txt\n?? mine.txt");
+  expect([read("page.ts"), read("mine.txt")]).toEqual(["by the agent\n", "by hand\n"]);
+  expect(status()).toBe("M page.ts\n?? mine.txt");
   expect(app.git("log", "-1", "--format=%s")).toBe(`Reverted all changes back to version ${first}`);
   await undo();
-  expect([read("page.txt"), status(), await chat.texts()]).toEqual(["one\n", "?? mine.txt", []]);
+  expect([read("page.ts"), status(), await chat.texts()]).toEqual(["one\n", "?? mine.txt", []]);
 
   await redo();
-  expect(read("page.txt")).toBe("by the agent\n");
+  expect(read("page.ts")).toBe("by the agent\n");
   await redo();
-  expect([read("page.txt"), status()]).toEqual(["built\n", ""]);
+  expect([read("page.ts"), status()]).toEqual(["built\n", ""]);
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
