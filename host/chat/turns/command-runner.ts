@@ -110,8 +110,7 @@ export function chatStreamCommandRunner(
     try {
       settleChatTurn(active.intent, {
         pauseQueue: response?.pausePromptQueue === true,
-        hasFailed: !response,
-        wasCancelled: response?.wasCancelled === true,
+        hasBrokenOff: !response || response.wasCancelled === true,
       });
       publishChatTurnInvalidations(chatId, active.targetAppId);
       reportQueue();

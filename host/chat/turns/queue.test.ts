@@ -86,6 +86,22 @@ test("a queued prompt whose turn fails before it is stored comes back, with the 
   expect(chat.snapshot.error).toContain("Sorry");
 });
 
+test("a queued prompt whose turn is cancelled before it is stored goes back into the queue", async () => {
+  const { app, chat, stream, queued } = await openBusyChat();
+  await chat.submit("Next");
+  const release = holdAppStreamStarts(app.id);
+  stream.end();
+  await expect.poll(() => [chat.snapshot.phase, queued()]).toEqual(["admitting", []]);
+  await chat.cancel();
+  await waitForChatActorIdle(chat.id);
+  expect([chat.snapshot.queuePaused, queued()]).toEqual([true, ["Next"]]);
+
+  release();
+  await chat.changeQueue({ type: "RESUME_QUEUE" });
+  await expect.poll(() => chat.texts()).toContain("Next");
+  await waitForChatActorIdle(chat.id);
+});
+
 test("the queue stands still for each of two holds that follow each other at once", async () => {
   const { chat, stream, running, queued } = await openBusyChat();
   const next = await chat.submit("Next");

@@ -99,15 +99,14 @@ export function markTurnAccepted(intent: ChatTurnIntent, acceptedMessageId: numb
  */
 export function settleChatTurn(
   intent: ChatTurnIntent,
-  end: { pauseQueue: boolean; hasFailed: boolean; wasCancelled: boolean },
+  end: { pauseQueue: boolean; hasBrokenOff: boolean },
 ): void {
   const { chatId, intentId, owner } = intent;
-  const isStored = getTurnAcceptance(intentId) !== "queued";
+  const isLost = end.hasBrokenOff && getTurnAcceptance(intentId) === "queued";
   const { paused, intents } = queueOf(chatId);
-  if (!isStored && end.hasFailed && !owner && records.get(intentId)?.hasWaited)
+  if (isLost && !owner && records.get(intentId)?.hasWaited)
     changeQueue(chatId, { intents: [intent, ...intents], paused: true });
-  else if (!isStored && (end.hasFailed || end.wasCancelled))
-    decide(intent, { acceptance: "rejected" });
+  else if (isLost) decide(intent, { acceptance: "rejected" });
   if (end.pauseQueue && !paused) changeQueue(chatId, { paused: true });
 }
 
