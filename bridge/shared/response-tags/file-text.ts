@@ -23,13 +23,19 @@ function isEscapedAsWhole(text: string, path: string): boolean {
   return !proseFile.test(path) && /&[lg]t;/.test(text.replace(stringLiteral, ""));
 }
 
-/** Removes a Markdown fence around the text, and keeps one that closes a code block inside it. */
+/** Removes a Markdown fence around the text, and keeps those of code blocks inside it. */
 function withoutFence(text: string): string {
   if (!text.includes("```")) return text;
   const isFence = (line = "") => line.startsWith("```");
   const lines = text.split("\n");
-  const isWrapped = isFence(lines[0]);
+  const fences = lines.filter(isFence);
+  const isPaired = fences.length % 2 === 0;
+  // A document may begin with a code block, which ends before another one, or before more text.
+  const [, second = "", third = "```"] = fences;
+  const beginsWithBlock =
+    second.trim() === "```" && (third.trim() !== "```" || (isPaired && !isFence(lines.at(-1))));
+  const isWrapped = isFence(lines[0]) && !beginsWithBlock;
   if (isWrapped) lines.shift();
-  if (isFence(lines.at(-1)) && (isWrapped || lines.filter(isFence).length % 2 === 1)) lines.pop();
+  if (isFence(lines.at(-1)) && (isWrapped || !isPaired)) lines.pop();
   return lines.join("\n");
 }

@@ -12,6 +12,9 @@ test.each([
   ["<![CDATA[\n  a < b\n]]>", "  a < b"],
   ["const a = 1;\n```", "const a = 1;"],
   ["# Use\n```sh\nnpm start\n```", "# Use\n```sh\nnpm start\n```"],
+  ["```sh\nnpm start\n```\nstarts it.", "```sh\nnpm start\n```\nstarts it."],
+  ["```sh\na\n```\nor\n```sh\nb\n```", "```sh\na\n```\nor\n```sh\nb\n```"],
+  ["```md\n# Use\n```sh\nnpm start\n```\n```", "# Use\n```sh\nnpm start\n```"],
   ["<p>if a &lt; b</p>", "<p>if a &lt; b</p>"],
   ["Write &lt;p&gt;", "Write &lt;p&gt;"],
 ])("reads the file text of the body %j", (body, content) => {
