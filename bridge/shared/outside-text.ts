@@ -1,3 +1,4 @@
+import { codeBlock } from "./code-block.ts";
 import { escapeXmlAttribute } from "./escaping.ts";
 import { escapeVelkrinTags } from "./response-tags/escaping.ts";
 
@@ -28,10 +29,8 @@ export const longGap = /[^\S\n]{40,}|(?:[^\S\n]*\n){5,}/g;
  * which mentions nothing and reaches the model with the mark.
  */
 export function quoteOutsideText(text: string): string {
-  let fence = "```";
-  while (text.includes(fence)) fence += "`";
   const shown = text.replaceAll(longGap, (gap) => (gap.includes("\n") ? "\n\n" : "  "));
-  return `\n\n${fence}log\n${escapeVelkrinTags(shown)}\n${fence}`;
+  return `\n\n${codeBlock("log", escapeVelkrinTags(shown))}`;
 }
 
 const quotes = /^(`{3,})log\n([^]*?)(?:\n\1$|(?![^]))/gm;

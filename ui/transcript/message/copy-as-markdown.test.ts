@@ -11,6 +11,10 @@ test.each([
     '<velkrin-studio-edit description="Cut off">half',
     "### Edit: file\n\nCut off\n\n```plaintext\nhalf\n```",
   ],
+  [
+    `a\n\n\n${tag("write", { path: "a.md" }, "```sh\nls\n```\n\n\nb")}`,
+    "a\n\n### File: a.md\n\n````markdown\n```sh\nls\n```\n\n\nb\n````",
+  ],
   [tag("output", { type: "warning", message: "Old" }), "⚠️ **WARNING**: Old"],
   [
     tag("script", {}, '{"script":"1+1","output":"2"}'),

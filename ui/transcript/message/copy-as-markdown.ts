@@ -1,3 +1,4 @@
+import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
 import {
@@ -11,14 +12,12 @@ import { parseScriptBody } from "../cards/script-card.tsx";
 /** Returns the paragraphs that stand for a tag; empty ones are left out. */
 type Conversion = (attributes: TagAttributes, content: string) => (string | false | undefined)[];
 
-const fence = (language: string, code = "") => `\`\`\`${language}\n${code}\n\`\`\``;
-
 const file =
   (heading: string): Conversion =>
   ({ path, description }, content) => [
     `### ${heading}: ${path || "file"}`,
     description !== path && description,
-    fence(languageFromPath(path ?? ""), content),
+    codeBlock(languageFromPath(path ?? ""), content),
   ];
 
 const outputIcons = new Map([
@@ -32,20 +31,20 @@ const conversions = {
   "velkrin-studio-edit": file("Edit"),
   "velkrin-studio-rename": ({ from = "", to = "" }) => [`### Rename: ${from} → ${to}`],
   "velkrin-studio-delete": ({ path = "" }) => [`### Delete: ${path}`],
-  "velkrin-studio-add-dependency": ({ packages }) => [
+  "velkrin-studio-add-dependency": ({ packages = "" }) => [
     "### Add Dependencies",
-    fence("bash", packages),
+    codeBlock("bash", packages),
   ],
   "velkrin-studio-execute-sql": ({ description }, content) => [
     "### Execute SQL",
     description,
-    fence("sql", content),
+    codeBlock("sql", content),
   ],
   "velkrin-studio-add-integration": () => ["### Add Database Integration"],
   "velkrin-studio-codebase-context": ({ files }, content) => [
     "### Codebase Context",
     files && `Files: ${files}`,
-    fence("", content),
+    codeBlock("", content),
   ],
   "velkrin-studio-output": ({ type = "info", message }, content) => [
     `${outputIcons.get(type) ?? "ℹ️"} **${type.toUpperCase()}**${message ? `: ${message}` : ""}`,
@@ -55,8 +54,8 @@ const conversions = {
     const body = parseScriptBody(content);
     return [
       `### ${description || "Script"}`,
-      body !== null && fence("js", body.script),
-      fence("text", body?.output ?? content),
+      body !== null && codeBlock("js", body.script),
+      codeBlock("text", body?.output ?? content),
     ];
   },
   "velkrin-studio-problem-report": ({ summary }, content) => [
@@ -75,6 +74,9 @@ const convertedTag = new RegExp(
   "gs",
 );
 
+/** Code keeps its empty lines. */
+const codeOrGap = /^(`{3,})(?!`)[^]*?\n\1$|\n{3,}/gm;
+
 /** An answer as Markdown that reads well elsewhere. Tags without a conversion stay as they are. */
 export function messageToMarkdown(text: string): string {
   return text
@@ -88,6 +90,6 @@ export function messageToMarkdown(text: string): string {
         return paragraphs.length > 0 ? `\n\n${paragraphs.join("\n\n")}\n\n` : "";
       },
     )
-    .replaceAll(/\n{3,}/g, "\n\n")
+    .replaceAll(codeOrGap, (found, codeFence?: string) => (codeFence ? found : "\n\n"))
     .trim();
 }

@@ -1,8 +1,8 @@
+import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { SystemDebugInfo } from "#bridge/contracts/system.ts";
 import type { ResolvedModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 
 const mostLogCharacters = 3500;
-const fence = "```";
 
 export function formatSystemInformation(info: SystemDebugInfo): string {
   const orNone = (text: string | null) => text || "n/a";
@@ -37,7 +37,7 @@ export function formatSettingsSummary(
 }
 
 export function formatReportLogs({ logs, updaterLogs }: SystemDebugInfo): string {
-  const block = (title: string, text: string) => `## ${title}\n${fence}\n${text}\n${fence}`;
+  const block = (title: string, text: string) => `## ${title}\n${codeBlock("", text)}`;
   const recent = block("Logs", logs.slice(-mostLogCharacters) || "No logs available");
   if (!updaterLogs) return recent;
   return `${recent}\n\n${block("Auto-Updater Logs", truncateReportSection(updaterLogs))}`;
