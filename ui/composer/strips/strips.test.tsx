@@ -80,6 +80,25 @@ test("consents are answered one after the other, and closing one declines it", a
   ]);
 });
 
+test("a command can be allowed only once its end has come into view, also in a low window", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("local-agent");
+  await page.viewport(400, 300);
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "agent-consent",
+    requestId: "low",
+    toolName: "execute_sql",
+    inputPreview: `${"SELECT 1;\n".repeat(5)}DROP TABLE a;`,
+  });
+  await expect.element(button("Decline")).toBeEnabled();
+  await expect.element(button("Allow once")).toBeDisabled();
+  await shows("To allow it, read it to its end.");
+  button("Decline").element().closest(".overflow-y-auto")?.scrollTo(0, 1000);
+  await expect.element(button("Allow once")).toBeEnabled();
+});
+
 test("a command is shown as a line that keeps its arguments apart, unless that would hide a field", () => {
   const command = {
     command: "sh",
@@ -196,7 +215,10 @@ test("a questionnaire sends an answer for every question", async () => {
   });
   await expect.element(page.getByRole("radio", { name: "Red" })).toBeChecked();
   await expect.element(page.getByText("Fourth")).not.toBeInTheDocument();
-  await button("Next").click();
+  await page.getByRole("radio", { name: "Red" }).click();
+  await userEvent.tab();
+  await userEvent.tab();
+  await userEvent.keyboard("{Enter}");
   await page.getByPlaceholder("Other...").click();
   await expect.element(button("Next")).toBeDisabled();
   await userEvent.keyboard("Teal{Enter}");

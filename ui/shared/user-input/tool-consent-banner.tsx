@@ -124,7 +124,7 @@ function ToolConsentBanner({
             <Warning className="text-danger">{t("destructiveDataChange")}</Warning>
           )}
           {warning && <Warning className="text-warn">{revealHidden(t(warning))}</Warning>}
-          <WholeText {...shown} onRead={setRead} />
+          <WholeText {...shown} isExplained onRead={setRead} />
         </>
       )}
 
@@ -148,6 +148,12 @@ function ToolConsentBanner({
         <Button size="sm" disabled={!isNoticed} onClick={() => onDecision("decline")}>
           {t("common:decline")}
         </Button>
+        {/* Not in place of what follows: buttons that move down then could uncover the end by themselves. */}
+        {!isRead && (
+          <p className="basis-full text-small font-medium">
+            {t("home:shared.userInput.allowReadEnd")}
+          </p>
+        )}
         <p className="basis-full text-small text-2">{t("alwaysAllowMeans", { tool: toolName })}</p>
       </div>
     </section>
