@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { typeOn } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DrawingSurface, type Tool } from "./drawing-surface.tsx";
 import { type Mark, renderAnnotatedFile } from "./marks.ts";
@@ -38,7 +39,9 @@ export function PreviewAnnotationView({
   const submit = useMutation({
     mutationFn: (picture: HTMLImageElement) => renderAnnotatedFile(picture, marks),
     onSuccess: (file) => {
-      if (onSubmit([file])) onClose();
+      if (!onSubmit([file])) return;
+      onClose();
+      typeOn();
     },
     meta: { showErrorToast: true },
   });

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { ownKeys } from "#ui/kit/own-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { lineWidth, type Mark, type Point, textFont } from "./marks.ts";
+import { fitText, lineWidth, type Mark, type Point, textFont, textLineHeight } from "./marks.ts";
 
 export type Tool = "select" | "draw" | "text";
 
@@ -57,7 +57,8 @@ export function DrawingSurface(props: DrawingSurfaceProps) {
     setDrag(null);
   };
   const commitText = (at: Point, text: string) => {
-    if (text.trim()) onCommit({ kind: "text", id: crypto.randomUUID(), color, at, text });
+    if (text.trim())
+      onCommit({ kind: "text", id: crypto.randomUUID(), color, ...fitText(text, at, size) });
     setTextAt(null);
   };
 
@@ -112,7 +113,11 @@ function MarkShape({ mark, isSelected }: { mark: Mark; isSelected: boolean }) {
     />
   ) : (
     <text {...common} fill={mark.color} style={{ font: textFont }}>
-      {mark.text}
+      {mark.lines.map((line, row) => (
+        <tspan key={row} x={0} y={row * textLineHeight}>
+          {line}
+        </tspan>
+      ))}
     </text>
   );
 }

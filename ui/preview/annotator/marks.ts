@@ -10,11 +10,29 @@ export type Mark = { id: string; color: string; at: Point } & (
       /** SVG path data, relative to `at`. */
       path: string;
     }
-  | { kind: "text"; text: string }
+  | { kind: "text"; lines: readonly string[] }
 );
 
 export const lineWidth = 4;
 export const textFont = "600 20px sans-serif";
+export const textLineHeight = 24;
+const lineAscent = 18;
+
+/** A text that would reach beyond the picture starts earlier, and takes more lines if it has to. */
+export function fitText(text: string, at: Point, picture: { width: number; height: number }) {
+  const context = new OffscreenCanvas(1, 1).getContext("2d")!;
+  context.font = textFont;
+  const widthOf = (line: string) => context.measureText(line).width;
+  const lines: string[] = [];
+  for (const word of text.trim().split(/\s+/)) {
+    const longer = [...lines.slice(-1), word].join(" ");
+    if (lines.length > 0 && widthOf(longer) <= picture.width) lines[lines.length - 1] = longer;
+    else lines.push(word);
+  }
+  const x = Math.min(at.x, picture.width - Math.ceil(Math.max(...lines.map(widthOf))));
+  const y = Math.min(at.y, picture.height - lines.length * textLineHeight + lineAscent);
+  return { lines, at: { x: Math.max(0, x), y: Math.max(lineAscent, y) } };
+}
 
 /** The screenshot with its marks as a PNG file. */
 export async function renderAnnotatedFile(
@@ -31,7 +49,7 @@ export async function renderAnnotatedFile(
     context.setTransform(1, 0, 0, 1, mark.at.x, mark.at.y);
     context.strokeStyle = context.fillStyle = mark.color;
     if (mark.kind === "line") context.stroke(new Path2D(mark.path));
-    else context.fillText(mark.text, 0, 0);
+    else mark.lines.forEach((line, row) => context.fillText(line, 0, row * textLineHeight));
   }
   const type = "image/png";
   return new File([await canvas.convertToBlob({ type })], "annotated-screenshot.png", { type });
