@@ -8,10 +8,10 @@ interface DatedNameProps {
   age: ReactNode;
 }
 
-/** What a row says of a project or chat. In a narrow sidebar the age gives way to the name. */
+/** What a row says of a project or chat. Where both do not fit, the age gives way to the name. */
 export function DatedName({ name, isFavorite, age }: DatedNameProps) {
   return (
-    <span className="flex h-chip flex-wrap gap-x-2 overflow-hidden @wide:flex-nowrap">
+    <span className="flex h-chip flex-wrap gap-x-2 overflow-hidden">
       <NameWithStar name={name} isFavorite={isFavorite} />
       <span className="ml-auto text-micro leading-chip font-normal text-3 group-hover:text-2 group-aria-[current]:text-2">
         {age}

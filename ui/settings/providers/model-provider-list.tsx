@@ -162,7 +162,7 @@ function CardTitle(props: { icon: ReactNode; hasActions?: boolean; children: str
   return (
     <span className={`flex max-w-full items-center gap-2 ${props.hasActions ? "pr-12" : ""}`}>
       <Tile>{props.icon}</Tile>
-      <span className="truncate">{props.children}</span>
+      <span className="line-clamp-2 whitespace-normal">{props.children}</span>
     </span>
   );
 }

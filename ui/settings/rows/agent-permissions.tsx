@@ -53,7 +53,7 @@ function AgentToolConsentRow({ name, description, asksFirst, consent }: AgentToo
     <div className="flex min-h-setting items-center gap-6 border-b py-2">
       <div className="min-w-0 flex-1">
         <code className="font-medium">{name}</code>
-        <p className="truncate text-small text-2">
+        <p className="text-small wrap-anywhere text-2">
           {description.slice(0, longestDescription)}
           {description.length > longestDescription && " ..."}
         </p>

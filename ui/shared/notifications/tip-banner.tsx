@@ -40,10 +40,13 @@ export function TipBanner({
       {...props}
     >
       <span className={cn("flex icon-14", tone.icon)}>{icon}</span>
-      <span className="min-w-0 flex-1 text-small">{message}</span>
-      <Button size="sm" disabled={enableDisabled} onClick={onEnable}>
-        {enableLabel}
-      </Button>
+      {/* Where the text would have too little room, the button goes below it. */}
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
+        <span className="min-w-0 grow basis-1/2 text-small">{message}</span>
+        <Button size="sm" disabled={enableDisabled} onClick={onEnable}>
+          {enableLabel}
+        </Button>
+      </div>
       <IconButton
         size="sm"
         label={t("shared.notifications.dismiss")}

@@ -130,7 +130,7 @@ function CopyRequestIdButton({ requestId }: { requestId: string }) {
         type="button"
         aria-label={copied ? undefined : t("transcript.message.copyRequestId2")}
         onClick={() => copy(requestId)}
-        className="cursor-pointer rounded-1 hover:text-1 @max-sm:hidden"
+        className="cursor-pointer rounded-1 hover:text-1 @max-md:hidden"
       >
         {copied ? t("transcript.message.copied") : t("transcript.message.requestId")}
       </button>

@@ -310,7 +310,7 @@ export const transcript: Translation<typeof english> = {
     callCount_other: "{{count}} llamadas",
     running: "{{running}} en curso",
     waiting: "{{waiting}} en espera",
-    failed: "{{failed}} fallidas",
+    failed: "{{failed}} con error",
     skipped: "{{skipped}} omitidas",
     cut: "{{cut}} interrumpidas",
     completed: "Completado",

@@ -97,23 +97,28 @@ function BlueprintVisualRow({
   const { label, hue } = visualTypes[visual.type];
   return (
     <li className="group/row py-1">
-      <div className="flex items-start gap-1">
+      {/* In a narrow chat the description goes below its badge. */}
+      <div className="flex flex-wrap items-start gap-x-1">
         <span className="flex h-slim w-thumb-sm shrink-0 items-center">
           <Badge hue={hue}>{t(label)}</Badge>
         </span>
-        <BlueprintFieldEditor
-          name={t("transcript.cards.description")}
-          value={visual.description}
-          onEdit={editor && ((text) => void editor.editVisual(visual.id, "description", text))}
-        />
-        {editor && <RemoveButton onRemove={() => void editor.removeVisual(visual.id)} />}
-        <IconButton
-          size="sm"
-          label={showsPrompt ? t("transcript.cards.hidePrompt") : t("transcript.cards.showPrompt")}
-          onClick={() => setShowsPrompt(!showsPrompt)}
-        >
-          <Chevron open={showsPrompt} />
-        </IconButton>
+        <div className="flex min-w-0 grow basis-xs items-start gap-1">
+          <BlueprintFieldEditor
+            name={t("transcript.cards.description")}
+            value={visual.description}
+            onEdit={editor && ((text) => void editor.editVisual(visual.id, "description", text))}
+          />
+          {editor && <RemoveButton onRemove={() => void editor.removeVisual(visual.id)} />}
+          <IconButton
+            size="sm"
+            label={
+              showsPrompt ? t("transcript.cards.hidePrompt") : t("transcript.cards.showPrompt")
+            }
+            onClick={() => setShowsPrompt(!showsPrompt)}
+          >
+            <Chevron open={showsPrompt} />
+          </IconButton>
+        </div>
       </div>
       {showsPrompt && (
         <div className="my-1 flex rounded-2 bg-sunken py-1 pr-1 pl-2.5">
