@@ -97,9 +97,10 @@ test("a queued prompt whose turn is cancelled before it is stored goes back into
   expect([chat.snapshot.queuePaused, queued()]).toEqual([true, ["Next"]]);
 
   release();
+  // Windows act on the end of each turn once, so this is another one.
+  const [again] = chat.snapshot.queue;
   await chat.changeQueue({ type: "RESUME_QUEUE" });
-  await expect.poll(() => chat.texts()).toContain("Next");
-  await waitForChatActorIdle(chat.id);
+  expect(await chat.completionOf(again!)).toMatchObject({ outcome: "completed" });
 });
 
 test("the queue stands still for each of two holds that follow each other at once", async () => {

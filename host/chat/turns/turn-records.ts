@@ -1,6 +1,6 @@
 // Every turn that the host was given, and the queue of each chat. Nothing here waits, so no change
 // can interleave with another one.
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import type {
   ChatQueueMutation,
   QueuedChatTurn,
@@ -102,12 +102,25 @@ export function settleChatTurn(
   end: { pauseQueue: boolean; hasBrokenOff: boolean },
 ): void {
   const { chatId, intentId, owner } = intent;
-  const isLost = end.hasBrokenOff && getTurnAcceptance(intentId) === "queued";
-  const { paused, intents } = queueOf(chatId);
-  if (isLost && !owner && records.get(intentId)?.hasWaited)
-    changeQueue(chatId, { intents: [intent, ...intents], paused: true });
-  else if (isLost) decide(intent, { acceptance: "rejected" });
-  if (end.pauseQueue && !paused) changeQueue(chatId, { paused: true });
+  const hasWaited = records.get(intentId)?.hasWaited;
+  if (end.hasBrokenOff && getTurnAcceptance(intentId) === "queued") {
+    decide(intent, { acceptance: "rejected" });
+    if (hasWaited && !owner) queueAgain(intent);
+  }
+  if (end.pauseQueue && !queueOf(chatId).paused) changeQueue(chatId, { paused: true });
+}
+
+/** As a turn of its own: windows act on the end of each turn once. */
+function queueAgain({ invocationRef, ...intent }: ChatTurnIntent): void {
+  const again = sealChatTurn({
+    ...intent,
+    intentId: randomUUID(),
+    invocationRef: invocationRef && { ...invocationRef, operationId: randomUUID() },
+  });
+  const intents = [again, ...queueOf(intent.chatId).intents];
+  record(again, { hasWaited: true });
+  storePrompts(intents);
+  changeQueue(intent.chatId, { intents, paused: true });
 }
 
 export function mutateChatQueue(
