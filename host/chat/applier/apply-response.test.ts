@@ -196,6 +196,13 @@ test("two chats of one app get a commit each", async () => {
   expect(applied.map(({ message }) => filesOf(message?.commitHash))).toEqual(["a.ts", "b.ts"]);
 });
 
+test("an edit of a file that the answer writes lands in it, also one that only fits after a later edit", async () => {
+  const app = host.addApp();
+  const edits = [edit("a.ts", "two", "three"), edit("a.ts", "one", "two")];
+  const { outputs } = await apply(app, [write("a.ts", "one\nlast"), ...edits]);
+  expect([read(app, "a.ts"), outputs]).toEqual(["three\nlast", []]);
+});
+
 test("reports the tags that it skips and applies the rest", async () => {
   const app = host.addApp({ "a.ts": "one", "taken.ts": "two", "steps.ts": "1" });
   const steps = [

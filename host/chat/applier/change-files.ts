@@ -141,6 +141,11 @@ async function editFiles(
         else file = edit;
       }
       if (!file) return;
+      if (written) {
+        // The answer's own text is still to be written, and would replace the edit.
+        written.content = file.content;
+        return;
+      }
       await writeProjectFile(appPath, file.relativePath, file.content);
       edited.push(file.relativePath);
       functions.changed(
