@@ -256,11 +256,14 @@ const blobsAtOnce = 100;
  * What was changed, the oldest first; null for a turn without a record, as after its contents were
  * cleared away.
  */
-export async function readRecord(record: string): Promise<EntryChange[] | null> {
+export const readRecord = (record: string) => readRecordSince(record, "");
+
+/** Leaves out the steps before a file of the record. */
+async function readRecordSince(record: string, since: string): Promise<EntryChange[] | null> {
   const names = await readdir(folderOf(record)).catch(() => null);
   if (!names) return null;
   const steps: EntryChange[][] = [];
-  for (const name of names.filter((one) => one.endsWith(".json")).toSorted()) {
+  for (const name of names.filter((one) => one.endsWith(".json") && one > since).toSorted()) {
     const file = join(folderOf(record), name);
     const step = JSON.parse(await readFile(file, "utf8")) as StoredStep;
     if ("changes" in step) steps.push(step.changes);
@@ -268,4 +271,16 @@ export async function readRecord(record: string): Promise<EntryChange[] | null> 
       steps.push((await endStep({ ...step, file, before: new Map(step.before) })).changes);
   }
   return steps.flat();
+}
+
+/**
+ * To be called when a turn's answer is about to be applied. Returns what earlier attempts have changed,
+ * without what the turn's tools had done before them.
+ */
+export async function beginApplying(record: string): Promise<EntryChange[]> {
+  await beginRecord(record);
+  const first = (await readdir(folderOf(record))).find((name) => name.endsWith(".applying"));
+  if (first) return (await readRecordSince(record, first)) ?? [];
+  await writeWholeFile(nextFile(record).replace(/json$/, "applying"), "");
+  return [];
 }

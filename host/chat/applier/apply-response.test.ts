@@ -5,6 +5,7 @@ import { describe, expect, test } from "vitest";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
 import { recordChange } from "#host/apps/changes/record.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { apps, db, type FileNews, messages } from "#host/core/database/index.ts";
 import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
@@ -251,16 +252,20 @@ test("an answer whose commit has failed is applied once when it is approved agai
     write("new/d.ts", "d"),
     tag("delete", { path: "c.ts" }),
   ].join("\n");
-  const answer = addAnswer(host.addChat(app.id), response, { requestId: randomUUID() });
-  const approve = () =>
-    processFullResponseActions(response, answer.chatId, { ...answer, mayBeAgain: true });
+  const requestId = randomUUID();
+  const answer = addAnswer(host.addChat(app.id), response, { requestId });
+  const approve = () => processFullResponseActions(response, answer.chatId, answer);
+  // A tool of the same turn has made this change, which stays.
+  await writeForTurn({ appId: app.id, requestId }, "test", ["a.ts"], async () =>
+    app.write({ "a.ts": "[\n  zero,\n  one,\n]\n" }),
+  );
   expect((await approve()).error).toContain("index.lock");
   app.write({ "b.ts": "two\n\n\n\nmine\n" });
   rmSync(join(app.folder, ".git/index.lock"));
 
   expect(await approve()).toEqual({ updatedFiles: true });
   expect(["a.ts", "b.ts", "new/d.ts"].map((path) => read(app, path))).toEqual([
-    "[\n  one,\n  two,\n]\n",
+    "[\n  zero,\n  one,\n  two,\n]\n",
     "two\n\n\n\nmine\n",
     "d",
   ]);

@@ -46,8 +46,6 @@ interface ApplyOptions {
   messageId: number;
   /** Names the version; the user's prompt does so when it is absent. */
   chatSummary?: string | undefined;
-  /** Approved by the user, maybe for the second time. */
-  mayBeAgain?: boolean;
   /** Is of no effect once the first change has begun: to stop in between would leave half of them. */
   signal?: AbortSignal;
 }
@@ -227,8 +225,7 @@ function applyToFiles(
       const linked = supabaseProjectOf(app);
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
-      const former = application.mayBeAgain ? await takeBackAttempt(application) : {};
-      const shownTexts = { ...application.shownTexts, ...former };
+      const shownTexts = { ...application.shownTexts, ...(await takeBackAttempt(application)) };
       const { result: changes, changes: entries } = await writeForTurn(
         { appId, requestId },
         "apply-response",

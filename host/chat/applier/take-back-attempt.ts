@@ -1,5 +1,5 @@
 import { isFile } from "#host/apps/changes/entries.ts";
-import { readRecord } from "#host/apps/changes/record.ts";
+import { beginApplying } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { locateAll, writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import type { FileNews } from "#host/core/database/index.ts";
@@ -19,7 +19,7 @@ export async function takeBackAttempt({
   requestId: string;
   response: string;
 }): Promise<FileNews["texts"]> {
-  const recorded = (await readRecord(requestId)) ?? [];
+  const recorded = await beginApplying(requestId);
   if (recorded.length === 0) return {};
   const places = listReplacedPaths(response);
   const turn = { appId: app.id, requestId };

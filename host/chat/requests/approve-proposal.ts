@@ -38,7 +38,6 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
       const { error, extraFiles, extraFilesError, warningMessages } =
         await processFullResponseActions(answer, chatId, {
           messageId,
-          mayBeAgain: true,
           chatSummary: parseChatSummary(answer),
         }).finally(() => {
           // The user may be at another app by now, or look on from another window.
