@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
+import { codeBlock } from "#bridge/shared/code-block.ts";
 import { unescapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import {
@@ -66,7 +67,7 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
         ? ["You reached your output limit. Go on from there, in smaller steps."]
         : [
             "Your answer was cut off. Your next text is appended directly after these characters:",
-            `\`\`\`\n${words.slice(-shownCutLength).toWellFormed()}\n\`\`\``,
+            codeBlock("", words.slice(-shownCutLength).toWellFormed()),
             "Begin with the very next character. Repeat nothing, explain nothing, and open no code block.",
           ];
     const conversation = [...answered(turn), user(instruction.join("\n\n"))];
@@ -228,7 +229,7 @@ const repairFileChanges: Repair = async (answering, end) => {
       "Nothing of these tags was done, so include all their blocks. All other changes of your answer are kept: do not write them again.";
     const texts = new Map(issues.map(({ tag, fileText }) => [tag.path, fileText]));
     const present = Array.from(texts, ([path, text]) =>
-      text === undefined ? "" : `\n\nThe present text of ${path}:\n\`\`\`\n${text}\n\`\`\``,
+      text === undefined ? "" : `\n\nThe present text of ${path}:\n${codeBlock("", text)}`,
     );
     conversation.push(user(`${issue} ${rest}\n\n${details}${present.join("")}`));
     const start = answer.text.length;

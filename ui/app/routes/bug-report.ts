@@ -1,4 +1,5 @@
 import type { SystemDebugInfo } from "#bridge/contracts/system.ts";
+import { codeBlock } from "#bridge/shared/code-block.ts";
 
 const longestStack = 1000;
 const longestLogs = 3500;
@@ -27,7 +28,7 @@ function errorReportBody(error: ReportedError, info: SystemDebugInfo): string {
       "## Error Details",
       `- Error Name: ${error?.name || "Unknown"}`,
       `- Error Message: ${error?.message || "Unknown"}`,
-      ...(error?.stack ? [fenced(error.stack.slice(0, longestStack))] : []),
+      ...(error?.stack ? [codeBlock("", error.stack.slice(0, longestStack))] : []),
     ].join("\n"),
     [
       "## System Information",
@@ -39,8 +40,6 @@ function errorReportBody(error: ReportedError, info: SystemDebugInfo): string {
       `- Node Path: ${orNone(info.nodePath)}`,
       `- Telemetry ID: ${orNone(info.telemetryId)}`,
     ].join("\n"),
-    `## Logs\n${fenced(info.logs.slice(-longestLogs) || "No logs available")}`,
+    `## Logs\n${codeBlock("", info.logs.slice(-longestLogs) || "No logs available")}`,
   ].join("\n\n");
 }
-
-const fenced = (text: string) => `\`\`\`\n${text}\n\`\`\``;

@@ -1,6 +1,7 @@
 // How the model learns of a turn's attachments in each mode.
 import { extname, join } from "node:path";
 import type { FilePart, UserModelMessage } from "ai";
+import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -55,7 +56,7 @@ async function describe(file: TurnAttachment, folder?: string): Promise<string> 
   if (!folder || !isText) return line;
   const source = { rootPath: folder, filePath: join(folder, path), displayPath: logicalName };
   const text = await readTextForModel(source).catch(logFailure);
-  return text ? `${line}\n\`\`\`\n${text}\n\`\`\`` : line;
+  return text ? `${line}\n${codeBlock("", text)}` : line;
 }
 
 function formatByteSize(bytes: number): string {

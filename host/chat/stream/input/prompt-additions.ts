@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { formatISO } from "date-fns/formatISO";
 import { eq, isNull } from "drizzle-orm";
+import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
@@ -63,7 +64,7 @@ export async function describeSelectedComponents(
   return text.trimEnd();
 }
 
-const fence = (code: string) => `\`\`\`\n${code}\n\`\`\`\n`;
+const fence = (code: string) => `${codeBlock("", code)}\n`;
 
 /** The code of a list stands for all of its elements, and the user has clicked one. */
 function describeUse({ text, number, count = 1 }: SelectedComponent): string {
