@@ -119,7 +119,7 @@ export class ComponentSelector {
       type: "velkrin-studio-component-selected",
       component: {
         id,
-        name: element.getAttribute(nameAttribute) ?? undefined,
+        name: element.getAttribute(nameAttribute) || undefined,
         runtimeId,
         ...describeUse(element, id),
       },

@@ -58,7 +58,9 @@ export function KeyValueListEditor({
 }: KeyValueListEditorProps) {
   const { t } = useTranslator("settings");
   // Null for a new row.
-  const [edited, setEdited] = useState<Row | null>();
+  const [opened, setEdited] = useState<Row | null>();
+  // Another window may have deleted the row, and its form with it.
+  const edited = opened && !Object.hasOwn(record ?? {}, opened[0]) ? undefined : opened;
   const editedKey = edited?.[0];
   // Another row would take the place of the one that is being written.
   const isEditing = edited !== undefined;

@@ -98,3 +98,14 @@ test("a header is renamed, but not to the name of another, and another is delete
   await button("Save").click();
   await expect.poll(() => server.headersJson).toEqual({ C: "1", B: "masked" });
 });
+
+test("a row that another window deletes doesn't keep the others from being edited", async () => {
+  const { host, server } = await open({ headersJson: { A: "masked", B: "masked" } });
+  host.answer(mcp.revealValues, () => ({ A: "1", B: "2" }));
+  await button("Edit A").click();
+  await expect.element(page.getByLabelText("Key", { exact: true })).toHaveValue("A");
+  server.headersJson = { B: "masked" };
+  host.invalidate([{ family: "mcp-servers" }]);
+  await button("Edit B").click();
+  await expect.element(page.getByLabelText("Key", { exact: true })).toHaveValue("B");
+});
