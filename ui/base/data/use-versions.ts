@@ -31,8 +31,9 @@ export function useVersions(appId: number | null, ref?: string | null) {
     placeholderData: (versions, query) => (query?.queryKey[1] === appId ? versions : undefined),
     meta: { showErrorToast: true },
   });
-  const favorite = useVersionEdit(appId, "isFavorite", ipcClient.version.setVersionFavorite);
-  const note = useVersionEdit(appId, "note", ipcClient.version.setVersionNote);
+  const { setVersionFavorite, setVersionNote } = ipcClient.version;
+  const favorite = useVersionEdit(appId, ref, "isFavorite", setVersionFavorite);
+  const note = useVersionEdit(appId, ref, "note", setVersionNote);
   return {
     versions: data ?? noVersions,
     loading: isLoading,
@@ -49,6 +50,7 @@ type Edit<Field extends keyof VersionMetadata> = Pick<VersionMetadata, Field> & 
 
 function useVersionEdit<Field extends "isFavorite" | "note">(
   defaultAppId: number | null,
+  ref: string | null | undefined,
   field: Field,
   request: (edit: NoInfer<Edit<Field>> & { appId: number }) => Promise<VersionMetadata>,
 ) {
@@ -59,7 +61,7 @@ function useVersionEdit<Field extends "isFavorite" | "note">(
       // Not translated: no view edits a version without an app.
       if (appId === null) throw new VelkrinStudioError("App ID is null", ErrorKind.External);
       const saved = await request({ ...edit, appId });
-      queryClient.setQueryData(versionsQuery(appId).queryKey, (versions) =>
+      queryClient.setQueryData(versionsQuery(appId, ref).queryKey, (versions) =>
         versions?.map((one) => (one.oid === saved.oid ? { ...one, [field]: saved[field] } : one)),
       );
       return saved;

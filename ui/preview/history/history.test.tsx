@@ -37,7 +37,7 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
     { ...unmarked, oid: oidOf("a"), message: "First" },
   ];
   host.answer(versionContracts.listVersions, ({ ref }) =>
-    branch === noBranch && !ref ? versions.slice(1) : versions,
+    structuredClone(branch === noBranch && !ref ? versions.slice(1) : versions),
   );
   host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
   host.answer(versionContracts.getCurrentBranch, () => ({ branch, hasMain: branch !== "develop" }));
@@ -50,7 +50,7 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
     </PreviewProviders>,
   );
   const button = (name: string) => screen.getByRole("button", { name, exact: true });
-  return { chat, host, files, screen, button };
+  return { chat, host, files, versions, screen, button };
 }
 
 const sessionOf = (appId: number, checkedOutVersionId: string) => ({
@@ -119,6 +119,21 @@ test("a saved note keeps the typed text, and a refused edit is taken back", asyn
   await note.fill("half a sentence");
   await button("Favorite version 1").click();
   await expect.element(note).toHaveValue("half a ");
+  await expect.element(button("Favorite version 1")).toBeVisible();
+});
+
+test("a favorite follows what another window makes of it", async () => {
+  const { chat, host, versions, button } = await render(pane);
+  host.answer(versionContracts.setVersionFavorite, ({ versionId, isFavorite }) => {
+    const version = versions.find(({ oid }) => oid === versionId)!;
+    return { ...Object.assign(version, { isFavorite }) };
+  });
+  await button("Favorite version 1").click();
+  await expect.element(button("Remove version 1 from favorites")).toBeVisible();
+  await expect.poll(() => host.take(versionContracts.setVersionFavorite)).toHaveLength(1);
+
+  versions.at(-1)!.isFavorite = false;
+  host.invalidate([{ family: "versions", appId: chat.appId }]);
   await expect.element(button("Favorite version 1")).toBeVisible();
 });
 

@@ -1,11 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
-import type { VersionRecord } from "#bridge/contracts/version.ts";
 import { useVersions } from "#ui/base/data/use-versions.ts";
-import { withEntry } from "#ui/base/state/collections.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { numberVersions, type VersionEntry } from "./entries.ts";
 import { NoteSaver } from "./note-saver.ts";
-
-type Edits = Partial<Pick<VersionRecord, "isFavorite" | "note">>;
 
 export type HistoryActions = ReturnType<typeof useHistory>["actions"];
 
@@ -13,28 +10,31 @@ export type HistoryActions = ReturnType<typeof useHistory>["actions"];
 export function useHistory(appId: number, branch: string | null) {
   const { versions, loading, error, refreshVersions, setVersionFavorite, setVersionNote } =
     useVersions(appId, branch);
-  const [edits, setEdits] = useState<ReadonlyMap<string, Edits>>(new Map());
+  const [typedNotes, setTypedNotes] = useState<ReadonlyMap<string, string | null>>(new Map());
+  const [favorites, setFavorites] = useState<ReadonlyMap<string, boolean>>(new Map());
   useEffect(() => void refreshVersions(), [refreshVersions]);
 
   const [actions] = useState(() => {
-    const edit = (oid: string, change: Edits) =>
-      setEdits((all) => withEntry(all, oid, { ...all.get(oid), ...change }));
+    const showNote = (oid: string, note: string | null) =>
+      setTypedNotes((all) => withEntry(all, oid, note));
     // A saved note keeps its text: the host's is trimmed, and would swallow a blank just typed.
     const notes = new NoteSaver({
       save: (versionId, note) => setVersionNote({ appId, versionId, note }),
-      onFailure: (oid, note) => edit(oid, { note }),
+      onFailure: showNote,
     });
     return {
       notes,
       changeNote({ oid, note: shownNote }: VersionEntry, note: string) {
-        edit(oid, { note });
+        showNote(oid, note);
         notes.change(oid, note, shownNote);
       },
       toggleFavorite({ oid, isFavorite }: VersionEntry) {
-        edit(oid, { isFavorite: !isFavorite });
-        setVersionFavorite({ appId, versionId: oid, isFavorite: !isFavorite }).catch(() =>
-          edit(oid, { isFavorite }),
-        );
+        const wanted = !isFavorite;
+        setFavorites((all) => withEntry(all, oid, wanted));
+        // Then the list knows it, also when another window changes it again. A later click stays.
+        const forget = () =>
+          setFavorites((all) => (all.get(oid) === wanted ? withoutEntry(all, oid) : all));
+        setVersionFavorite({ appId, versionId: oid, isFavorite: wanted }).then(forget, forget);
       },
     };
   });
@@ -51,10 +51,14 @@ export function useHistory(appId: number, branch: string | null) {
   const numbered = useMemo(() => numberVersions(versions), [versions]);
   const entries = useMemo(
     () =>
-      numbered.map((entry) =>
-        edits.has(entry.oid) ? { ...entry, ...edits.get(entry.oid) } : entry,
-      ),
-    [numbered, edits],
+      numbered.map((entry) => {
+        const { oid } = entry;
+        const note = typedNotes.get(oid);
+        const isFavorite = favorites.get(oid) ?? entry.isFavorite;
+        if (note === undefined && isFavorite === entry.isFavorite) return entry;
+        return { ...entry, isFavorite, note: note === undefined ? entry.note : note };
+      }),
+    [numbered, typedNotes, favorites],
   );
   return { entries, loading, error, refreshVersions, actions };
 }
