@@ -93,12 +93,14 @@ test("a failed creation keeps the prompt, and setup can still be opened", async 
   expect(await after(0, { type: "ARM_FOR_SETUP", payload })).toBe("dialog");
 });
 
-test("after a failed step the next prompt continues in the same app", async () => {
-  const { after } = start({ applyTheme: failOnce() });
-  expect(await after(0, submit(), ready)).toBe("create app undefined, database, postCreate: No");
-  expect(await after(2000, submit({ prompt: "A blog" }))).toBe(
-    "send A blog to 2, commit, clear, open 2",
+test("after a failed step the app stays, and the next prompt continues in it", async () => {
+  const { controller, after } = start({ applyTheme: failOnce() });
+  expect(await after(0, submit(), ready)).toBe(
+    "create app undefined, database, commit, postCreate: No",
   );
+  expect(await after(2000, submit({ prompt: "A blog" }))).toBe("send A blog to 2, clear, open 2");
+  controller.dispose();
+  expect(await after(0)).toBe("");
 });
 
 test("a window that closes before the prompt is sent has the app deleted", async () => {

@@ -41,7 +41,7 @@ type Send = (event: FirstPromptEvent) => void;
 export const explicitMode = (payload: FirstPromptPayload) =>
   payload.isChatModeExplicit ? payload.chatMode : undefined;
 
-/** Carries out the flow's commands. An app or chat that never receives its prompt is deleted. */
+/** Carries out the flow's commands. A window that closes during them has the new app or chat deleted. */
 export class FirstPromptEffectRunner {
   readonly #getPorts: () => FirstPromptPorts;
   readonly #timers = new TaskScope();
@@ -62,7 +62,9 @@ export class FirstPromptEffectRunner {
       }));
       // The cancellation at disposal may have reached the host before the creation did.
       if (this.#isDisposed) return this.#cancelPending();
-      if (event.type === "CREATE_FAILED") this.#commitPending();
+      // The user sees the app by now, and may work in it: it must not go with the window.
+      if (event.type === "CREATE_FAILED" || event.type === "POST_CREATE_FAILED")
+        this.#commitPending();
       return send(event);
     };
 
