@@ -2,8 +2,11 @@ import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
+import { templateContracts } from "#bridge/contracts/template.ts";
 import { readDraft, readDraftAttachments } from "#ui/shared/drafts.ts";
 import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
+import { FirstPromptProvider } from "#ui/shared/first-prompt/provider.tsx";
 import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
@@ -12,6 +15,7 @@ import {
   homeChatInputValueAtom,
   homeSelectedAppAtom,
 } from "#ui/base/state/composer.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import {
   attach,
   button,
@@ -63,6 +67,37 @@ test("a prompt creates an app, unless it is a question or the user chose an app"
   store.set(homeSelectedAppAtom, host.app);
   await type("{Enter}");
   await expectSubmitted({ selectedApp: { id: host.app.id } });
+});
+
+test("a prompt continues in an app whose set-up failed, until the user opens that app", async () => {
+  const host = new ComposerHost();
+  host.settings.selectedThemeId = "plain";
+  host.settings.selectedModel = { provider: "ollama", name: "qwen3:8b" };
+  host.answer(languageModelContracts.getProviders, () => [
+    { id: "ollama", name: "Ollama", type: "local" as const },
+  ]);
+  const created = host.addApp({ name: "Shop" });
+  host.answer(appContracts.createApp, () => ({
+    app: { ...created, resolvedPath: "/shop" },
+    chatId: 7,
+  }));
+  host.answer(templateContracts.setAppTheme, () => Promise.reject(new Error("Disk full")));
+  const { store } = await host.render(() => (
+    <FirstPromptProvider>
+      <HomePage />
+    </FirstPromptProvider>
+  ));
+  const expectCalls = async (themes: number, apps: number) => {
+    await expect.poll(() => host.take(templateContracts.setAppTheme)).toHaveLength(themes);
+    expect(host.take(appContracts.createApp)).toHaveLength(apps);
+  };
+  await type("A shop{Enter}");
+  await expectCalls(1, 1);
+  await type("{Enter}");
+  await expectCalls(1, 0);
+  store.set(selectedAppIdAtom, created.id);
+  await type("{Enter}");
+  await expectCalls(1, 1);
 });
 
 test("research keeps its prompt after a failure, and makes one project for two Enters", async () => {

@@ -1,4 +1,5 @@
 import { useLocation } from "@tanstack/react-router";
+import { useAtomValue } from "jotai";
 import {
   type ReactNode,
   useEffect,
@@ -10,8 +11,10 @@ import {
 import { getEffectiveDefaultChatMode } from "#bridge/shared/settings-record.ts";
 import { useManagerLifecycle } from "#ui/machines/manager-provider.tsx";
 import { useDisposeOnPageHide } from "#ui/base/hooks/store-hooks.ts";
+import { useApps } from "#ui/base/data/use-apps.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { FirstPromptController } from "./controller.ts";
 import { AiSetupDialog } from "./setup-panel.tsx";
 import { FirstPromptContext } from "./use-first-prompt.ts";
@@ -22,6 +25,7 @@ export function FirstPromptProvider({ children }: { children: ReactNode }) {
   const [isDialogOpen, setDialogOpen] = useState(false);
   const controller = useController(setDialogOpen);
   useProviderEvents(controller);
+  useTakenUpApp(controller);
 
   const isHome = useLocation({ select: ({ pathname }) => pathname === "/" });
   if (!isHome && isDialogOpen) setDialogOpen(false);
@@ -78,4 +82,22 @@ function useProviderEvents({ subscribe, getSnapshot, send }: FirstPromptControll
     if (isModelUsable && !hadProvider.current)
       send({ type: "PROVIDER_CONFIGURED", defaultChatMode });
   }, [send, state, anySetup, isModelUsable, defaultChatMode]);
+}
+
+/**
+ * The next prompt continues in an app whose set-up failed. Once the user has opened or deleted that
+ * app, it is for a new one.
+ */
+function useTakenUpApp({ subscribe, getSnapshot, send }: FirstPromptController): void {
+  const state = useSyncExternalStore(subscribe, getSnapshot);
+  const failedAppId = state.type === "failedPartial" ? state.appId : null;
+  const isOpened = useAtomValue(selectedAppIdAtom) === failedAppId;
+  const isListed = useApps().apps.some(({ id }) => id === failedAppId);
+  // The list may not have the new app yet.
+  const wasListed = useRef(false);
+  useEffect(() => {
+    const isDeleted = wasListed.current && !isListed;
+    wasListed.current = isListed;
+    if (failedAppId !== null && (isOpened || isDeleted)) send({ type: "RESET" });
+  }, [send, failedAppId, isOpened, isListed]);
 }
