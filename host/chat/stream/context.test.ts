@@ -299,7 +299,8 @@ test("the token count adds up what the next turn would send", async () => {
     await count("@app:Counted");
   expect([actualMaxTokens, contextWindow]).toEqual([42, 131_072]);
   expect(parts).toEqual({
-    messageHistoryTokens: 39,
+    // The name of the weekday is in it.
+    messageHistoryTokens: expect.closeTo(40, -1),
     inputTokens: 3,
     systemPromptTokens: Math.ceil(sentText(0).length / 4),
     codebaseTokens: expect.closeTo(2000, -2),
