@@ -115,7 +115,8 @@ export default defineHandler(() => ({ hasDatabase: Boolean(process.env.DATABASE_
   await see(page.getByText("neon-password")).toBeHidden();
   await button("Disconnect project").click();
   await page.getByRole("dialog").getByRole("button", { name: "Disconnect project" }).click();
-  await expect.poll(envFile).toMatch(/^# Mine\nTHEME=dark\n(VELKRIN\w+=false\n)?MODE="a b"\n$/);
+  const withoutSwitch = () => envFile().replace(/^VELKRIN\w+=false\n/m, "");
+  await expect.poll(withoutSwitch).toBe('# Mine\nTHEME=dark\nMODE="a b"\n');
 
   await studio.open(`/app-details?appId=${app.id}&provider=neon`);
   await button("Disconnect from Neon").click();

@@ -123,6 +123,7 @@ test("each undo takes back one answer, and what was edited by hand stays", async
   await send("Friday");
   writeFileSync(join(app.folder, "notes.txt"), "mine");
   await journey.studio.request(chatContracts.updateChat, { chatId: chatId(), chatMode: "build" });
+  await button("Chat mode: Build").waitFor();
   await retitle("Friday evening");
   model.reply("Done: why");
   await send("why");

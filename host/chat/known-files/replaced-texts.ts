@@ -28,7 +28,11 @@ export class ShownTexts {
     const texts = messages.flatMap(({ content }) =>
       typeof content === "string"
         ? content
-        : content.flatMap((part) => (part.type === "text" ? part.text : [])),
+        : content.flatMap((part) => {
+            if (part.type === "text") return part.text;
+            // What the model has written into a file by a tool.
+            return part.type === "tool-call" ? Object.values(part.input ?? {}).map(String) : [];
+          }),
     );
     this.#prompts = toPlainText([systemPrompt, ...texts].join("\n"));
   }
