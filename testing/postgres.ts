@@ -104,6 +104,8 @@ export class TestPostgres {
 
   async withClient<T>(database: string, work: (client: Client) => Promise<T>): Promise<T> {
     const client = new Client(this.url(database));
+    // A server that stops has its query fail. Unheard, the event would fail all tests.
+    client.on("error", () => {});
     await client.connect();
     try {
       return await work(client);
