@@ -153,6 +153,17 @@ test("a file that the model has not seen is shown to it before it replaces that"
   expect(sentText()).toMatch(/you had not seen.*line/s);
 });
 
+test("what a model has written by a tool, it may replace by a tag", async () => {
+  const { app, chat } = await openChat();
+  const mode = { requestedChatMode: "local-agent" } as const;
+  model.reply({ tools: { write_file: { file_path: "a.ts", content: "one\ntwo\n" } } }, "Done.");
+  await chat.send("Write", mode);
+  model.reply(writeTag("a.ts", "1"), "Never asked for");
+  await chat.send("Shorten", mode);
+  expect(model.requests).toHaveLength(3);
+  expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
+});
+
 const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
 
 test.each([
