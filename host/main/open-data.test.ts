@@ -19,11 +19,12 @@ test("a database that was emptied or lost is replaced, and the user is told", as
     message: async () => 0,
     error: async (title: string, text: string) => void shown.push(`${title}: ${text}`),
   };
+  // On the first start they come from the older product, and no database was there to be lost.
+  writeFileSync(join(userData, "user-settings.json"), '{"hasRunBefore":true}');
   expect(await openData(dialogs)).toBe(true);
   expect(shown).toEqual([]);
 
   const file = join(userData, "morvint.db");
-  writeFileSync(join(userData, "user-settings.json"), '{"hasRunBefore":true}');
   for (const lose of [() => writeFileSync(file, ""), () => rmSync(file)]) {
     closeDatabase();
     lose();

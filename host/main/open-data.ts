@@ -20,12 +20,12 @@ const patienceMs = 1_000;
 export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
   removeUnfinishedWrites();
   const dbFile = getDatabasePath();
-  const loss = findLoss(dbFile);
   const backups = new BackupManager({
     settingsFile: getSettingsPath(),
     dbFile,
     version: applicationVersion,
   });
+  const loss = findLoss(dbFile, { isFirstStart: (await backups.getLastRunVersion()) === null });
   // The first start has nothing to copy.
   const endNotice = existsSync(dbFile) ? showNoticeSoon(dialogs) : () => {};
   await backups
@@ -51,9 +51,14 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
   return true;
 }
 
-/** Why there is no data where there was some before; null on the first start. */
-function findLoss(dbFile: string): "empty" | "missing" | null {
+/** Why there is no data where there was some before; null when there was none. */
+function findLoss(
+  dbFile: string,
+  { isFirstStart }: { isFirstStart: boolean },
+): "empty" | "missing" | null {
   if (existsSync(dbFile)) return isTooShortForDatabase(dbFile) ? "empty" : null;
+  // There may be settings all the same: those of the older product, just imported.
+  if (isFirstStart) return null;
   try {
     // The settings say so once a start has opened the database.
     return readStoredRecord(getSettingsPath()).hasRunBefore === true ? "missing" : null;

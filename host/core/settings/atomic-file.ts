@@ -6,22 +6,23 @@ import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 const log = createLogger("settings");
 
 /**
- * Replaces a file and keeps the one before it as `<path>.bak`, or, when that one is unreadable and
- * no copy can stand in for it, under a recovery name of its own. Whenever the process is killed,
- * the file or its copy is whole.
+ * Replaces a file and keeps the one before it as `<path>.bak`. One that is unreadable is also kept
+ * under a recovery name of its own, for good; with `keepCopy` the copy stays as it is. Whenever the
+ * process is killed, the file or its copy is whole.
  */
 export function writeFileAtomicWithBackup(
   path: string,
   text: string,
-  { preserveUnreadableBackup = false } = {},
+  { isUnreadable = false, keepCopy = false } = {},
 ): void {
   const previous = existsSync(path) ? readFileSync(path) : null;
   mkdirSync(dirname(path), { recursive: true });
-  // Comes first: the keys in it may be nowhere else, so without this copy nothing replaces it.
-  if (previous && preserveUnreadableBackup)
+  // Comes first: what a person has written in it, or its keys, may be nowhere else, so without this
+  // copy nothing replaces it.
+  if (previous && isUnreadable)
     writeWholeFileSync(`${path}.recovery-${Date.now()}.bak`, previous, { mode: 0o600 });
   writeWholeFileSync(path, text, { mode: 0o600 });
-  if (!previous || preserveUnreadableBackup) return;
+  if (!previous || keepCopy) return;
   // Comes last: until the new file is in place, the old copy may be the only readable one.
   try {
     writeWholeFileSync(`${path}.bak`, previous, { mode: 0o600 });

@@ -116,20 +116,28 @@ describe("writing", () => {
     expect(files()).toEqual(before);
   });
 
-  test("over an unreadable file starts from its copy, and without one keeps the file aside", () => {
+  test("over an unreadable file starts from its copy or the defaults, and keeps the file aside", () => {
+    const takeKept = () => {
+      const names = readdirSync(folder.userData).filter((name) => name.includes(".recovery-"));
+      const paths = names.map((name) => join(folder.userData, name));
+      const texts = paths.map((path) => readFileSync(path, "utf8"));
+      for (const path of paths) rmSync(path);
+      return texts;
+    };
     writeSettings({ zoomLevel: "110" });
     writeSettings({ language: "de" });
     store("broken");
     writeSettings({ testHeaded: true });
     expect(readSettings()).toMatchObject({ zoomLevel: "110", testHeaded: true });
     expect(readFileSync(backupPath(), "utf8")).toBe("broken");
+    // The next write replaces the copy, and one follows every half minute.
+    expect(takeKept()).toEqual(["broken"]);
 
     store("broken too");
     writeSettings({ testHeaded: true });
     expect(readSettings().zoomLevel).toBeUndefined();
-    const recovery = readdirSync(folder.userData).filter((name) => name.includes(".recovery-"));
-    expect(recovery).toHaveLength(1);
-    expect(readFileSync(join(folder.userData, recovery[0]!), "utf8")).toBe("broken too");
+    expect(readFileSync(backupPath(), "utf8")).toBe("broken");
+    expect(takeKept()).toEqual(["broken too"]);
   });
 
   test("leaves an unreadable file in place when it can't be kept aside", () => {
