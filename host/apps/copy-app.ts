@@ -12,7 +12,7 @@ import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
 import { readResourceClaim } from "./operation-coordinator.ts";
 import { assertNotRecording } from "./recording-holds.ts";
-import type { AppCloud } from "./services.ts";
+import type { AppCloud, AppServices } from "./services.ts";
 import { type FolderOperation, workInFolder } from "./work-in-folder.ts";
 
 const log = createLogger("app_handlers");
@@ -21,7 +21,7 @@ const action = "duplicate this app";
 
 /** Makes an app of its own from another one; it belongs to none of the other's outside services. */
 export async function copyApp(
-  cloud: AppCloud,
+  { cloud, returnToBranch }: Pick<AppServices, "cloud" | "returnToBranch">,
   {
     appId,
     newAppName,
@@ -40,6 +40,8 @@ export async function copyApp(
   // Leaving its branch would wait for the end of the recording.
   assertNotRecording(appId, action);
   if (isOnTestBranch(original)) await leaveTestBranch(cloud, original);
+  // Nothing would lead the copy from an earlier version to its branch, and to its own database.
+  await returnToBranch(appId);
   const request: FolderOperation = {
     operation: "copy-app",
     resources: [readResourceClaim("runtime-config"), readResourceClaim("files")],

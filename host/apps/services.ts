@@ -13,6 +13,8 @@ export interface AppServices {
   turns: AppTurns;
   /** All else that works on apps: test runs, steps between versions, operations on GitHub and so on. */
   backgroundWork: readonly BackgroundWork[];
+  /** Ends a preview of an earlier version: what is made there would belong to no branch. */
+  returnToBranch(appId: number): Promise<void>;
   /** Ends all that a quit ends, in every subsystem. The host can only start again after that. */
   endEverything(): Promise<void>;
   cloud: AppCloud;

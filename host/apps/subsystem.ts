@@ -41,7 +41,7 @@ export function createAppsSubsystem(
       registerCustomAppsFolderHandlers(shell);
       registerProblemsHandlers(typeChecks);
       registerImportHandlers(shell);
-      registerAppUpgradeHandlers(toolchain);
+      registerAppUpgradeHandlers(services);
       registerCapacitorHandlers(toolchain);
       registerAppEnvVarHandlers(tellRunningApp);
       registerPromptHandlers();

@@ -1,4 +1,4 @@
-import type { BackgroundWork } from "#host/apps/services.ts";
+import type { AppServices, BackgroundWork } from "#host/apps/services.ts";
 import { registerConnectionFlowStarter } from "#host/cloud/connection-flows/flows.ts";
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
@@ -8,8 +8,10 @@ import { createGitHubBackgroundWork } from "./ops/background-work.ts";
 import { registerGitHubHandlers } from "./requests/index.ts";
 
 /** The GitHub account, and the repositories that apps are linked to. */
-export function createGitHubSubsystem(): Subsystem & { operations: BackgroundWork } {
-  const operations = createGitHubBackgroundWork();
+export function createGitHubSubsystem(
+  services: Pick<AppServices, "returnToBranch">,
+): Subsystem & { operations: BackgroundWork } {
+  const operations = createGitHubBackgroundWork(services);
   return {
     operations,
     machines: [assertLegacyRemoteDefinition(operations.machine)],

@@ -66,16 +66,14 @@ export function createSubsystems(shell: () => Shell) {
     mcp: mcp.clients,
   });
 
-  const chat = createChatSubsystem({
-    agent: agent.agentTools,
-    returnToBranch: (appId) => versions.previews.returnToBranch(appId),
-  });
+  const versions = createVersionsSubsystem();
+  const returnToBranch = (appId: number) => versions.previews.returnToBranch(appId);
+
+  const chat = createChatSubsystem({ agent: agent.agentTools, returnToBranch });
 
   const relay = createRelaySubsystem({ shell });
 
-  const versions = createVersionsSubsystem();
-
-  const gitHub = createGitHubSubsystem();
+  const gitHub = createGitHubSubsystem({ returnToBranch });
 
   const apps = createAppsSubsystem({
     shell,
@@ -90,6 +88,7 @@ export function createSubsystems(shell: () => Shell) {
     toolchain: runner.toolchain,
     cloud: cloud.apps,
     turns: appTurns,
+    returnToBranch,
     typeChecks: agent.typeChecks,
     // The runner, chat and cloud have services of their own above, and the phones' shells belong to
     // the runner. What core, models, mcp, browser and agent keep belongs to no app.

@@ -5,23 +5,26 @@ import { createLogger } from "#host/base/logging.ts";
 import { gitListLocalBranches, gitRenameBranch } from "#host/git/branches.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { folderOfApp } from "../app-records.ts";
+import type { AppServices } from "../services.ts";
 import { type FolderOperation, workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");
 
-export function registerBranches(): void {
+export function registerBranches({ returnToBranch }: AppServices): void {
   registerContractHandler(appContracts.getCurrentCommitHash, async (_event, { appId }) => {
     const path = folderOfApp(appId);
     return { commitHash: await gitResolveRef({ path }).catch(() => null) };
   });
 
-  registerContractHandler(appContracts.renameBranch, (_event, input) => {
+  registerContractHandler(appContracts.renameBranch, async (_event, input) => {
     const { appId, oldBranchName: from, newBranchName: to } = input;
     const request: FolderOperation = {
       operation: "rename-branch",
       resources: ["repository"],
       refuseWhenRecording: "rename this branch",
     };
+    // A preview would look for the branch by its old name.
+    await returnToBranch(appId);
     return workInFolder(appId, request, async (path) => {
       try {
         await renameBranch(path, from, to);

@@ -24,7 +24,7 @@ export function registerCreateApp(services: AppServices): void {
   });
 
   registerContractHandler(appContracts.copyApp, async (_event, input) => ({
-    app: toAppView(await copyApp(services.cloud, input)),
+    app: toAppView(await copyApp(services, input)),
   }));
 
   registerContractHandler(appContracts.createChatProject, (_event, { name, directory }) => ({

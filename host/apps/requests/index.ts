@@ -24,7 +24,7 @@ export function registerAppHandlers(services: AppServices): void {
   registerAppFields();
   registerAppFiles(services);
   registerEditAppFile(services);
-  registerBranches();
+  registerBranches(services);
   registerPreviewAppFolderName();
   registerScreenshots();
   registerSearchApps();

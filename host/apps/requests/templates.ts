@@ -6,7 +6,8 @@ import { templateCatalog } from "../templates/catalog.ts";
 
 export function registerTemplates(services: AppServices): void {
   registerContractHandler(templateContracts.getTemplates, () => templateCatalog.listAllTemplates());
-  registerContractHandler(templateContracts.applyAppTemplate, (_event, input) =>
-    applyAppTemplate(services, input),
-  );
+  registerContractHandler(templateContracts.applyAppTemplate, async (_event, input) => {
+    await services.returnToBranch(input.appId);
+    return applyAppTemplate(services, input);
+  });
 }

@@ -7,7 +7,7 @@ import { registerAppUpgradeHandlers } from "./upgrades.ts";
 
 const projects = temporaryProjects();
 const recorder = recordingToolchain();
-registerAppUpgradeHandlers(recorder.toolchain);
+registerAppUpgradeHandlers({ toolchain: recorder.toolchain, returnToBranch: async () => {} });
 const window = new TestWindow();
 const { getAppUpgrades, executeAppUpgrade } = upgradeContracts;
 

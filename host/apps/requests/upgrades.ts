@@ -3,13 +3,17 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { createLoggedContractHandler, registerContractHandler } from "#bridge/host/registrar.ts";
 import { externalError, validationError } from "#bridge/shared/errors.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
+import type { AppServices } from "../services.ts";
 import { listAppUpgradeDefinitions } from "../upgrades/definitions.ts";
 import { locateApp } from "../upgrades/locate-app.ts";
 import type { AppToolchain } from "../upgrades/toolchain.ts";
 import { workInFolder } from "../work-in-folder.ts";
 
 /** Handles the requests on what an app's project lacks. */
-export function registerAppUpgradeHandlers(toolchain: AppToolchain): void {
+export function registerAppUpgradeHandlers({
+  toolchain,
+  returnToBranch,
+}: Pick<AppServices, "returnToBranch"> & { toolchain: AppToolchain }): void {
   registerContractHandler(upgradeContracts.getAppUpgrades, (_event, { appId }) => {
     const { appPath } = locateApp(appId);
     const site = serviceAddress("documentation");
@@ -30,6 +34,7 @@ export function registerAppUpgradeHandlers(toolchain: AppToolchain): void {
     const { appName } = locateApp(appId);
     const upgrade = listAppUpgradeDefinitions(toolchain).find(({ id }) => id === upgradeId);
     if (!upgrade) throw externalError(`Unknown upgrade id: ${upgradeId}`);
+    await returnToBranch(appId);
     await workInFolder(appId, { operation: "upgrade-app", resources: ["repository"] }, (appPath) =>
       upgrade.apply({ appName, appPath }),
     );

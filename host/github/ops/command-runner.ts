@@ -22,6 +22,8 @@ import type { GitHubOpsToastPresenter } from "./toast-presenter.ts";
 export interface GitHubOpsServices {
   gate: AppOperationGate;
   toasts: GitHubOpsToastPresenter;
+  /** Ends a preview of an earlier version. */
+  returnToBranch(appId: number): Promise<void>;
 }
 
 export const claimTimer = "conflict-resolution-claim";
@@ -82,6 +84,9 @@ export class GitHubOpsCommandRunner {
     const end = () => ({ op, invocationRef, rebaseInProgress: this.#isRebaseInProgress() });
     let note: string | void;
     try {
+      // A preview could never return to a branch that is gone, or has another name.
+      if (op.type === "delete-branch" || op.type === "rename-branch")
+        await this.#services.returnToBranch(this.#appId);
       note = await this.#holding(claimsOf(this.#appId, op.type), () =>
         performGitHubOp(this.#appId, op),
       );

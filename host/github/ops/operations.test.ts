@@ -12,7 +12,7 @@ import { loadApp } from "#host/apps/app-records.ts";
 import { ownAuthor } from "#host/git/commit-author.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
-import { commit } from "#host/versions/test-support/test-preview.ts";
+import { commit, openPreview } from "#host/versions/test-support/test-preview.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
 import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -460,4 +460,19 @@ test("a switch of the branch reaches the app's cloud sandbox", async () => {
   await ops.run({ type: "switch", branch: "old" });
   await expect.poll(() => app.get("/index.html")).toContain("Old");
   await app.stop();
+});
+
+test("the branch to which a window returns from an earlier version stays in reach", async () => {
+  const app = host.addApp();
+  const versionId = app.git("rev-parse", "HEAD");
+  commit(app, { "a.txt": "new" });
+  const ops = await openGitHubOps(host.window, app.id);
+  const preview = await openPreview(host.window, app.id);
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  const deletion = await ops.run({ type: "delete-branch", branch: "main" });
+  expect(deletion).toMatchObject(failed("Switch to another one first"));
+
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  await ops.run({ type: "rename-branch", oldBranch: "main", newBranch: "trunk" });
+  expect([app.git("branch", "--show-current"), preview.state.type]).toEqual(["trunk", "closed"]);
 });

@@ -61,13 +61,15 @@ export function validateBranchName(name: string): void {
 export async function deleteAppBranch(appId: number, branch: string): Promise<void> {
   const app = loadApp(appId);
   const path = resolveAppDirectory(app);
+  const refusal = (reason: string) =>
+    new VelkrinStudioError(`Branch '${branch}' ${reason}`, ErrorKind.Conflict);
+  if ((await gitCurrentBranch({ path })) === branch)
+    throw refusal("is the one that the app is on. Switch to another one first.");
   if ((await gitListLocalBranches({ path })).includes(branch)) {
     await gitDeleteBranch({ path, branch });
     return;
   }
 
-  const refusal = (reason: string) =>
-    new VelkrinStudioError(`Branch '${branch}' ${reason}`, ErrorKind.Conflict);
   const remote = await listRemoteBranches({ path, remote: await remoteOfApp(appId) });
   if (!remote)
     throw refusal(

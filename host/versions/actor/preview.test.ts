@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
@@ -241,6 +242,18 @@ test("an answer is written on the branch while another window looks at an earlie
 
   expect([branch(), page(), preview.state.type]).toEqual(["main", "three", "closed"]);
   expect(app.git("show", "main:new.txt")).toBe("four");
+});
+
+test("a copy is on its branch, though a window looks at an earlier version of the original", async () => {
+  const { app, first, third, preview } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const request = { appId: app.id, newAppName: "Copy", withHistory: true };
+  const { app: copy } = await host.window.request(appContracts.copyApp, request);
+  const versions = await host.window.request(versionContracts.listVersions, { appId: copy.id });
+  expect(versions.map(({ oid }) => oid)).toContain(third);
+  const ofCopy = await openPreview(host.window, copy.id);
+  await ofCopy.run({ type: "SELECT_VERSION", versionId: first });
+  expect(ofCopy.state).toMatchObject({ type: "previewing", session: { originBranch: "main" } });
 });
 
 test("the folder of a deleted app is left on its branch", async () => {

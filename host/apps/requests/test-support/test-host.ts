@@ -33,6 +33,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       settleChatActorsForDeletion: done,
     },
     backgroundWork: [],
+    returnToBranch: done,
     endEverything: done,
     newFileContent: async () => "",
     cloud: {
