@@ -3,6 +3,7 @@ import { posix } from "node:path";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
@@ -145,15 +146,27 @@ export async function extractCodebase({
   }
 }
 
-/** About as many tokens as the text for the model has. It reads no file: a project may hold a gigabyte. */
-export async function measureCodebase(
-  appPath: string,
-  chatContext: AppChatContext,
-): Promise<number> {
-  const files = await collectCodebaseFiles(appPath, chatContext);
-  const isRead = ({ path, isIncluded }: SelectedFile) =>
-    isIncluded && showsContents(path) && !isBoilerplate(path);
-  return files.filter(isRead).reduce((sum, { size }) => sum + Math.ceil(size / 4), 0);
+const measures = new Map<string, Promise<number>>();
+
+/**
+ * About as many tokens as the text for the model has. It reads no file: a project may hold a gigabyte.
+ * A window asks several times after each change; those who ask while a measure waits share it.
+ */
+export function measureCodebase(appPath: string, chatContext: AppChatContext): Promise<number> {
+  const key = JSON.stringify([appPath, chatContext]);
+  const waiting = measures.get(key);
+  if (waiting) return waiting;
+  const measure = withKeyedLock(`measure-codebase:${key}`, async () => {
+    measures.delete(key);
+    const files = await collectCodebaseFiles(appPath, chatContext);
+    const isRead = ({ path, isIncluded }: SelectedFile) =>
+      isIncluded && showsContents(path) && !isBoilerplate(path);
+    const lengthOf = ({ path, size }: SelectedFile) =>
+      formatFile({ path, content: "" }).length + size;
+    return files.filter(isRead).reduce((sum, file) => sum + Math.ceil(lengthOf(file) / 4), 0);
+  });
+  measures.set(key, measure);
+  return measure;
 }
 
 /** Each file costs its text and the tags around that, or the room of its name in the list of the others. */

@@ -9,7 +9,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { isGatewayInUse } from "#host/models/gateway/access.ts";
 import { estimateTokens, getCodebaseRoom, getModelContextWindow } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
-import { extractCodebase } from "../codebase/extract-codebase.ts";
+import { measureCodebase } from "../codebase/extract-codebase.ts";
 import { formatMentionedApps, getMentionedAppCodebases } from "../mentions/apps.ts";
 import { buildDatabasePrompt, buildSystemPrompt } from "../prompts/index.ts";
 import { isToolCallingMode, resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
@@ -36,14 +36,14 @@ export function registerCountTokens(): void {
     const database = await buildDatabasePrompt({ app, chatMode, settings, isEstimate: true });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
     const model = await resolveChatModel(chat, settings);
-    const codebase = await readCodebaseText(app, mode, settings, await getCodebaseRoom(model));
+    const codebaseTokens = await countCodebase(app, mode, settings, await getCodebaseRoom(model));
     const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);
 
     const estimates = {
       messageHistoryTokens: await estimateHistoryTokens(chatId, mode, { settings, inFolder }),
       inputTokens: estimateTokens(input),
       systemPromptTokens: estimateTokens(`${modePrompt}\n\n${database}`),
-      codebaseTokens: estimateTokens(codebase),
+      codebaseTokens,
       mentionedAppsTokens: estimateTokens(formatMentionedApps(mentioned)),
     };
     return {
@@ -67,21 +67,15 @@ function findTokensOfLastAnswer(chatId: number): number | null {
 }
 
 /** Tools read the files that they need; only the gateway is sent all of them beside its messages. */
-async function readCodebaseText(
+async function countCodebase(
   app: AppRecord,
   mode: ChatMode,
   settings: UserSettings,
   room: number,
-): Promise<string> {
+): Promise<number> {
   const usesGateway = isGatewayInUse(settings);
-  if (app.type === "chat" || (isToolCallingMode(mode) && !usesGateway)) return "";
-  const { files, formattedOutput } = await extractCodebase({
-    appPath: resolveAppDirectory(app),
-    chatContext: parseChatContext(app.chatContext),
-    room: usesGateway ? Infinity : room,
-  });
-  if (!usesGateway || !settings.enableProSmartFilesContextMode) return formattedOutput;
-  return files
-    .map(({ path, content }) => `<velkrin-studio-file=${path}>${content}</velkrin-studio-file>`)
-    .join("\n\n");
+  if (app.type === "chat" || (isToolCallingMode(mode) && !usesGateway)) return 0;
+  // The window asks after every change. To read all files each time would keep that change waiting.
+  const tokens = await measureCodebase(resolveAppDirectory(app), parseChatContext(app.chatContext));
+  return usesGateway ? tokens : Math.min(tokens, Math.ceil(room / 4));
 }
