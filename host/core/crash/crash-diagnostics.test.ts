@@ -71,12 +71,13 @@ test("the flag of earlier versions counts too, and is cleared", async () => {
   expect(readSettings().isRunning).toBe(false);
 });
 
-test("the newest dump of the main process explains the crash", async () => {
+test("a crash of the browser is explained by its newest dump, and is no forced close", async () => {
   leaveDump("oldest", 1_000, "browser");
   leaveDump("newer", 2_000, "browser");
   leaveDump("newest", 3_000, "renderer");
-  const { diagnostics, window, telemetry } = startRun();
+  const { diagnostics, window, page, telemetry } = startRun();
   await diagnostics.deliverCrashNotice(window);
+  expect(page.received("force-close-detected")).toEqual([]);
   expect(telemetry()[0]?.properties).toMatchObject({
     crash_cause: "native",
     crash_attribution: "ptype",

@@ -90,7 +90,6 @@ export class CrashDiagnostics {
     if (!attribution) return;
     const isBetter = attribution === "ptype" && this.#nativeCrash?.attribution === "sentinel";
     if (!this.#nativeCrash || isBetter) this.#nativeCrash = { summary, attribution };
-    this.#previousRunCrashed = true;
   }
 
   #attributionOf({ ptype, annotations }: NativeCrashSummary) {
@@ -103,16 +102,18 @@ export class CrashDiagnostics {
   async deliverCrashNotice(window: ShellWindow): Promise<void> {
     await this.collectNativeCrashDumps();
     const isMain = window === this.#mainWindow() && !window.isDestroyed();
-    if (!this.#previousRunCrashed || !isMain) return;
+    if (!isMain || !(this.#previousRunCrashed || this.#nativeCrash)) return;
     const performance = this.#previousPerformance;
     const { channel, payload } = systemEvents.forceCloseDetected;
-    window.page.send(
-      channel,
-      payload.parse({
-        performanceData: performance ?? undefined,
-        activeChatId: this.#activeChatId,
-      }),
-    );
+    // The application outlives the process that draws its windows: a dump of that is no forced close.
+    if (this.#previousRunCrashed)
+      window.page.send(
+        channel,
+        payload.parse({
+          performanceData: performance ?? undefined,
+          activeChatId: this.#activeChatId,
+        }),
+      );
     const properties = crashProperties(this.#nativeCrash, performance);
     sendTelemetryEventTo(window.page, "app:crash_detected", properties);
     this.#nativeCrash = null;
