@@ -14,7 +14,7 @@ import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { log } from "../log.ts";
 import { acceptResolvedConflicts, listOpenConflicts } from "../repository/conflicts.ts";
 import { sanitizeGitHubOpError } from "./error-text.ts";
-import { claimsOf, mayChangeFiles, performGitHubOp } from "./operations.ts";
+import { claimsOf, endsPreview, mayChangeFiles, performGitHubOp } from "./operations.ts";
 import { currentVerification } from "./reduce-conflicts.ts";
 import type { GitHubOpsCommand, GitHubOpsHostEvent, GitHubOpsTypes } from "./state.ts";
 import type { GitHubOpsToastPresenter } from "./toast-presenter.ts";
@@ -84,9 +84,7 @@ export class GitHubOpsCommandRunner {
     const end = () => ({ op, invocationRef, rebaseInProgress: this.#isRebaseInProgress() });
     let note: string | void;
     try {
-      // A preview could never return to a branch that is gone, or has another name.
-      if (op.type === "delete-branch" || op.type === "rename-branch")
-        await this.#services.returnToBranch(this.#appId);
+      if (endsPreview(op)) await this.#services.returnToBranch(this.#appId);
       note = await this.#holding(claimsOf(this.#appId, op.type), () =>
         performGitHubOp(this.#appId, op),
       );

@@ -462,8 +462,8 @@ test("a switch of the branch reaches the app's cloud sandbox", async () => {
   await app.stop();
 });
 
-test("the branch to which a window returns from an earlier version stays in reach", async () => {
-  const app = host.addApp();
+test("an operation on the branches ends a look at an earlier version", async () => {
+  const app = addOwnApp();
   const versionId = app.git("rev-parse", "HEAD");
   commit(app, { "a.txt": "new" });
   const ops = await openGitHubOps(host.window, app.id);
@@ -475,4 +475,8 @@ test("the branch to which a window returns from an earlier version stays in reac
   await preview.run({ type: "SELECT_VERSION", versionId });
   await ops.run({ type: "rename-branch", oldBranch: "main", newBranch: "trunk" });
   expect([app.git("branch", "--show-current"), preview.state.type]).toEqual(["trunk", "closed"]);
+
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  await ops.run(create("looked-at", "published"));
+  expect(app.git("rev-parse", "published")).toBe(app.git("rev-parse", "trunk"));
 });

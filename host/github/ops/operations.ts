@@ -65,6 +65,13 @@ export function mayChangeFiles({ type }: GitHubOp): boolean {
   return !["fetch", "create-branch", "delete-branch", "rename-branch", "disconnect"].includes(type);
 }
 
+/**
+ * A preview of an earlier version could never return to a branch that is gone, or has another name. And the
+ * branch that is made for a repository would begin at that version.
+ */
+export const endsPreview = ({ type }: GitHubOp): boolean =>
+  ["delete-branch", "rename-branch", "connect-repo"].includes(type);
+
 /** Returns what the user should know besides the success. */
 export async function performGitHubOp(appId: number, op: GitHubOp): Promise<string | void> {
   const run = () => runOp(appId, op);
