@@ -35,13 +35,16 @@ test("finds titles and messages of one app, one hit a chat, newest first", async
   expect(await search("the_cart")).toEqual([]);
 });
 
-test("finds words of other languages in upper and lower case", async () => {
+test("finds words of other languages in upper and lower case, with and without accents", async () => {
   db.insert(apps).values({ name: "News", path: "news" }).run();
   addChat(1, "IŞIK HOLDİNG: İhale", 1, "Größe ÄNDERN");
-  for (const query of ["ışık holding", "ihale", "İHALE"])
+  for (const query of ["ışık holding", "ihale", "İHALE", "isik"])
     expect(await search(query), query).toEqual([["IŞIK HOLDİNG: İhale", null]]);
   expect(await search("grösse")).toEqual([]);
   expect(await search("GRÖßE ändern")).toEqual([["IŞIK HOLDİNG: İhale", "Größe ÄNDERN"]]);
+  addChat(1, "Estudio", 2);
+  for (const query of ["große andern", "estúdio"])
+    expect(await search(query), query).toHaveLength(1);
 });
 
 test("gives the ten newest titles and the ten newest messages", async () => {

@@ -1,13 +1,13 @@
 import { sql, type SQL, type SQLWrapper } from "drizzle-orm";
 import { anyCase } from "#bridge/shared/any-case.ts";
 
-/** The text as it stands, in upper or lower case. */
+/** The text in upper or lower case, with or without accents. */
 export function contains(column: SQLWrapper, text: string): SQL {
-  const escaped = text.replace(/[\\%_]/g, "\\$&");
-  const isLike = (pattern: string) => sql`${column} LIKE ${`%${pattern}%`} ESCAPE '\\'`;
-  // LIKE knows the two cases of English letters only. The slow function is asked last.
-  const isNearly = isLike(escaped.replaceAll(/[iIıİ]|[^\p{ASCII}]/gu, "_"));
-  return sql`(${isNearly} AND (${isLike(escaped)} OR any_case(${column}, ${anyCase(text)})))`;
+  const wanted = anyCase(text);
+  const pattern = `%${wanted.replace(/[\\%_]/g, "\\$&")}%`;
+  // LIKE knows the two cases of English letters only. The slow function is asked where there are others.
+  const hasOthers = sql`octet_length(${column}) > length(${column})`;
+  return sql`(${column} LIKE ${pattern} ESCAPE '\\' OR (${hasOthers} AND any_case(${column}, ${wanted})))`;
 }
 
 /** What `contains` calls. */

@@ -118,7 +118,8 @@ test("grep finds what stands in documents and old texts, and names what it can't
     );
   expect(await grep("beträgt 1.450,00 € im Monat")).toMatch(/^Vertrag\.docx:7: .*\*\*im Monat.*!$/);
   expect(await grep("köln")).toBe("kunden.csv:2: Müller;Köln!");
-  expect(await grep("ışık holding: ihale")).toBe("karar.txt:1: IŞIK HOLDİNG: İhale!");
+  for (const query of ["ışık holding: ihale", "isik hölding"])
+    expect(await grep(query)).toBe("karar.txt:1: IŞIK HOLDİNG: İhale!");
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
   expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
   expect(await grep("200.000 €", "attachments:Angebot.pptx")).toMatch(
