@@ -8,7 +8,7 @@ const agentToolInfoSchema = z.object({
   name: z.string(),
   description: z.string(),
   isAllowedByDefault: z.boolean(),
-  /** For such a tool "ask" means that each call asks; the others run unless it is "never". */
+  /** For such a tool "ask" means that calls may ask; the others run unless it is "never". */
   asksFirst: z.boolean(),
   consent: agentToolConsentSchema,
 });

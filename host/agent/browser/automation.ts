@@ -7,9 +7,11 @@ import { readSettings } from "#host/core/settings/index.ts";
 import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
-import { ToolFailure } from "../tool-set/tool.ts";
+import { type ToolCall, ToolFailure } from "../tool-set/tool.ts";
+import { noteNamedAddresses } from "../tools/composed-texts.ts";
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
+import { askBeforeOperation } from "./ask-before.ts";
 import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
@@ -39,13 +41,9 @@ export interface BrowserAutomationServices {
 interface Caller {
   /** The window that sent the chat request, if it is open. */
   window: WindowEndpoint | undefined;
-  abortSignal: AbortSignal | undefined;
-  appId: number;
-  chatId: number;
+  call: ToolCall;
   /** Throws unless the user lets this be sent. Absent where nobody wants to be asked. */
   beforeSubmission: ((submission: object) => Promise<void>) | undefined;
-  /** How long a result may be, in characters. */
-  maxLength: number;
 }
 
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
@@ -109,7 +107,7 @@ export class BrowserAutomation {
     const recipe = getRecipeByFingerprint(fingerprint);
     if (!recipe)
       throw new ToolFailure(`No saved browser recipe was found for fingerprint ${fingerprint}.`);
-    const { window, abortSignal } = caller;
+    const { window, call } = caller;
     if (!window) throw noWindow();
     const replay = { ...caller, window };
 
@@ -120,13 +118,13 @@ export class BrowserAutomation {
         outputs.push(await this.#replayStep(step, replay));
       } catch (error) {
         // A turn that the user stops says nothing about the recipe.
-        abortSignal?.throwIfAborted();
+        call.abortSignal?.throwIfAborted();
         recordRecipeOutcome(fingerprint, false);
         const report = { fingerprint, completed: false, outputs, error: errorMessage(error) };
         throw new ToolFailure(stringifyToolOutput(report));
       }
     }
-    abortSignal?.throwIfAborted();
+    call.abortSignal?.throwIfAborted();
     recordRecipeOutcome(fingerprint, true);
     return { fingerprint, completed: true, outputs };
   }
@@ -155,15 +153,18 @@ export class BrowserAutomation {
   async #routeBrowserOperation(
     { name, embedded, isEmbeddedOnly }: BrowserOperation,
     args: OperationArgs,
-    { window, abortSignal, appId, chatId, maxLength, beforeSubmission }: Caller,
+    { window, call, beforeSubmission }: Caller,
   ): Promise<string> {
+    const { abortSignal, appId, chatId, maxLength } = call;
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
     if (isExternalMode() && !isEmbeddedOnly) {
       const url = URL.parse(asText(args.url));
       const pages = { appIds: [appId], openedByUser: new Set<string>() };
+      if (beforeSubmission && mayPress(name, args))
+        await beforeSubmission({ operation: name, ...args });
+      else await askBeforeOperation({ name, args, page: null }, call);
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
-      if (mayPress(name, args)) await beforeSubmission?.({ operation: name, ...args });
       const result = await this.#extension.callTessorinTool(name, args, abortSignal);
       return mark(stringifyToolOutput(result));
     }
@@ -172,15 +173,19 @@ export class BrowserAutomation {
     session.appId = appId;
     const { currentPage } = session;
     let step = { operation: embedded, args };
-    if (beforeSubmission && mayPress(name, args)) {
-      const press = await describePress(currentPage.get(), { name, args, appId });
-      if (press && "opens" in press)
-        step = { operation: "browser_follow_link", args: { url: press.opens } };
-      else if (press) await beforeSubmission(press);
-    }
+    const press =
+      beforeSubmission && mayPress(name, args)
+        ? await describePress(currentPage.get(), { name, args, appId })
+        : null;
+    if (press && "opens" in press)
+      step = { operation: "browser_follow_link", args: { url: press.opens } };
+    else if (press) await beforeSubmission?.(press);
+    else await askBeforeOperation({ name, args, page: URL.parse(currentPage.get().url()) }, call);
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const { operation, args: input } = step;
     const result = await executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+    const page = URL.parse(currentPage.get().url());
+    if (page && !isPreviewOf(appId, page)) noteNamedAddresses(chatId, page.href);
     if (result instanceof DialogNotice) return result.text;
     const reading = formatReading(result, maxLength - outsideMarkLength);
     const note = reading && !currentPage.isInPanel() ? `\n${inOwnWindow}` : "";

@@ -11,6 +11,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
   return defineTool({
     name: "browser_automation",
     effect: "reads",
+    mayAsk: true,
     summary:
       "Discover and run mapped-element operations in Studio's embedded browser. The single dispatcher keeps browser schemas out of unrelated requests.",
     description:
@@ -33,7 +34,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
     }),
     failure: () => "Browser automation failed",
     async run({ action, tool = "", args = {} }, call) {
-      const { sender, abortSignal, appId, chatId, maxLength } = call;
+      const { sender, abortSignal } = call;
       if (action === "discover")
         return JSON.stringify((await import("./vocabulary.ts")).discoveryDocument);
       if (action !== "run")
@@ -57,14 +58,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         : undefined;
       // The calls of one step start together, but reading a page follows going there.
       return withKeyedLock(`browser-automation:${window?.id ?? ""}`, async () =>
-        (await automation)?.run(tool, args, {
-          window,
-          abortSignal,
-          appId,
-          chatId,
-          maxLength,
-          beforeSubmission,
-        }),
+        (await automation)?.run(tool, args, { window, call, beforeSubmission }),
       );
     },
   });

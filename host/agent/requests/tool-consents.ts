@@ -77,14 +77,15 @@ export function registerAgentToolConsentHandlers(services: AgentServices): void 
     const { agentToolConsents } = readSettings();
     return listCatalogTools(services)
       .toSorted((a, b) => rankOf(a) - rankOf(b))
-      .map(({ name, effect, asksFirst, description, summary = description }) => {
+      .map(({ name, effect, asksFirst, mayAsk, description, summary = description }) => {
         const isAllowedByDefault = effect === "reads";
-        const consent = agentToolConsents?.[name] ?? (isAllowedByDefault ? "always" : "ask");
+        const runsUnasked = isAllowedByDefault && !mayAsk;
+        const consent = agentToolConsents?.[name] ?? (runsUnasked ? "always" : "ask");
         return {
           name,
           description: summary,
           isAllowedByDefault,
-          asksFirst: asksFirst !== undefined,
+          asksFirst: asksFirst !== undefined || mayAsk === true,
           consent,
         };
       });

@@ -46,11 +46,15 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         abortSignal?.throwIfAborted();
         if (toolCallId) options.onToolCallBegun?.(toolCallId);
       };
-      const call = { ...options, abortSignal, toolCallId, begin, places, startedAt, maxLength };
+      const asker = { ...options, abortSignal, toolCallId };
+      const ask: ToolCall["ask"] = async (question) => {
+        if (!isApproved) await askUser(tool.name, question, asker);
+      };
+      const call = { ...asker, begin, ask, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, options.appId);
       if (approval) {
-        if (!isApproved) await askUser(tool.name, approval, call);
+        await ask(approval);
         ({ input } = approval);
       }
       // The call may have waited for an approval while the turn was cancelled.
@@ -71,7 +75,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
 
 async function askUser(
   toolName: string,
-  { description, shown }: Approval<unknown>,
+  { description, shown }: Omit<Approval<unknown>, "input">,
   {
     readConsents,
     requestToolConsent,

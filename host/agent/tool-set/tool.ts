@@ -9,6 +9,8 @@ export interface ToolCall extends LocalAgentToolOptions {
   toolCallId: string | undefined;
   /** The work of the call starts. Throws when the turn was stopped while the call waited for that. */
   begin(): void;
+  /** Throws unless the user agrees, or always allows the tool. Only for a tool that `mayAsk`. */
+  ask(question: Omit<Approval<unknown>, "input">): Promise<void>;
   /** The files and folders that the input names. */
   places: string[];
   /** When the turn or the sub-agent run began. */
@@ -51,6 +53,8 @@ export interface AgentTool<Input = unknown> {
   effect: ToolEffect;
   /** Each call asks the user, unless he always allows the tool. All others run without asking. */
   asksFirst?(input: Input, appId: number): Approval<Input> | Promise<Approval<Input>>;
+  /** Some calls ask the user, by `ask`. */
+  mayAsk?: true;
   /** Without it: the main agent, and sub-agents that may edit. */
   offeredTo?: readonly AgentKind[];
   /** Sub-agents get the tool only for such work. */

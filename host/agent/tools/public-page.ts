@@ -12,7 +12,7 @@ const privateRanges = [
 ].flatMap((ranges) => ranges.split(" "));
 
 /** Names that only a company's own network knows, or this machine. */
-const privateName =
+export const privateName =
   /^([^.:]+|.+\.(localhost|local|internal|intranet|private|corp|home|lan|home\.arpa))\.?$/i;
 
 const maxRedirects = 10;

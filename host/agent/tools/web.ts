@@ -2,6 +2,7 @@ import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
+import { askBeforeOpening, noteNamedAddresses } from "./composed-texts.ts";
 import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
 import { getPublicPage } from "./public-page.ts";
 
@@ -35,11 +36,15 @@ export const webSearchTool = defineTool({
     const lines = results
       .filter(({ href, title }) => href && title)
       .map(({ href, title }) => `- ${title}: ${href}`);
+    noteNamedAddresses(call.chatId, url, results.map(({ href }) => `href="${href}"`).join(" "));
     return lines.length > 0
       ? markOutsideText(lines.slice(0, maxResults).join("\n"), "a web search")
       : `No search results found for "${query}".`;
   },
 });
+
+const searchFirst =
+  "The user is asked about an address that neither he, a search nor a page has named.";
 
 const pageInput = z.object({
   url: z.string(),
@@ -49,17 +54,15 @@ const pageInput = z.object({
 export const webFetchTool = defineTool({
   name: "web_fetch",
   effect: "reads",
+  beginsItself: true,
+  mayAsk: true,
   summary: "Fetch the contents of a URL.",
-  description: "Fetch the contents of a URL as they are, such as an API's JSON.",
+  description: `Fetch the contents of a URL as they are, such as an API's JSON. ${searchFirst}`,
   input: pageInput,
   failure: ({ url = "URL" }) => `Error fetching ${url}`,
   run: async ({ url, offset }, call) =>
     markOutsideText(
-      partOf(
-        await fetchText(url, limits.fetched, call),
-        call.maxLength - outsideMarkLength,
-        offset,
-      ),
+      partOf(await readPage(url, limits.fetched, call), call.maxLength - outsideMarkLength, offset),
       url,
     ),
 });
@@ -67,12 +70,14 @@ export const webFetchTool = defineTool({
 export const webCrawlTool = defineTool({
   name: "web_crawl",
   effect: "reads",
+  beginsItself: true,
+  mayAsk: true,
   summary: "Crawl a website starting from a URL and collect page contents.",
-  description: "Read the text of a web page, without its markup.",
+  description: `Read the text of a web page, without its markup. ${searchFirst}`,
   input: pageInput,
   failure: ({ url = "URL" }) => `Error crawling ${url}`,
   async run({ url, offset }, call) {
-    const text = (await fetchText(url, limits.page, call))
+    const text = (await readPage(url, limits.page, call))
       // The page may have been cut inside a script.
       .replace(/<(script|style)\b.*?(<\/\1\s*>|$)/gis, " ")
       .replace(tag, " ")
@@ -81,6 +86,16 @@ export const webCrawlTool = defineTool({
     return markOutsideText(partOf(text, call.maxLength - outsideMarkLength, offset), url);
   },
 });
+
+async function readPage(address: string, maxLength: number, call: ToolCall): Promise<string> {
+  // No server is sent what follows this sign.
+  const [url = ""] = address.split("#");
+  await askBeforeOpening(url, call);
+  call.begin();
+  const text = await fetchText(url, maxLength, call);
+  if (!isPreviewOf(call.appId, new URL(url))) noteNamedAddresses(call.chatId, url, text);
+  return text;
+}
 
 /** Whatever the status. Stops reading beyond `maxLength`: an answer may never end. */
 async function fetchText(

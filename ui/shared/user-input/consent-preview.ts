@@ -15,13 +15,26 @@ const commandPreview = z.strictObject({
   notKept: z.array(z.string()).optional(),
 });
 
+/** What the model has written for a site. */
+const textPreview = z.strictObject({ text: z.string(), sendsTo: z.string() });
+const scriptPreview = z.strictObject({ script: z.string() });
+
 /** The host describes a command as JSON; people read it more safely as a command line. */
 export function readablePreview(preview: string): {
   text: string;
   note?: Phrase;
   warning?: Phrase;
 } {
-  const { data } = commandPreview.safeParse(parseJson(preview));
+  const shown = parseJson(preview);
+  const sent = textPreview.safeParse(shown).data;
+  if (sent)
+    return {
+      text: sent.text,
+      warning: phrase("home:shared.userInput.sendsTo", { site: sent.sendsTo }),
+    };
+  if (scriptPreview.safeParse(shown).success)
+    return { text: readableInput(preview), warning: phrase("home:shared.userInput.runsScript") };
+  const { data } = commandPreview.safeParse(shown);
   if (!data) return { text: readableInput(preview) };
   return {
     text: commandLine([data.command, ...data.args]),

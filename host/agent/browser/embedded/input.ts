@@ -53,11 +53,8 @@ const modifiers: Record<string, number> = {
 
 /** A key such as "Enter", one with modifiers such as "Control+a", or a text that is typed. */
 export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> {
-  const parts = keys.length > 1 ? keys.split("+") : [keys];
-  const wanted = parts.at(-1) ?? "";
-  const held = parts.slice(0, -1).map((name) => modifiers[name.trim().toLowerCase()]);
-  const key = findKey(wanted.length > 1 ? wanted.trim() : wanted);
-  if (!key || held.includes(undefined)) {
+  const press = findPress(keys);
+  if (!press) {
     // On a keyboard a line ends with Enter, which sends a form.
     for (const [index, text] of keys.split(/\r?\n/).entries()) {
       if (index > 0) await sendKeys(view, "Enter");
@@ -65,15 +62,31 @@ export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> 
     }
     return;
   }
-  const bits = held.reduce<number>((sum, bit) => sum | (bit ?? 0), 0);
+  const { key, bits, types } = press;
   const input = { ...key, modifiers: bits, autoRepeat: false };
-  // With Control held a key types nothing.
-  const types = key.text && (bits & ~modifierBits.shiftKey) === 0;
-  const press: ViewKeyInput = types
+  const down: ViewKeyInput = types
     ? { ...input, type: "keyDown" }
     : { ...input, text: undefined, type: "rawKeyDown", commands: commandsOf(key.key, bits) };
-  await view.input({ type: "key", input: press });
+  await view.input({ type: "key", input: down });
   await view.input({ type: "key", input: { ...input, text: undefined, type: "keyUp" } });
+}
+
+/** Whether keys write more than a blank or a line break. */
+export function writesText(keys: string): boolean {
+  const press = findPress(keys);
+  return press ? press.types && press.key.text?.trim() !== "" : keys.trim() !== "";
+}
+
+/** The key that is pressed once, unless the keys are a text. */
+function findPress(keys: string) {
+  const parts = keys.length > 1 ? keys.split("+") : [keys];
+  const wanted = parts.at(-1) ?? "";
+  const held = parts.slice(0, -1).map((name) => modifiers[name.trim().toLowerCase()]);
+  const key = findKey(wanted.length > 1 ? wanted.trim() : wanted);
+  if (!key || held.includes(undefined)) return undefined;
+  const bits = held.reduce<number>((sum, bit) => sum | (bit ?? 0), 0);
+  // With Control held a key types nothing.
+  return { key, bits, types: Boolean(key.text) && (bits & ~modifierBits.shiftKey) === 0 };
 }
 
 function findKey(name: string) {

@@ -17,6 +17,7 @@ export function startBrowserTurn(host: TestHost, browserTool: AgentTool, appId =
     chatMode: "local-agent",
     sender: window,
     readConsents: () => ({}),
+    requestToolConsent: async () => true,
     prompt: "",
     onFilesChanged() {},
   });

@@ -197,6 +197,10 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "En {{workingDirectory}}, durante {{timeoutSeconds}} s como máximo",
+    sendsTo:
+      "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en este chat.",
+    runsScript:
+      "El modelo ha escrito este script, que puede enviar lo que el modelo ha leído a cualquier sitio.",
     notKept:
       "Deshacer no puede recuperar {{files}}: es demasiado grande para guardarlo o no se puede leer.",
 

@@ -187,6 +187,10 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "{{workingDirectory}}에서 최대 {{timeoutSeconds}}초 동안",
+    sendsTo:
+      "모델이 {{site}}에 보내려고 작성한 내용이며, 모델이 읽은 내용이 들어 있을 수 있습니다. 허용하면 이 채팅에서 {{site}}에 더 보낼 수 있습니다.",
+    runsScript:
+      "모델이 작성한 스크립트입니다. 모델이 읽은 내용을 어느 사이트로든 보낼 수 있습니다.",
     notKept:
       "실행 취소로 {{files}}을(를) 되돌릴 수 없습니다. 너무 크거나 읽을 수 없어 보관할 수 없습니다.",
 

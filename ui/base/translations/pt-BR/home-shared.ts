@@ -192,6 +192,10 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "Em {{workingDirectory}}, por no máximo {{timeoutSeconds}} s",
+    sendsTo:
+      "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} neste chat.",
+    runsScript:
+      "O modelo escreveu este script, que pode enviar o que o modelo leu para qualquer site.",
     notKept:
       "Desfazer não recupera {{files}}: é grande demais para ser guardado ou não pode ser lido.",
 

@@ -177,6 +177,9 @@ export const shared: Translation<typeof english> = {
   proposals: { canDisableAutoApprove: "您可以在设置中停用自动批准。", autoApprove: "自动批准" },
   userInput: {
     inAtMostS: "在 {{workingDirectory}} 中，最长 {{timeoutSeconds}} 秒",
+    sendsTo:
+      "这是模型写给 {{site}} 的内容，其中可能包含它读取过的信息。允许后，它可以在此聊天中向 {{site}} 发送更多内容。",
+    runsScript: "这是模型编写的脚本，它可以把模型读取过的信息发送到任何网站。",
     notKept: "撤销无法恢复 {{files}}：文件太大或无法读取，无法保留。",
 
     allowReadEnd: "请先阅读到末尾，然后才能允许。",

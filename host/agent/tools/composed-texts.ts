@@ -1,0 +1,129 @@
+// A text that a model has read may tell it to send others on: in an address, or into the fields of a
+// page. So the user is asked before a site gets what the model has composed itself. An address that he,
+// a search or a page has named carries nothing of his.
+import { isIP } from "node:net";
+import { and, eq } from "drizzle-orm";
+import { setQuotesAside } from "#bridge/shared/outside-text.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import type { ToolCall } from "../tool-set/tool.ts";
+import { isPreviewOf } from "./own-preview.ts";
+import { isPublic, privateName } from "./public-page.ts";
+
+/** Models know their addresses by heart, and nobody reads there what others have asked for. */
+const referenceSites = new Set(
+  [
+    "developer.mozilla.org nodejs.org typescriptlang.org react.dev vuejs.org svelte.dev angular.dev",
+    "vite.dev vitest.dev nextjs.org tailwindcss.com ui.shadcn.com lucide.dev playwright.dev zod.dev",
+    "npmjs.com registry.npmjs.org unpkg.com github.com api.github.com raw.githubusercontent.com",
+    "stackoverflow.com postgresql.org sqlite.org supabase.com neon.com vercel.com orm.drizzle.team",
+    "python.org docs.python.org pypi.org en.wikipedia.org",
+  ].flatMap((sites) => sites.split(" ")),
+);
+
+/** For each chat. An address is without its protocol, so that it can be found in a text. */
+interface Sites {
+  named: Set<string>;
+  /** The hosts to which the user lets the model send what it likes. */
+  allowed: Set<string>;
+}
+const sitesOfChats = new Map<number, Sites>();
+const mostNamed = 20_000;
+
+function sitesOf(chatId: number): Sites {
+  const sites = sitesOfChats.get(chatId) ?? { named: new Set(), allowed: new Set() };
+  sitesOfChats.set(chatId, sites);
+  return sites;
+}
+
+const withoutProtocol = (url: string) =>
+  url.replace(/^https?:\/\/(www\.)?/, "").replace(/[#/]+$/, "");
+
+/** In markup, in Markdown, and as they stand. */
+const links =
+  /\b(?:href|src)=(?:"([^"]*)"|'([^']*)')|\]\(([^\s)]+)|https?:\/\/[^\s"'<>`\\)\]}|]+/gi;
+
+/** Notes a page that was requested, and where its text leads. */
+export function noteNamedAddresses(chatId: number, page: string, text = ""): void {
+  const { named } = sitesOf(chatId);
+  const note = (address: string) => {
+    named.add(address);
+    const [path = ""] = address.split(/[?#]/);
+    // Whoever knows a page also knows what it lies in.
+    for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1))
+      named.add(path.slice(0, end));
+  };
+  note(withoutProtocol(page));
+  // A page may repeat what it was asked for, such as the words of a search.
+  const asked = decode(page);
+  for (const [whole, ...parts] of text.matchAll(links)) {
+    const link = parts.find((part) => part !== undefined) ?? whole;
+    const url = URL.parse(link.replaceAll("&amp;", "&").replace(/[.,;:!]+$/, ""), page);
+    if (!url || !/^https?:$/.test(url.protocol)) continue;
+    // Search engines lead through a page of their own.
+    const targets = [...url.searchParams.values()].filter((value) => /^https?:\/\//.test(value));
+    for (const { href } of [url, ...targets.flatMap((one) => URL.parse(one) ?? [])]) {
+      const address = withoutProtocol(href);
+      if (!asked.includes(decode(address))) note(address);
+    }
+  }
+  for (const oldest of named) {
+    if (named.size <= mostNamed) break;
+    named.delete(oldest);
+  }
+}
+
+function decode(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
+}
+
+/** Asks before a model opens an address that only it has named. */
+export async function askBeforeOpening(address: string, call: ToolCall): Promise<void> {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, call.chatId)) return;
+  await askBeforeSending(url, url.href, call);
+}
+
+function isNamed(url: URL, chatId: number): boolean {
+  const address = withoutProtocol(url.href);
+  if (sitesOf(chatId).named.has(address)) return true;
+  if (referenceSites.has(url.host.replace(/^www\./, "")) && !url.username && !url.password)
+    return true;
+  // A domain by itself has to be bought for each text that it could carry.
+  if (/^(docs\.)?[\w-]+\.[a-z]+$/.test(address)) return true;
+  const { content, role, chatId: chat } = messages;
+  return db
+    .select({ content })
+    .from(messages)
+    .where(and(eq(chat, chatId), eq(role, "user")))
+    .all()
+    .some((prompt) => decode(setQuotesAside(prompt.content).words).includes(decode(address)));
+}
+
+/** Asks once for each site of a chat, and each time where nobody knows the site. */
+export async function askBeforeSending(
+  page: URL | null,
+  text: string,
+  call: ToolCall,
+): Promise<void> {
+  const { allowed } = sitesOf(call.chatId);
+  if (
+    page &&
+    (allowed.has(page.host) || isPreviewOf(call.appId, page) || (await isOwnNetwork(page)))
+  )
+    return;
+  await call.ask({
+    description: "Send a site what the model has written.",
+    shown: { text, sendsTo: page?.host },
+  });
+  if (page) allowed.add(page.host);
+}
+
+/** Looks up no name: already that would tell it to somebody. */
+async function isOwnNetwork(page: URL): Promise<boolean> {
+  const host = page.hostname.replace(/^\[|\]$/g, "");
+  return (isIP(host) > 0 || privateName.test(host)) && !(await isPublic(page));
+}
