@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { refreshes } from "./scopes.ts";
 
 const name = z.string().min(1);
 const appIds = z.array(z.number());
@@ -14,6 +15,9 @@ const appCollectionSchema = z.object({
 });
 export type AppCollection = z.infer<typeof appCollectionSchema>;
 
+/** Apps name the collection that they are in. */
+const change = refreshes("app-collections", "apps");
+
 export const appCollectionContracts = {
   list: defineContract({
     channel: "appCollections:list",
@@ -24,26 +28,26 @@ export const appCollectionContracts = {
     channel: "appCollections:create",
     input: z.object({ name, appIds: appIds.optional() }),
     output: appCollectionSchema,
-    invalidates: () => [{ family: "app-collections" }],
+    ...change,
   }),
   update: defineContract({
     channel: "appCollections:update",
     /** With `appIds` the collection holds exactly these. */
     input: z.object({ id: z.number(), name, appIds: appIds.optional() }),
     output: z.void(),
-    invalidates: () => [{ family: "app-collections" }],
+    ...change,
   }),
   delete: defineContract({
     channel: "appCollections:delete",
     input: z.number(),
     output: z.void(),
-    invalidates: () => [{ family: "app-collections" }, { family: "apps" }],
+    ...change,
   }),
   assignApps: defineContract({
     channel: "appCollections:assignApps",
     /** Null takes the apps out of any collection. */
     input: z.object({ collectionId: z.number().nullable(), appIds }),
     output: z.void(),
-    invalidates: () => [{ family: "app-collections" }, { family: "apps" }],
+    ...change,
   }),
 };

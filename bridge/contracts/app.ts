@@ -169,7 +169,8 @@ export const appContracts = {
     channel: "create-chat-project",
     input: z.object({ name: z.string().min(1), directory: z.string().nullish() }),
     output: appRefSchema,
-    invalidates: () => [apps],
+    // The user may have chosen a folder that holds more than documents.
+    invalidates: () => projectLists,
   }),
   getApp: defineContract({ channel: "get-app", input: z.number(), output: appDetailsSchema }),
   listApps: defineContract({

@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { performanceSnapshotSchema } from "#bridge/shared/performance-snapshot.ts";
-import { refreshes } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -165,7 +164,9 @@ export const systemContracts = {
     channel: "set-custom-apps-folder",
     input: textOrNull,
     output: z.void(),
-    ...refreshes("settings"),
+    // The apps that stay in the old folder are named by their whole paths from now on.
+    invalidates: () => [{ family: "settings" }, { family: "apps" }],
+    originHandles: () => [{ family: "settings" }],
   }),
   openExternalUrl: defineContract({
     channel: "open-external-url",

@@ -13,6 +13,7 @@ import { plannerContracts } from "#bridge/contracts/planner.ts";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { skillContracts } from "#bridge/contracts/skill.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { agentContracts } from "#bridge/contracts/agent.ts";
@@ -110,9 +111,10 @@ async function openApp() {
 
 test("changes of an app reach every window", async () => {
   const { appId, change, untold } = await openApp();
-  const { id: collectionId } = await change(appCollectionContracts.create, { name: "Shops" });
+  const shops = { name: "Shops", appIds: [appId] };
+  const { id: collectionId } = await change(appCollectionContracts.create, shops);
+  await change(appCollectionContracts.update, { id: collectionId, name: "Stores", appIds: [] });
   await change(appCollectionContracts.assignApps, { collectionId, appIds: [appId] });
-  await change(appCollectionContracts.update, { id: collectionId, name: "Stores" });
   await change(appCollectionContracts.delete, collectionId);
   await change(appContracts.addToFavorite, { appId });
   await change(appContracts.setTestingEnabled, { appId, enabled: true });
@@ -123,11 +125,15 @@ test("changes of an app reach every window", async () => {
   await change(neonContracts.setSelectedDatabaseBranchType, branch);
   const copy = { appId, newAppName: "Copy", withHistory: false };
   const { app } = await change(appContracts.copyApp, copy);
+  for (const folder of [host.home, null]) await change(systemContracts.setCustomAppsFolder, folder);
   await change(appContracts.changeAppLocation, { appId, parentDirectory: host.home });
   await change(appContracts.deleteApp, { appId: app.id });
   const path = join(host.home, "elsewhere");
   writeFiles(path, { ".morvint/media/b.png": "1" });
   await change(importContracts.importApp, { path, appName: "Imported" });
+  const directory = join(host.home, "notes");
+  writeFiles(directory, { ".morvint/media/c.png": "1" });
+  await change(appContracts.createChatProject, { name: "Notes", directory });
   const changes = [{ to: { key: "NAME", value: "Shop" } }];
   await change(miscContracts.changeAppEnvVars, { appId, changes });
   const patterns = { contextPaths: [{ globPath: "a.txt" }], smartContextAutoIncludes: [] };

@@ -81,12 +81,14 @@ export async function createVercelProject(
   const project = await client.createProject(slug, { org, repo }, framework);
   if (!project.id) throw externalError("Failed to create project: No project ID returned.");
   const teamId = teamIdOf(project);
-  const url = await findProductionUrl(client, { projectId: project.id, teamId });
-  if (!url) {
-    throw externalError(
-      `Vercel created the project "${project.name}" without a domain. Connect to it as an existing project.`,
-    );
-  }
+  // The project exists and has taken its name, so the app is linked to it without an address, too. That
+  // is found with the first deployment.
+  const url = await findProductionUrl(client, { projectId: project.id, teamId }).catch(
+    (error: unknown) => {
+      logger.warn(`Failed to find the address of ${slug}:`, error);
+      return undefined;
+    },
+  );
   saveVercelProjectLink(appId, project, { teamId, url });
   logger.info(
     `Successfully created Vercel project: ${project.id} with GitHub repo: ${org}/${repo}`,
@@ -193,9 +195,10 @@ function saveVercelProjectLink(
 }
 
 /** Returns the warning, if there is one. */
-async function syncNewProject(appId: number, url: string): Promise<string | undefined> {
+async function syncNewProject(appId: number, url?: string): Promise<string | undefined> {
   try {
-    return (await syncNeonConfigToVercel({ appId, includeDomainHosts: [url] })).warning;
+    const includeDomainHosts = url ? [url] : [];
+    return (await syncNeonConfigToVercel({ appId, includeDomainHosts })).warning;
   } catch (error) {
     logger.warn(`Neon→Vercel sync failed during project creation: ${errorMessage(error)}`);
     return errorMessage(error) || "Failed to sync Neon config to Vercel.";

@@ -101,6 +101,14 @@ test("creates a project, deploys the app's branch, and keeps the production addr
   expect(await window.request(contracts.getDeployments, { appId })).toEqual([deployment]);
 });
 
+test("links a new project whose address can't be read yet", async () => {
+  const { id: appId } = host.addApp({}, repository);
+  server.script(/domains$/, serverError);
+  await window.request(contracts.createProject, { appId, name: "addressless" });
+  await window.request(contracts.getDeployments, { appId });
+  expect(loadApp(appId).vercelDeploymentUrl).toBe("https://addressless.vercel.app");
+});
+
 test("offers the projects of all teams and pages, and links one of another team", async () => {
   vercel.largestPage = 2;
   const name = (index: number) => `other-${index}`;

@@ -1,6 +1,6 @@
 import { constants } from "node:fs";
 import { copyFile, rm, unlink } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
@@ -28,7 +28,8 @@ export function renameMediaFile(appId: number, fileName: string, newBaseName: st
     const newName = renamedMediaFileName(fileName, newBaseName);
     if (!source) throw vanished("rename");
     const target = join(await ensureMediaFolder(appFolder), newName);
-    if (findEntrySync(target) && !isOtherSpelling(source, target)) {
+    const holder = await findHolder(appFolder, target);
+    if (holder && !isOtherSpelling(source, holder)) {
       const message = "A media file with that name already exists";
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
     }
@@ -59,7 +60,7 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
     const source = await requireMediaFile(folderOfApp(sourceAppId), fileName);
     const target = join(await ensureMediaFolder(targetFolder), fileName);
     await hideAppDataFolders(targetFolder);
-    if (findEntrySync(target)) {
+    if (await findHolder(targetFolder, target)) {
       const message = `Target app already has a media file named "${fileName}"`;
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
     }
@@ -70,6 +71,10 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
   const task = () => writeInFolder(targetAppId, "move-media", move);
   await withMediaAppLocks([sourceAppId, targetAppId], task, targetAppId);
 }
+
+/** Who has the name already. A file in the media folder of older versions would be hidden by another one. */
+const findHolder = async (appFolder: string, target: string) =>
+  findEntrySync(target) ? target : findMediaFile(appFolder, basename(target));
 
 async function relocate(source: string, target: string, change: string): Promise<void> {
   try {

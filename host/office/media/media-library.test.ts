@@ -61,6 +61,7 @@ test("a rename keeps the extension and moves a file into the current folder", as
 
 test.each([
   ["Photo.png", "photo", "A media file with that name already exists"],
+  ["Photo.png", "old", "A media file with that name already exists"],
   ["Photo.png", "Photo", "New image name must be different from current name"],
   ["Photo.png", " ", "New image name is required"],
   ["Photo.png", "../up", "Invalid image name"],
@@ -69,18 +70,21 @@ test.each([
   ["attachments-manifest.json", "x", "Unsupported media file extension"],
   ["gone.png", "x", "File was modified or deleted before the rename could complete"],
 ])("%s keeps its name (%#)", async (fileName, newBaseName, message) => {
-  const app = host.addApp({ [`${current}/Photo.png`]: "1", [`${current}/photo.png`]: "2" });
+  const app = host.addApp({
+    [`${current}/Photo.png`]: "1",
+    [`${current}/photo.png`]: "2",
+    [`${older}/old.png`]: "3",
+  });
   await expect(rename(app, fileName, newBaseName)).rejects.toThrow(message);
-  expect(await listed(app)).toEqual({ "Photo.png": "1", "photo.png": "2" });
+  expect(await listed(app)).toEqual({ "Photo.png": "1", "photo.png": "2", "old.png": "3" });
 });
 
 test("moves in opposite directions both finish, and none replaces a file", async () => {
   const shop = host.addApp({ [`${current}/a.png`]: "a", [`${current}/logo.png`]: "shop" });
-  const blog = host.addApp({ [`${current}/b.png`]: "b", [`${current}/logo.png`]: "blog" });
+  const blog = host.addApp({ [`${current}/b.png`]: "b", [`${older}/logo.png`]: "blog" });
   await Promise.all([move(shop, "a.png", blog), move(blog, "b.png", shop)]);
-  await expect(move(shop, "logo.png", blog)).rejects.toThrow(
-    'Target app already has a media file named "logo.png"',
-  );
+  for (const refused of [move(shop, "logo.png", blog), move(blog, "logo.png", shop)])
+    await expect(refused).rejects.toThrow('Target app already has a media file named "logo.png"');
   expect(await listed(shop)).toEqual({ "b.png": "b", "logo.png": "shop" });
   expect(await listed(blog)).toEqual({ "a.png": "a", "logo.png": "blog" });
   expect(readFileSync(join(blog.folder, ".morvint/.gitignore"), "utf8")).toBe("*\n");
