@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { normalizeTestName, recordedTestDraftSchema } from "./records.ts";
+import { collapseActions } from "./collapse.ts";
+import { normalizeTestName, parseRecordedAction, recordedTestDraftSchema } from "./records.ts";
 
 const draft = { version: 1, draftId: "d", authMode: "none", actions: [] };
 const firstIssue = (change: object): string | undefined =>
@@ -36,4 +37,12 @@ test("a test's name is one line that a draft can hold", () => {
   expect(normalizeTestName("  Sign\n in\tagain ")).toBe("Sign in again");
   expect(normalizeTestName(`${"x".repeat(119)} yz`)).toBe("x".repeat(119));
   expect(normalizeTestName()).toBe("");
+});
+
+test("a step with too long a text is noted once in its place, and nonsense is not", () => {
+  const typed = [10_000, 10_001, 10_002].map((length) => "x".repeat(length));
+  const locator = { kind: "label", value: "Text" };
+  const reported = [...typed.map((value) => ({ kind: "fill", locator, value })), { kind: "fly" }];
+  const actions = collapseActions(reported.flatMap((data) => parseRecordedAction(data) ?? []));
+  expect(actions.map(({ kind }) => kind)).toEqual(["fill", "skipped"]);
 });

@@ -131,7 +131,10 @@ export type RecordedAction = z.infer<typeof recordedActionSchema>;
 
 /** For what the previewed page reports: only the window may mark the page where a journey began. */
 export function parseRecordedAction(data: unknown): RecordedAction | undefined {
-  const action = recordedActionSchema.safeParse(data).data;
+  const { data: action, error } = recordedActionSchema.safeParse(data);
+  // Left out without a word, it would be missed only when the test fails.
+  if (error?.issues.some(({ code }) => code === "too_big"))
+    return { kind: "skipped", what: "a step with a very long text." };
   return action?.kind === "navigate" ? { kind: "navigate", path: action.path } : action;
 }
 
