@@ -12,6 +12,7 @@ interface OpenWindow {
 }
 
 let opened: OpenWindow[];
+let openWindow: () => Promise<ShellWindow>;
 let loadPage: () => Promise<void>;
 let product: ProductWindows;
 
@@ -52,10 +53,11 @@ function createWindow(): ShellWindow {
 
 beforeEach(() => {
   opened = [];
+  openWindow = async () => createWindow();
   loadPage = async () => {};
   const gate: ReadinessGate = { setTarget() {}, markReady() {}, markNotReady() {} };
   product = new ProductWindows({
-    shell: { createWindow: async () => createWindow() },
+    shell: { createWindow: () => openWindow() },
     registry: {
       register(endpoint, sessionId) {
         for (const one of opened) if (one.window.page.id === endpoint.id) one.sessionId = sessionId;
@@ -96,11 +98,14 @@ test("a start in the background opens a window for whoever asked for one meanwhi
   expect(sessions()).toEqual([primaryWindowSessionId]);
 });
 
-test("the last window comes back with its session and what it showed", async () => {
+test("the last window comes back with its session and what it showed, if need be at the second try", async () => {
   await product.openInitial();
   const sessionId = await product.openEntityInNewWindow(chat);
   opened[0]?.close();
   opened[1]?.close();
+  openWindow = () => Promise.reject(new Error("The browser opened no window."));
+  await expect(product.openOrFocus()).rejects.toThrow();
+  openWindow = async () => createWindow();
   await product.openOrFocus();
   expect(sessions().at(-1)).toBe(sessionId);
   expect(product.initialEntityForSession(sessionId)).toEqual(chat);

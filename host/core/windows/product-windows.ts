@@ -107,9 +107,10 @@ export class ProductWindows implements WindowProductController {
 
   async #reopen(): Promise<void> {
     const session = this.#retained ?? { windowSessionId: primaryWindowSessionId };
-    this.#retained = undefined;
     this.hasCreatedInitialWindow = true;
     await this.create(session);
+    // Not before: without a window, its chat tabs wait for the next try.
+    if (this.#retained === session) this.#retained = undefined;
   }
 
   /** Opens one window; `pageLoad` fails when its page cannot load. */
