@@ -12,7 +12,7 @@ import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
-import { markTurnAccepted, registerStartingTurn } from "../turns/turn-records.ts";
+import { hasTurnWaited, markTurnAccepted, registerStartingTurn } from "../turns/turn-records.ts";
 
 export interface AcceptedTurn {
   userMessageId: number;
@@ -38,7 +38,8 @@ export function acceptChatTurn(
     const storedChatMode =
       chat.chatMode || resolveChatMode({ storedChatMode: null, requestedChatMode, settings });
     const message = db.transaction(() => {
-      if (intent.redo) deleteLastExchange(chatId);
+      // After a wait, the last exchange may be another one than the user wants to have again.
+      if (intent.redo && !hasTurnWaited(intent.intentId)) deleteLastExchange(chatId);
       updateChatRow(chatId, {
         chatMode: storedChatMode,
         modelSelection: chat.modelSelection ?? model,

@@ -145,6 +145,14 @@ test("a change that does not fit the queue is refused with its reason", async ()
   await waitForChatActorIdle(chat.id);
 });
 
+test("a retry that had to wait takes no other prompt out of the chat", async () => {
+  const { chat, stream, prompts } = await openBusyChat();
+  const retry = await chat.submit("Before", { redo: true });
+  stream.end();
+  await chat.completionOf(retry);
+  expect(await prompts()).toEqual(["Busy", "Before"]);
+});
+
 test("a turn runs once however often it is delivered, and its id serves no other", async () => {
   const { chat, stream, running, prompts } = await openBusyChat();
   await chat.dispatch({ type: "SUBMIT", intent: running });

@@ -50,6 +50,10 @@ export function getTurnAcceptance(intentId: string): TurnReplay["acceptance"] | 
   return records.get(intentId)?.outcome.acceptance;
 }
 
+/** Others may have written in the chat since the turn was sent. */
+export const hasTurnWaited = (intentId: string): boolean =>
+  records.get(intentId)?.hasWaited === true;
+
 export function readTurnQueue(chatId: number): QueueView {
   const { revision, paused, intents } = queueOf(chatId);
   return { queueRevision: revision, paused, entries: intents.map(toQueuedChatTurn) };
