@@ -118,6 +118,23 @@ test("the sub-agents of an undone answer are listed only after a redo", async ()
   expect(await listed()).toEqual(["Second", "First"]);
 });
 
+test("a chat that loses its summary with a turn is compacted again", async () => {
+  const { chat, undo, redo, send } = await setUp();
+  writeSettings({ compactionConfig: { tokenThreshold: 500 } });
+  onTestFinished(() => writeSettings({ compactionConfig: undefined }));
+  const summarize = () => model.reply("# Key Decisions Made\nBlue.", "Yes.");
+  model.reply({ text: "Blue. ".repeat(500), usage: { input: 1000, output: 500 } });
+  await send("Which colour?", "build");
+  summarize();
+  await send("Sure?", "build");
+  await undo();
+  await redo();
+  await undo();
+  summarize();
+  await send("Really?", "build");
+  expect((await chat.texts()).filter((text) => text.includes("-compaction "))).toHaveLength(1);
+});
+
 test("the error of a turn is gone with it", async () => {
   const { chat, undo } = await setUp();
   model.fail(401, "No such key");

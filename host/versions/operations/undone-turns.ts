@@ -8,7 +8,7 @@ import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
 import { followWorkItems } from "#host/automation/turn-changes.ts";
 import { followSkills } from "#host/office/skills/turn-changes.ts";
-import { db, type MessageRow, messages, undoneTurns } from "#host/core/database/index.ts";
+import { chats, db, type MessageRow, messages, undoneTurns } from "#host/core/database/index.ts";
 
 export type UndoneTurn = typeof undoneTurns.$inferSelect;
 
@@ -30,7 +30,22 @@ export function removeTurn(
       .values({ ...undone, messages: removed })
       .run();
     tx.delete(messages).where(isOfTurn).run();
+    if (losesOnlySummary(removed)) markForCompaction(chatId, true);
   });
+}
+
+const isSummary = ({ isCompactionSummary }: Pick<MessageRow, "isCompactionSummary">) =>
+  isCompactionSummary === true;
+
+/** Whether the next request has the whole history again that was too long before. */
+function losesOnlySummary(removed: readonly MessageRow[]): boolean {
+  const summary = removed.findLast(isSummary);
+  const earlier = removed.filter(({ id, role }) => role === "user" && summary && id < summary.id);
+  return summary !== undefined && earlier.length <= 1;
+}
+
+function markForCompaction(chatId: number, pendingCompaction: boolean): void {
+  db.update(chats).set({ pendingCompaction }).where(eq(chats.id, chatId)).run();
 }
 
 function lastMessageId(chatId: number): number {
@@ -60,13 +75,14 @@ export function requireUndoneTurn(chatId: number): UndoneTurn {
   throw notFoundError("There is no answer to bring back.");
 }
 
-export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
+export function bringBackTurn({ id, chatId, messages: removed }: UndoneTurn): void {
   db.transaction((tx) => {
     for (const message of removed)
       tx.insert(messages)
         .values({ ...message, createdAt: new Date(message.createdAt) })
         .run();
     tx.delete(undoneTurns).where(eq(undoneTurns.id, id)).run();
+    if (removed.some(isSummary)) markForCompaction(chatId, false);
   });
 }
 
