@@ -25,8 +25,12 @@ $owner.Hide()
 ${script}`);
 }
 
-/** Carries a script past every layer of quoting; give it its values as environment variables. */
+/**
+ * Carries a script past every layer of quoting; give it its values as environment variables. Without
+ * the first line, PowerShell would print in the code page of old terminals: no "ü" came out right.
+ */
 export function powerShellScript(script: string): string[] {
-  const encoded = Buffer.from(script, "utf16le").toString("base64");
+  const lines = `[Console]::OutputEncoding = [System.Text.Encoding]::UTF8\n${script}`;
+  const encoded = Buffer.from(lines, "utf16le").toString("base64");
   return ["-NoProfile", "-NonInteractive", "-STA", "-EncodedCommand", encoded];
 }

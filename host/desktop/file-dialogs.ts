@@ -106,8 +106,7 @@ $chosen = "SelectedPath"`
 $dialog.Title = $env:DIALOG_TITLE
 $dialog.InitialDirectory = $env:DIALOG_START
 $chosen = "FileName"`;
-  const script = `[Console]::OutputEncoding = [System.Text.Encoding]::UTF8
-${dialog}
+  const script = `${dialog}
 if ($dialog.ShowDialog($owner) -eq "OK") { [Console]::Out.Write($dialog.$chosen) }`;
   const env = {
     DIALOG_TITLE: options.title,

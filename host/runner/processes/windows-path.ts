@@ -1,7 +1,11 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type RunProgram, runProgram } from "#host/base/run-program.ts";
-import { powerShellProgram, windowsSystemProgram } from "#host/base/windows-programs.ts";
+import {
+  powerShellProgram,
+  powerShellScript,
+  windowsSystemProgram,
+} from "#host/base/windows-programs.ts";
 
 const log = createLogger("windows_env_path");
 
@@ -50,8 +54,7 @@ export class WindowsPathReader {
   async readWindowsRegistryPath(): Promise<string | null> {
     if (!this.#isPowerShellUsable) return null;
     const read = (scope: string) => `[Environment]::GetEnvironmentVariable('Path','${scope}')`;
-    const command = `${read("Machine")} + ';' + ${read("User")}`;
-    const args = ["-NoProfile", "-NonInteractive", "-Command", command];
+    const args = powerShellScript(`${read("Machine")} + ';' + ${read("User")}`);
     const output = await captureCommandStdout(powerShellProgram(this.#env), args, this.#run);
     const path = (output ?? "").trim().replace(/^;+|;+$/g, "");
     this.#isPowerShellUsable = path !== "";
