@@ -154,6 +154,13 @@ const queued = (prompt: string, more?: Partial<QueuedChatTurn>): QueuedChatTurn 
   ...more,
 });
 
+const fileOfB = {
+  name: "b.txt",
+  type: "text/plain",
+  data: "data:text/plain;base64,Yg==",
+  attachmentType: "chat-context",
+} as const;
+
 /** A streaming chat in which "A" and "B" wait, and whose composer holds a draft with a file. */
 async function openQueue() {
   const host = new ComposerHost();
@@ -170,7 +177,7 @@ async function openQueue() {
     phase: "streaming",
     invocationRef: { kind: "chat-stream", entityKey: window.chatId, operationId: "turn" },
     capabilities: { canSubmit: true, canCancel: true, canPauseQueue: true, canResumeQueue: false },
-    queue: [queued("A"), queued("B")],
+    queue: [queued("A"), queued("B", { attachments: [fileOfB] })],
   });
   await attach(textFile("draft.txt"));
   await type("draft");
@@ -190,6 +197,7 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
   expect(store.get(heldDraftsAtom).get(chatId)).toMatchObject([{ text: "draft" }]);
   await type("1");
   await edit(1, "B");
+  await expect.element(page.getByText("b.txt")).toBeVisible();
 
   queueChanges.outcome = "rejected";
   await type("2{Enter}");
@@ -202,7 +210,7 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
   await expect.element(page.getByText("draft.txt")).toBeVisible();
   expect(await machines.intents("EDIT_QUEUE_ENTRY", 3)).toMatchObject([
     { itemId: "A", prompt: "A1" },
-    { itemId: "B", prompt: "B2" },
+    { itemId: "B", prompt: "B2", attachments: [fileOfB] },
     { itemId: "B", prompt: "B2" },
   ]);
   // Or the host could send a prompt that is still edited.

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef } from "react";
 import type { ChatStreamManager } from "#ui/shared/chat-stream/manager.ts";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
+import { type ChatAttachment, decodeAttachment } from "#ui/shared/chat-stream/attachments.ts";
 import type { ChatStreamControls, QueuedMessage } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
   type Draft,
@@ -17,6 +18,8 @@ import { usePreviewSelection } from "./use-preview-selection.ts";
 
 interface QueueEdit {
   item: QueuedMessage;
+  /** The files of the item, as the composer got them. */
+  files: readonly ChatAttachment[];
   /** What stood in the composer before; it comes back when the edit ends. */
   setAside: Draft;
   /** Lets go of it; false when it has left this window. */
@@ -55,13 +58,12 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
    */
   const end = ({ keepChanges, since = emptyDraft }: { keepChanges: boolean; since?: Draft }) => {
     if (!editRef.current) return;
-    const { item, setAside, release } = editRef.current;
+    const { item, files, setAside, release } = editRef.current;
     editRef.current = null;
     setEditedId(undefined);
     if (!release()) return;
     const { text, attachments } = readDraft(store, chatId);
-    const isChanged =
-      text !== item.prompt || attachments.some((one) => !item.attachments?.includes(one));
+    const isChanged = text !== item.prompt || attachments.some((one) => !files.includes(one));
     if (keepChanges && isChanged) {
       restoreDraft(store, chatId, setAside);
       return;
@@ -94,10 +96,11 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     // The user has left the chat meanwhile, and nothing would bring the draft back.
     if (isLeftRef.current) return;
     const setAside = readDraft(store, chatId);
-    editRef.current = { item, setAside, release: holdDraft(store, chatId, setAside) };
-    setEditedId(item.id);
     const { prompt: text, attachments = [], selectedComponents } = item;
-    writeDraft(store, chatId, { text, attachments, selectedComponents });
+    const files = attachments.map(decodeAttachment);
+    editRef.current = { item, files, setAside, release: holdDraft(store, chatId, setAside) };
+    setEditedId(item.id);
+    writeDraft(store, chatId, { text, attachments: files, selectedComponents });
     selection.showInPreview();
   };
 

@@ -22,7 +22,9 @@ export function decodeAttachment({
   attachmentType,
 }: EncodedAttachment): ChatAttachment {
   const content = atob(data.slice(data.indexOf(",") + 1));
-  const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0));
+  // A call for each of the millions of characters, as `Uint8Array.from` makes, takes seconds.
+  const bytes = new Uint8Array(content.length);
+  for (let index = 0; index < content.length; index++) bytes[index] = content.charCodeAt(index);
   return { file: new File([bytes], name, { type }), type: attachmentType };
 }
 

@@ -6,6 +6,7 @@ import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { ChatStreamProvider } from "./provider.ts";
 import { ChatHost } from "./test-support/test-chat-host.ts";
+import { decodeAttachment } from "./attachments.ts";
 import { useChatStream } from "./use-chat-stream.ts";
 
 type ChatStreamHook = ReturnType<typeof useChatStream>;
@@ -87,7 +88,8 @@ test("waiting prompts can be changed with their files", async () => {
   host.publish({ queue: [entry], queueRevision: 3 });
   await vi.waitFor(() => expect(composer.current.queuedMessages).toHaveLength(1));
   const { queuedMessages, reorderQueuedMessages, updateQueuedMessage } = composer.current;
-  expect(await queuedMessages[0]?.attachments?.[0]?.file.text()).toBe("ä");
+  const [file] = queuedMessages[0]?.attachments?.map(decodeAttachment) ?? [];
+  expect(await file?.file.text()).toBe("ä");
 
   void updateQueuedMessage("q1", { prompt: "now" });
   void reorderQueuedMessages(1, 0);
@@ -97,7 +99,7 @@ test("waiting prompts can be changed with their files", async () => {
       type: "EDIT_QUEUE_ENTRY",
       itemId: "q1",
       prompt: "now",
-      attachments: [{ name: "ä.txt", data: "data:text/plain;base64,w6Q=" }],
+      attachments: entry.attachments,
       expectedQueueRevision: 3,
     },
   ]);

@@ -7,7 +7,7 @@ import { validateAttachmentLimits } from "./attachment-limits.ts";
 import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
-import { type ChatAttachment, decodeAttachment, encodeAttachments } from "./attachments.ts";
+import { encodeAttachments } from "./attachments.ts";
 import type { ChatQueueChange, ChatSubmitRequest } from "./chat-stream.ts";
 import { isChatStreamActive } from "./manager.ts";
 import { useChatStreamManager } from "./provider.ts";
@@ -15,13 +15,12 @@ import { useChatStreamState } from "./state-hooks.ts";
 
 export type ChatStreamControls = ReturnType<typeof useChatStream>;
 
-/** A prompt that waits for its turn. */
-export interface QueuedMessage extends Omit<
-  QueuedChatTurn,
-  "itemId" | "intentId" | "persistence" | "attachments"
-> {
+/**
+ * A prompt that waits for its turn. Its files stay encoded until somebody edits it: they may be large,
+ * and many views follow the queue.
+ */
+export interface QueuedMessage extends Omit<QueuedChatTurn, "itemId" | "intentId" | "persistence"> {
   id: string;
-  attachments?: ChatAttachment[];
 }
 
 type QueuedMessageEdit = Partial<
@@ -90,15 +89,17 @@ export function useChatStream({ hasChatId = true } = {}) {
     async updateQueuedMessage(itemId: string, changes: QueuedMessageEdit): Promise<boolean> {
       const item = queuedMessages.find((one) => one.id === itemId);
       if (!item) return false;
-      const { attachments, prompt, selectedComponents } = { ...item, ...changes };
-      const refusal = refusalOf({ attachments, prompt });
+      const { prompt, selectedComponents } = { ...item, ...changes };
+      const refusal = refusalOf({ attachments: changes.attachments, prompt });
       if (refusal) {
         showError(refusal);
         return false;
       }
       try {
-        const encoded = attachments && (await encodeAttachments(attachments));
-        const edit = { itemId, prompt, attachments: encoded, selectedComponents };
+        const attachments = changes.attachments
+          ? await encodeAttachments(changes.attachments)
+          : item.attachments;
+        const edit = { itemId, prompt, attachments, selectedComponents };
         return await changeQueue({ type: "EDIT_QUEUE_ENTRY", ...edit });
       } catch (error) {
         showError(error);
@@ -128,6 +129,6 @@ export function refusalOf({
 }
 
 function toQueuedMessage(turn: QueuedChatTurn): QueuedMessage {
-  const { itemId: id, intentId: _, persistence: __, attachments, ...shown } = turn;
-  return { ...shown, id, attachments: attachments?.map(decodeAttachment) };
+  const { itemId: id, intentId: _, persistence: __, ...shown } = turn;
+  return { ...shown, id };
 }
