@@ -172,6 +172,11 @@ export class BrowserAutomation {
     const session = await this.#sessions.ensureWindowWorkSession(window);
     session.appId = appId;
     const { currentPage } = session;
+    const place = URL.parse(leavesPage.has(name) ? asText(args.url) : currentPage.get().url());
+    if (place && !(await this.#sessions.isForAgent(place.href, appId)))
+      throw new ToolFailure(
+        `${place.host} is on this computer or in its network, and a page has led there. You may use it once the user has entered its address in the browser panel himself.`,
+      );
     let step = { operation: embedded, args };
     const press =
       beforeSubmission && mayPress(name, args)
@@ -256,6 +261,11 @@ async function describePress(
   const target = await page.act("describePress", index);
   return target && "opens" in target ? target : target && { operation: name, ...args, ...target };
 }
+
+/** The operations that do nothing with the page that is open. */
+const leavesPage = new Set(
+  "go_to_url open_tab search_google go_back switch_tab close_tab done".split(" "),
+);
 
 /** The operations whose results hold what the page says. */
 const readsPage = new Set(["read_page", "get_dropdown_options", "execute_js", "cache_content"]);

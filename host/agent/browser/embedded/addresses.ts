@@ -26,7 +26,7 @@ export function normalizeBrowserUrl(text: string): string {
  */
 export async function mayLoad(
   { url, isDocument }: Pick<PageRequest, "url" | "isDocument">,
-  /** The apps for which agents work here, and the origins to which the user has gone. */
+  /** The apps for which agents work here, and the hosts to which the user has gone. */
   { appIds, openedByUser }: { appIds: number[]; openedByUser: ReadonlySet<string> },
 ): Promise<boolean> {
   const page = new URL(url);
@@ -35,7 +35,7 @@ export async function mayLoad(
   return (
     !isDocument ||
     page.origin === new URL(homePage()).origin ||
-    openedByUser.has(page.origin) ||
+    openedByUser.has(page.host) ||
     appIds.some((appId) => isPreviewOf(appId, page)) ||
     (await isPublic(page))
   );

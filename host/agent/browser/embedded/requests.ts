@@ -38,6 +38,7 @@ export function registerBrowserSessionHandlers(sessions: BrowserSessions): void 
     const { view } = session;
     try {
       session.ledByUserUntil = Infinity;
+      if (action.type === "navigate") sessions.noteEnteredAddress(normalizeBrowserUrl(action.url));
       await runAction(view, action).finally(() => followPress(session));
     } catch (error) {
       // Sites fail in the normal course of browsing, and their addresses belong in no report.

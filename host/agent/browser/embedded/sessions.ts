@@ -85,8 +85,13 @@ export class CurrentPage {
 /** The web pages inside our windows. A window has one work session at most: the agent's. */
 export class BrowserSessions {
   readonly #createView: Shell["createView"];
-  /** The origins. Where a page is now tells nothing: a refused one keeps its address. */
+  /** The hosts whose addresses he has entered. Where a page is now tells nothing: a refused one keeps its address. */
   readonly #openedByUser = new Set<string>();
+  /**
+   * Those to which a page has led him after a press, which may have been meant for anything. He may see
+   * this machine and its network there, and the agent may not.
+   */
+  readonly #shownToUser = new Set<string>();
   readonly #sessions = new Map<string, BrowserSession>();
   /** The agent and the panel that opens for it ask at the same moment, and must get the same one. */
   readonly #startingWorkSessions = new Map<WindowEndpoint, Promise<BrowserSession>>();
@@ -123,11 +128,23 @@ export class BrowserSessions {
     const sessions = [...this.#sessions.values()];
     const isLedByUser = sessions.some(({ ledByUserUntil }) => Date.now() < ledByUserUntil);
     // Not what a page has in its frames: he need not even see that.
-    if (isLedByUser && request.isPage) this.#openedByUser.add(new URL(request.url).origin);
+    if (isLedByUser && request.isPage) this.#shownToUser.add(new URL(request.url).host);
     if (isLedByUser && request.isDocument) return true;
     const appIds = sessions.flatMap(({ appId }) => appId ?? []);
-    return mayLoad(request, { appIds, openedByUser: this.#openedByUser });
+    const openedByUser = new Set([...this.#openedByUser, ...this.#shownToUser]);
+    return mayLoad(request, { appIds, openedByUser });
   };
+
+  noteEnteredAddress(url: string): void {
+    this.#openedByUser.add(new URL(url).host);
+  }
+
+  /** Whether an agent of the app may go to a page, or work in one that is open. */
+  async isForAgent(url: string, appId: number): Promise<boolean> {
+    if (!this.#shownToUser.has(URL.parse(url)?.host ?? "")) return true;
+    const pages = { appIds: [appId], openedByUser: this.#openedByUser };
+    return mayLoad({ url, isDocument: true }, pages);
+  }
 
   windowWorkSessionUrl(window: WindowEndpoint): string {
     return this.getWindowWorkSession(window)?.view.url() ?? "";
