@@ -124,14 +124,19 @@ test("the toolbar follows and steers the page", async () => {
 });
 
 test("a frame in the page that wants the focus gets nothing of what is typed beside it", async () => {
-  const greedy = "<input id=i><script>setInterval(() => i.focus(), 20)</script>";
-  await inApp(
-    `void document.body.append(Object.assign(document.createElement("iframe"), { src: ${JSON.stringify(`data:text/html,${greedy}`)} }))`,
-  );
+  const greedy = "<input id=i onblur=i.focus()><script>setInterval(() => i.focus(), 20)</script>";
   const field = page.locator("[data-composer-editor]");
-  await field.click();
-  await page.keyboard.type("Every letter stays where it was typed", { delay: 20 });
-  await see(field).toHaveText("Every letter stays where it was typed");
+  for (const attributes of [{ src: `data:text/html,${greedy}` }, { srcdoc: greedy }]) {
+    await inApp(
+      `void document.body.append(Object.assign(document.createElement("iframe"), ${JSON.stringify(attributes)}))`,
+    );
+    // The browser lets a page take the focus for some seconds after a click in it.
+    await frame().getByRole("heading").click();
+    await field.fill("");
+    await field.click();
+    await page.keyboard.type("Every letter stays where it was typed", { delay: 20 });
+    await see(field).toHaveText("Every letter stays where it was typed");
+  }
   await field.clear();
   await button("Refresh preview").click();
 });

@@ -28,6 +28,7 @@ import { TitleBar } from "./title-bar.tsx";
 import { useReopenTabShortcut } from "#ui/shell/layout/use-reopen-tab-shortcut.ts";
 import { useRestingCaret } from "#ui/shell/layout/use-resting-caret.ts";
 import { useFocusFallback } from "#ui/shell/layout/use-focus-fallback.ts";
+import { useKeptFocus } from "#ui/shell/layout/use-kept-focus.ts";
 import { usePageZoom } from "#ui/shell/layout/use-page-zoom.ts";
 
 const testToastDurationMs = 500;
@@ -52,6 +53,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useTestServices();
   useUnsavedEditsGuard();
   useFocusFallback();
+  useKeptFocus();
   useRestingCaret();
   return (
     <ThemeProvider>

@@ -317,34 +317,6 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
 });
 
-test("a field that wants the focus gets it in a page that has it, and not from the window", async () => {
-  const focusField = () =>
-    page.evaluate(`(() => {
-      const field = document.querySelector("#field") ?? document.createElement("input");
-      field.id = "field";
-      document.body.append(field);
-      field.focus();
-      return document.hasFocus() && document.activeElement === field;
-    })()`);
-  await panel.evaluate("window.focus()");
-  await page.waitForFunction("!document.hasFocus()");
-  expect(await focusField()).toBe(false);
-  const isDialogShown = await page.evaluate(`(() => {
-    const dialog = document.createElement("dialog");
-    dialog.append(document.createElement("input"));
-    document.body.append(dialog);
-    dialog.showModal();
-    window.focus();
-    const isShown = dialog.open && !dialog.inert && !document.hasFocus();
-    dialog.remove();
-    return isShown;
-  })()`);
-  expect(isDialogShown).toBe(true);
-  await panel.mouse.click(300, 300);
-  await page.waitForFunction("document.hasFocus()");
-  expect(await focusField()).toBe(true);
-});
-
 test("copies what the app logs, and none of our own lines", async () => {
   await page.evaluate(`console.log("[VelkrinStudio] Registered"); console.log("Sowed", 3)`);
   expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });

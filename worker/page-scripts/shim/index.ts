@@ -3,7 +3,6 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
-import { leaveFocusToWindow } from "./focus.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
@@ -13,7 +12,6 @@ if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepTypedFields();
   reportNavigation();
-  leaveFocusToWindow();
   reportMessageBoxes();
   reportErrors();
   reportErrorOverlays();

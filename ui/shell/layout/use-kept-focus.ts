@@ -1,0 +1,30 @@
+import { useEffect } from "react";
+
+/** They may open a window or a choice of files, which takes the same right. */
+const buttons = "a, button, label, summary, [role=button], [role^=menuitem]";
+
+/**
+ * The browser keeps the app's page from taking the focus, but for some seconds after the user was in it: a field
+ * that always wants the focus would then get what he types elsewhere. So that right ends when he comes back.
+ */
+export function useKeptFocus(): void {
+  useEffect(() => {
+    const endRights = ({ target }: Event) => {
+      if (!navigator.userActivation.isActive) return;
+      if (target instanceof Element && target.closest(buttons)) return;
+      // All frames lose it with this message, which nobody reads.
+      const options: WindowPostMessageOptions & { delegate: string } = {
+        targetOrigin: location.origin,
+        delegate: "payment",
+      };
+      window.postMessage(null, options);
+    };
+    // At a click the page notices that it has lost the focus before we have it.
+    addEventListener("pointerdown", endRights, true);
+    addEventListener("focusin", endRights);
+    return () => {
+      removeEventListener("pointerdown", endRights, true);
+      removeEventListener("focusin", endRights);
+    };
+  }, []);
+}
