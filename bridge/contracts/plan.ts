@@ -74,7 +74,12 @@ export const planEvents = {
   }),
   exit: defineEvent({
     channel: "plan:exit",
-    payload: z.object({ chatId: z.number(), appId: z.number() }),
+    payload: z.object({
+      chatId: z.number(),
+      appId: z.number(),
+      /** The ids of the comments that the accepted plan holds by now. */
+      commentIds: z.array(z.string()),
+    }),
   }),
   handoffPresentation: defineEvent({
     channel: "plan:handoff-presentation",

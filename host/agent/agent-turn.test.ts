@@ -12,6 +12,7 @@ import {
   userInputEvents,
   type UserInputRequest,
 } from "#bridge/contracts/user-input.ts";
+import { planCommentsField } from "#bridge/shared/plan-comments.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { loadChatBacklog } from "#host/chat/records/load-messages.ts";
@@ -196,6 +197,13 @@ test.each([false, true])(
       content: plan.plan,
     });
 
+    const comment = { id: "1", selectedText: "the shop", comment: "And its sign." };
+    const text = JSON.stringify([comment]);
+    await window.request(chatContracts.saveDraft, {
+      chatId: chat.id,
+      field: planCommentsField,
+      text,
+    });
     model.reply({ tools: { exit_plan: { confirmation: true } } }, { tools: rename }, "Renamed.");
     expect(await chat.send("I accept this plan.", { planAcceptInNewChat })).toMatchObject({
       outcome: "completed",
@@ -203,6 +211,8 @@ test.each([false, true])(
     await vi.waitUntil(() => model.requests.length === 6);
     expect(readFileSync(join(app.folder, "src/shop.ts"), "utf8")).toContain("Store");
     expect(JSON.stringify(model.requests[4]?.messages)).toContain("Rename the shop.");
+    expect(JSON.stringify(model.requests[4]?.messages)).toContain("And its sign.");
+    expect(window.received(planEvents.exit.channel)).toMatchObject([{ commentIds: ["1"] }]);
     expect(toolsOfRequest(4)).not.toContain("write_plan");
     expect(toolsOfRequest(4)).not.toContain("write_app_blueprint");
     expect(await saved()).toMatchObject({ status: "accepted" });

@@ -105,6 +105,17 @@ export function saveDraft(
   });
 }
 
+/** Takes over what has been begun in a field of the chat, in any window. */
+export function takeBegunTexts(chatId: number, field: string): string[] {
+  const isBegun = and(eq(drafts.chatId, chatId), eq(drafts.field, field));
+  return db
+    .delete(drafts)
+    .where(isBegun)
+    .returning({ text: drafts.text })
+    .all()
+    .map(({ text }) => text);
+}
+
 /** To be called with the transaction that stores a prompt: after a kill it is found in one place. */
 export function forgetStoredPrompt(chatId: number, prompt: string): void {
   db.delete(drafts)

@@ -1,4 +1,5 @@
 import { atom } from "jotai";
+import { type PlanComment, planCommentsField } from "#bridge/shared/plan-comments.ts";
 import { begunByChatAtom } from "./begun.ts";
 import { withEntry } from "./collections.ts";
 
@@ -18,11 +19,8 @@ export const planStateAtom = atom<{ plansByChatId: ReadonlyMap<number, ChatPlan>
 export const planAcceptInNewChatAtom = atom<ReadonlyMap<number, boolean>>(new Map());
 
 /** A comment on a passage of a plan. */
-export interface PlanAnnotation {
-  id: string;
+export interface PlanAnnotation extends PlanComment {
   chatId: number;
-  selectedText: string;
-  comment: string;
   /** In milliseconds since the epoch. */
   createdAt: number;
   /** In characters of the plan's rendered text. */
@@ -32,7 +30,7 @@ export interface PlanAnnotation {
 
 export type PlanAnnotations = ReadonlyMap<number, readonly PlanAnnotation[]>;
 
-export const planAnnotationsAtom = begunByChatAtom<readonly PlanAnnotation[]>("plan-comments");
+export const planAnnotationsAtom = begunByChatAtom<readonly PlanAnnotation[]>(planCommentsField);
 
 /** The chats whose model has been sent comments and still answers them. */
 export const answeringPlanCommentsAtom = atom<ReadonlySet<number>>(new Set<number>());

@@ -1,12 +1,14 @@
 import { Trash2 } from "lucide-react";
-import { useAtomValue } from "jotai";
-import { type ReactNode, useState } from "react";
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { type ReactNode, useMemo } from "react";
+import { appFieldName } from "#bridge/contracts/chat.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTokenCount } from "../tokens/use-token-count.ts";
 import { InfoMark } from "#ui/shared/info-mark.tsx";
@@ -107,16 +109,21 @@ const fields = {
 function PatternList({ appId, list, empty }: { appId: number; list: ContextList; empty?: string }) {
   const { t } = useTranslator("chat");
   const { lists, changePatterns } = useContextPaths(appId);
-  const [text, setText] = useState("");
+  const store = useStore();
+  const begunAtom = useMemo(
+    () => begunFieldAtom<string>(appFieldName(`pattern-${list}`, appId)),
+    [appId, list],
+  );
+  const [text = "", setText] = useAtom(begunAtom);
   const entries = lists?.[list];
   const { id, label, placeholder } = fields[list];
   const excludes = list === "excludePaths";
 
   const add = async () => {
-    setText("");
+    setText(undefined);
     if (text.trim() === "" || entries?.some(({ globPath }) => globPath === text)) return;
     const isStored = await changePatterns({ list, change: (all) => [...new Set([...all, text])] });
-    if (!isStored) setText((current) => current || text);
+    if (!isStored && !store.get(begunAtom)) setText(text);
   };
   const remove = (pattern: string) =>
     changePatterns({ list, change: (all) => all.filter((other) => other !== pattern) });
@@ -136,7 +143,7 @@ function PatternList({ appId, list, empty }: { appId: number; list: ContextList;
           data-testid={`${id}-context-files-input`}
           placeholder={placeholder}
           value={text}
-          onValueChange={setText}
+          onValueChange={(value) => setText(value || undefined)}
         />
         <Button type="submit" data-testid={`${id}-context-files-add-button`}>
           {t("common:add")}

@@ -2,12 +2,14 @@ import { atom, createStore, useAtomValue } from "jotai";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { queryClient } from "#ui/base/query-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { editorCursorAtom } from "#ui/base/state/panels.ts";
 import "#ui/styles/base.css";
 import { monaco } from "../monaco/monaco.ts";
@@ -20,7 +22,12 @@ let lastAppId = 0;
 /** A file on a fake disk, and as many editors of it as `shown` says. */
 async function openFile(
   text: string,
-  { editors = 1, line = null as number | null, cursorLine = 0 } = {},
+  {
+    editors = 1,
+    line = null as number | null,
+    cursorLine = 0,
+    kept = undefined as { base: string; text: string } | undefined,
+  } = {},
 ) {
   const appId = ++lastAppId;
   const host = new TestHost();
@@ -42,6 +49,8 @@ async function openFile(
   const store = createStore();
   if (cursorLine)
     store.set(editorCursorAtom, { appId, path: filePath, lineNumber: cursorLine, column: 1 });
+  const field = appFieldName(`${secretFieldPrefix}file ${filePath}`, appId);
+  store.set(begunFieldAtom(field), kept);
   const shownAtom = atom({ editors, line });
   function Editors() {
     const shown = useAtomValue(shownAtom);
@@ -116,12 +125,22 @@ test.each([
   leaveEditor();
   await expect.poll(file.state).toMatchObject({ hasConflict: true, isSaving: false });
   expect([file.text(), file.disk.text]).toEqual(["1a", "theirs"]);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  file.disk.afterRead = () => promise;
   await page.getByRole("button", { name: choice }).click();
   await expect.poll(file.state).toBeUndefined();
   expect([file.text(), file.disk.text, file.disk.kept]).toEqual([outcome, outcome, kept]);
+  resolve();
   await file.type("2{Control>}s{/Control}");
   await expect.poll(() => file.disk.text).toContain("2");
   expect(file.disk.kept).toBe(kept);
+});
+
+test("what a crash kept from the disk is there again, with what others have changed since", async () => {
+  const kept = { base: "a\nb\nc", text: "a1\nb\nc" };
+  const file = await openFile("a\nb\nc2", { kept });
+  expect(file.text()).toBe("a1\nb\nc2");
+  await expect.poll(() => file.disk.text).toBe("a1\nb\nc2");
 });
 
 test("Ctrl+S saves, and so does a pause", async () => {

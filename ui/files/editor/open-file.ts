@@ -1,5 +1,6 @@
 import type { Query, QueryClient } from "@tanstack/react-query";
 import type { useStore } from "jotai";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { ErrorKind, isConflict, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { toPlainText, toFileText } from "#bridge/shared/line-ends.ts";
@@ -7,6 +8,7 @@ import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { createTextModel, monaco } from "../monaco/monaco.ts";
@@ -48,6 +50,8 @@ export class OpenFile {
   readonly model: monaco.editor.ITextModel;
   readonly #file: AppFile;
   readonly #services: Services;
+  /** What is not on the disk yet, with the text that it is based on. The file may hold secrets. */
+  readonly #keptAtom;
   #editors = 0;
   #state = savedState;
   /** What the edits are based on: the text last read or written, as in the file and as shown. */
@@ -58,14 +62,22 @@ export class OpenFile {
   private constructor(file: AppFile, fileText: string, services: Services) {
     this.#file = file;
     this.#services = services;
-    this.#base = { fileText, editorText: toPlainText(fileText) };
-    this.model = createTextModel(this.#base.editorText, editorModelUri(file));
+    const field = appFieldName(`${secretFieldPrefix}file ${file.filePath}`, file.appId);
+    this.#keptAtom = begunFieldAtom<{ base: string; text: string }>(field);
+    const kept = services.store.get(this.#keptAtom);
+    const base = kept?.base ?? fileText;
+    this.#base = { fileText: base, editorText: toPlainText(base) };
+    this.model = createTextModel(kept?.text ?? this.#base.editorText, editorModelUri(file));
     this.model.setEOL(monaco.editor.EndOfLineSequence.LF);
-    this.model.onDidChangeContent(() => {
+    const onChange = () => {
       this.#update();
       clearTimeout(this.#pause);
       this.#pause = setTimeout(() => void this.#savePaused(), pauseMs);
-    });
+    };
+    this.model.onDidChangeContent(onChange);
+    if (!kept) return;
+    this.#takeOver(fileText);
+    onChange();
   }
 
   release(): void {
@@ -109,9 +121,16 @@ export class OpenFile {
   /** Gives up the edits for what is on the disk. Undo brings them back. */
   async discardEdits(): Promise<void> {
     const { appId, filePath } = this.#file;
+    const { queryClient } = this.#services;
     const query = appFileContentQuery(appId, filePath);
+    const read = queryClient.getQueryState(query.queryKey);
+    // At once, since the user types on. If the file has changed again, its editor receives that.
+    if (read?.status === "success" && read.data !== undefined) {
+      this.#show(read.data);
+      return;
+    }
     try {
-      this.#show(await this.#services.queryClient.fetchQuery(query));
+      this.#show(await queryClient.fetchQuery(query));
     } catch (error) {
       if (isGone(error)) {
         this.#base = { fileText: "", editorText: this.model.getValue() };
@@ -168,7 +187,10 @@ export class OpenFile {
       this.model.getValueLength() !== editorText.length || this.model.getValue() !== editorText;
     const { isSaving, hasConflict } = { ...this.#state, ...change };
     this.#state = { isDirty, isSaving, hasConflict: hasConflict && isDirty };
-    this.#services.store.set(publishEditStateAtom, this.#file, this.#state);
+    const { store } = this.#services;
+    store.set(publishEditStateAtom, this.#file, this.#state);
+    const { fileText: base } = this.#base;
+    store.set(this.#keptAtom, isDirty ? { base, text: this.model.getValue() } : undefined);
     if (this.#editors > 0 || isDirty || isSaving) return;
     openFiles.delete(editorModelUri(this.#file));
     this.model.dispose();

@@ -21,8 +21,8 @@ async function openFile(Editor: typeof CsvEditor) {
   await page.viewport(900, 600);
   const appId = ++lastAppId;
   const host = new TestHost();
-  const disk = { text: "first", kept: "", isBusy: Promise.resolve() };
-  host.answer(officeContracts.getFileVersion, () => disk.text);
+  const disk = { text: "first", kept: "", isBusy: Promise.resolve(), isRead: Promise.resolve() };
+  host.answer(officeContracts.getFileVersion, () => disk.isRead.then(() => disk.text));
   host.answer(appContracts.readAppFile, () => disk.text);
   host.answer(officeContracts.parseFile, () => ({
     kind: "docx" as const,
@@ -120,8 +120,13 @@ test.each(editors)("the %s editor asks before it overwrites a change", async (_,
   await file.replace("first", "mine");
   file.changeOnDisk("theirs");
   await button("Save").click();
+  await expect.element(button("Discard my edits")).toBeVisible();
+  // Who types on at once types into their text.
+  const { promise, resolve } = Promise.withResolvers<void>();
+  file.disk.isRead = promise;
   await button("Discard my edits").click();
   await file.replace("theirs", "mine");
+  resolve();
   file.changeOnDisk("newer");
   await button("Save").click();
   await expect.element(button("Overwrite")).toBeVisible();

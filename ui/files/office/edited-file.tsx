@@ -11,7 +11,7 @@ import { type LoadSession, OpenOfficeFile } from "./open-office-file.ts";
 interface EditedFileProps<Session> {
   file: AppFile;
   load: LoadSession<Session>;
-  children: (session: Session, onDiscard: () => void) => ReactNode;
+  children: (session: Session, onDiscard: () => Promise<void>) => ReactNode;
 }
 
 /** Loads a file for an editor, and again when it changes while it has no unsaved edits. */
@@ -30,15 +30,19 @@ export function EditedFile<Session extends EditSession>(props: EditedFileProps<S
   const { hasConflict } = useEditState(file);
 
   if (!opened || error) return <NotLoaded error={error} />;
-  const discard = () => {
-    opened.discardEdits();
-    void queryClient.invalidateQueries({ queryKey });
+  const discard = async () => {
+    const theirs = opened.discardEdits();
+    if (theirs) queryClient.setQueryData(queryKey, theirs);
+    await queryClient.invalidateQueries({ queryKey });
   };
   return (
     // With kerning, a browser takes minutes for a word of some thousand letters.
     <div className="flex h-full min-w-0 flex-col bg-paper [font-kerning:none]">
       {hasConflict && (
-        <ConflictBanner onOverwrite={() => void opened.overwrite()} onDiscard={discard} />
+        <ConflictBanner
+          onOverwrite={() => void opened.overwrite()}
+          onDiscard={() => void discard()}
+        />
       )}
       <div className="min-h-0 flex-1">{props.children(opened.session, discard)}</div>
     </div>

@@ -40,22 +40,29 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     shown?: OpenOfficeFile<Session>,
   ): Promise<OpenOfficeFile<Session>> {
     const unsaved = () => unsavedFiles.get(editorModelUri(file)) as typeof shown;
-    const read = async () => {
-      const version = await readVersion(file);
-      if (shown && shown.#version === version && !shown.#isDiscarded) return shown;
-      const session = await load(file, (write) => opened.#writeUnlessChanged(write));
-      const opened: OpenOfficeFile<Session> = new OpenOfficeFile(file, session, version, store);
-      return opened;
-    };
-    const result = unsaved() ?? (await read());
+    const result = unsaved() ?? (await OpenOfficeFile.#read(file, load, store, shown));
     // The user may have begun to edit during the read.
     const current = unsaved() ?? result;
     if (shown && current !== shown) current.session.resume(shown.session);
     return current;
   }
 
+  static async #read<Session extends EditSession>(
+    file: AppFile,
+    load: LoadSession<Session>,
+    store: Store,
+    shown?: OpenOfficeFile<Session>,
+  ): Promise<OpenOfficeFile<Session>> {
+    const version = await readVersion(file);
+    if (shown && shown.#version === version && !shown.#isDiscarded) return shown;
+    const session = await load(file, (write) => opened.#writeUnlessChanged(write));
+    const opened: OpenOfficeFile<Session> = new OpenOfficeFile(file, load, session, version, store);
+    return opened;
+  }
+
   readonly session: Session;
   readonly #file: AppFile;
+  readonly #load: LoadSession<Session>;
   readonly #store: Store;
   readonly #unsubscribe: () => void;
   /** The version of the content that the edits are based on. */
@@ -63,10 +70,19 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   #isDiscarded = false;
   #hasConflict = false;
   #mayOverwrite = false;
+  /** What the file held at the last conflict. */
+  #theirs: OpenOfficeFile<Session> | undefined;
 
-  private constructor(file: AppFile, session: Session, version: string | null, store: Store) {
+  private constructor(
+    file: AppFile,
+    load: LoadSession<Session>,
+    session: Session,
+    version: string | null,
+    store: Store,
+  ) {
     this.session = session;
     this.#file = file;
+    this.#load = load;
     this.#version = version;
     this.#store = store;
     this.#unsubscribe = session.subscribe(() => this.#publish());
@@ -77,23 +93,31 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     await this.session.save();
   }
 
-  discardEdits(): void {
+  /** Returns what is to be shown instead, unless it has to be read first. */
+  discardEdits(): OpenOfficeFile<Session> | undefined {
     this.#unsubscribe();
     this.#isDiscarded = true;
     unsavedFiles.delete(editorModelUri(this.#file));
     this.#store.set(publishEditStateAtom, this.#file, savedState);
+    this.#theirs?.session.resume(this.session);
+    return this.#theirs;
   }
 
   async #writeUnlessChanged(write: Parameters<WriteUnlessChanged>[0]): Promise<void> {
     const seen = this.#mayOverwrite ? undefined : this.#version;
     this.#mayOverwrite = false;
-    const { version, warning } = await write({ seen }).catch((error: unknown) => {
-      this.#hasConflict = isConflict(error);
-      if (!this.#hasConflict) throw error;
+    const { version, warning } = await write({ seen }).catch(async (error: unknown) => {
+      this.#hasConflict = false;
+      if (!isConflict(error)) throw error;
+      // Before the user is asked: when he discards his edits, he types on at once.
+      const theirs = OpenOfficeFile.#read(this.#file, this.#load, this.#store);
+      this.#theirs = await theirs.catch(() => undefined);
+      this.#hasConflict = true;
       const { filePath } = this.#file;
       throw new Error(String(phrase("home:files.office.changedOnDisk", { filePath })));
     });
     this.#hasConflict = false;
+    this.#theirs = undefined;
     this.#version = version;
     if (warning) showWarning(warning);
   }

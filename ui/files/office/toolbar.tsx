@@ -69,7 +69,7 @@ export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
 export interface SavedFileProps {
   fileLabel: string;
   /** Loads the file again as it is on the disk. */
-  onDiscard: () => void;
+  onDiscard: () => Promise<void>;
 }
 
 export function SaveControls({
@@ -104,10 +104,8 @@ export function SaveControls({
         title={t("files.office.discardEdits")}
         message={t("files.office.fileShownAgainAs")}
         confirmText={t("files.office.discardEdits2")}
-        onConfirm={() => {
-          setAsking(false);
-          onDiscard();
-        }}
+        // What he types until then would stand in the text that goes.
+        onConfirm={() => void onDiscard().finally(() => setAsking(false))}
         onCancel={() => setAsking(false)}
       />
     </ToolbarGroup>

@@ -14,7 +14,7 @@ import { withEntry } from "#ui/base/state/collections.ts";
 import { type ChatPlan, planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { putCommentsIntoPlan } from "./use-plan-comments.ts";
+import { takeCommentsIntoPlan } from "./use-plan-comments.ts";
 
 interface PlanFooterProps {
   appId: number;
@@ -41,7 +41,7 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
 
   const accept = (inNewChat: boolean) => {
     setAccepting(true);
-    putCommentsIntoPlan(store, chatId);
+    takeCommentsIntoPlan(store, chatId);
     setChoices((all) => withEntry(all, chatId, inNewChat));
     // A failure of the hand-off itself shows through the snapshot.
     acceptPlan({ chatId, appId })

@@ -1,5 +1,5 @@
 import { useAtom } from "jotai";
-import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
+import { putCommentsIntoPlan, quotePlanComments } from "#bridge/shared/plan-comments.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { withEntry, withMember, withoutMember } from "#ui/base/state/collections.ts";
@@ -35,37 +35,20 @@ export function usePlanComments(chatId: number) {
   return { annotations, isSending: answering.has(chatId), onSend };
 }
 
-/** Each line: after an empty one, the rest of the passage would read as the comment. */
-const quote = (text: string): string => text.replaceAll(/^/gm, "> ");
-
-const quoteComments = (annotations: readonly PlanAnnotation[]): string =>
-  annotations
-    .map(
-      ({ selectedText, comment }, index) =>
-        `**Comment ${index + 1}:**\n${quote(withoutAppMentions(selectedText))}\n\n${comment}`,
-    )
-    .join("\n\n---\n\n");
-
 // Not translated: the model reads it.
 const buildCommentsPrompt = (annotations: readonly PlanAnnotation[]): string =>
   [
     "I have the following comments on the plan:",
-    quoteComments(annotations),
+    quotePlanComments(annotations),
     "Please update the plan based on these comments.",
   ].join("\n\n");
 
-/** Makes the comments that wait a part of the plan, which would else be carried out without them. */
-export function putCommentsIntoPlan(store: WindowStateStore, chatId: number): void {
+/** To be called before the user accepts the plan. */
+export function takeCommentsIntoPlan(store: WindowStateStore, chatId: number): void {
   const annotations = store.get(planAnnotationsAtom).get(chatId) ?? none;
   const plan = store.get(planStateAtom).plansByChatId.get(chatId);
   if (!plan || annotations.length === 0) return;
-  // Not translated: the model reads it.
-  const content = [
-    plan.content,
-    "## Comments",
-    "Where they differ from the plan above, they hold.",
-    quoteComments(annotations),
-  ].join("\n\n");
+  const content = putCommentsIntoPlan(plan.content, annotations);
   store.set(planStateAtom, ({ plansByChatId }) => ({
     plansByChatId: withEntry(plansByChatId, chatId, { ...plan, content }),
   }));

@@ -46,7 +46,7 @@ test("a plan shows when it is written, and its chat when it is carried out", asy
     0,
   ]);
   choose();
-  host.send(planEvents.exit, { chatId: 5, appId: 1 });
+  host.send(planEvents.exit, { chatId: 5, appId: 1, commentIds: [] });
   expect(store.get(planAcceptInNewChatAtom).size).toBe(0);
   expect(store.get(planStateAtom).plansByChatId.size).toBe(2);
   const handoff = { handoffId: "h", sourceChatId: 5, targetChatId: 6, appId: 1 };

@@ -7,7 +7,12 @@ import { isWritingElsewhere } from "#ui/base/chat-tabs/select-chat.ts";
 import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
-import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
+import {
+  planAcceptInNewChatAtom,
+  planAnnotationsAtom,
+  planStateAtom,
+  removePlanAnnotation,
+} from "#ui/base/state/plans.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 const plan = createEventClient(planEvents);
@@ -29,7 +34,11 @@ export function usePlanEvents(): void {
         // The user may be in another chat, and at work in its panel. After an undo there may be none.
         if (content && store.get(selectedChatIdAtom) === chatId) store.set(previewModeAtom, "plan");
       }),
-      plan.onExit(({ chatId }) => forgetChoice(chatId)),
+      plan.onExit(({ chatId, commentIds }) => {
+        forgetChoice(chatId);
+        for (const id of commentIds)
+          store.set(planAnnotationsAtom, (all) => removePlanAnnotation(all, chatId, id));
+      }),
       plan.onHandoffPresentation(({ sourceChatId, targetChatId, appId }) => {
         if (isWritingElsewhere(router, sourceChatId)) {
           store.set(openChatTabAtom, targetChatId);

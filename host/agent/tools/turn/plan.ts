@@ -2,6 +2,11 @@ import { and, desc, eq, like, lt } from "drizzle-orm";
 import { z } from "zod";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import {
+  planCommentSchema,
+  planCommentsField,
+  putCommentsIntoPlan,
+} from "#bridge/shared/plan-comments.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
@@ -15,6 +20,7 @@ import {
   readPlanFile,
   writeChatPlanFile,
 } from "#host/chat/plans/plan-file.ts";
+import { takeBegunTexts } from "#host/chat/records/drafts.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { type AgentTool, defineTool, skipped, ToolFailure } from "../../tool-set/tool.ts";
@@ -113,6 +119,12 @@ const createWritePlanTool = (turn: TurnToolContext, onWritten: () => void) =>
     },
   });
 
+/** What the user has written on the plan and not sent: who accepts it by a prompt means that, too. */
+const takeComments = (chatId: number) =>
+  takeBegunTexts(chatId, planCommentsField).flatMap((text) =>
+    z.array(planCommentSchema).parse(JSON.parse(text)),
+  );
+
 const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
   defineTool({
     name: "exit_plan",
@@ -138,15 +150,19 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
         (await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId))));
       if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
       const { title = "", summary } = saved.meta;
+      const comments = takeComments(chatId);
+      const content = putCommentsIntoPlan(saved.content, comments);
+      if (comments.length > 0) await showPlan({ appId, chatId }, { title, summary, plan: content });
       await acceptPlanHandoff({
         sourceChatId: chatId,
         appId,
-        plan: { title, ...(summary ? { summary } : {}), content: saved.content },
+        plan: { title, ...(summary ? { summary } : {}), content },
         acceptInNewChat: turn.planAcceptInNewChat,
         sender,
       });
       turn.writeTag(formatResponseTag("exit-plan"));
-      broadcastToWindows(planEvents.exit.channel, { chatId, appId });
+      const commentIds = comments.map(({ id }) => id);
+      broadcastToWindows(planEvents.exit.channel, { chatId, appId, commentIds });
       turn.endTurn();
       return "The plan is accepted; its implementation starts next.";
     },

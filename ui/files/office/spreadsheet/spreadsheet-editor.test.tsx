@@ -31,7 +31,7 @@ async function open(rows: string[][]) {
   });
   await renderWithToasts(() => (
     <div style={{ height: 420 }}>
-      <SpreadsheetEditor fileLabel="a.xlsx" session={session} onDiscard={() => {}} />
+      <SpreadsheetEditor fileLabel="a.xlsx" session={session} onDiscard={async () => {}} />
     </div>
   ));
   await expect.poll(() => cell("D8")).not.toBeNull();
