@@ -3,10 +3,16 @@ import { primaryWindowSessionId } from "#bridge/shared/window-sessions.ts";
 import { Emitter } from "#host/desktop/emitter.ts";
 import type { PageEvents, ShellWindow, WindowEvents } from "#host/desktop/types.ts";
 import { ProductWindows, type ReadinessGate } from "./product-windows.ts";
+import {
+  createReadinessQueue,
+  type ReadinessQueue,
+  WindowReadinessGate,
+} from "./readiness-gate.ts";
 
 interface OpenWindow {
   window: ShellWindow;
   sessionId: string;
+  pageEvents: Emitter<PageEvents>;
   focus(): void;
   close(): void;
 }
@@ -15,6 +21,8 @@ let opened: OpenWindow[];
 let openWindow: () => Promise<ShellWindow>;
 let loadPage: () => Promise<void>;
 let product: ProductWindows;
+let links: ReadinessQueue<string>;
+let followed: string[];
 
 /** A window that a person could focus and close; it renders nothing. */
 function createWindow(): ShellWindow {
@@ -47,7 +55,7 @@ function createWindow(): ShellWindow {
       windowOpenPolicy() {},
     },
   } as unknown as ShellWindow;
-  opened.push({ window, sessionId: "", focus, close });
+  opened.push({ window, sessionId: "", pageEvents, focus, close });
   return window;
 }
 
@@ -55,6 +63,8 @@ beforeEach(() => {
   opened = [];
   openWindow = async () => createWindow();
   loadPage = async () => {};
+  followed = [];
+  links = createReadinessQueue((link) => void followed.push(link));
   const gate: ReadinessGate = { setTarget() {}, markReady() {}, markNotReady() {} };
   product = new ProductWindows({
     shell: { createWindow: () => openWindow() },
@@ -65,7 +75,7 @@ beforeEach(() => {
       unregister() {},
       setFocused() {},
     },
-    deepLinks: gate,
+    deepLinks: new WindowReadinessGate(links),
     crashNotice: gate,
     development: false,
     makerSiteOrigins: [],
@@ -119,6 +129,17 @@ test("the window that was focused last is the main one, and the newest one after
   expect(product.mainWindow).toBe(opened[0]?.window);
   opened[0]?.close();
   expect(product.mainWindow).toBe(opened[2]?.window);
+});
+
+test("a link that finds the page crashed waits until it has loaded again", async () => {
+  await product.openInitial();
+  const { pageEvents } = opened[0]!;
+  pageEvents.emit("loaded");
+  pageEvents.emit("process-gone", { reason: "crashed", exitCode: 5 });
+  links.handle("morvint://add-prompt");
+  expect(followed).toEqual([]);
+  pageEvents.emit("loaded");
+  expect(followed).toEqual(["morvint://add-prompt"]);
 });
 
 test("the user is at a chat while the window that shows it has the focus", async () => {

@@ -224,10 +224,12 @@ export class ProductWindows implements WindowProductController {
       else logger.warn("Blocked unexpected child window:", request.url);
       return allowed;
     });
-    page.on("navigation-started", ({ mainFrame, sameDocument }) => {
-      if (!mainFrame || sameDocument) return;
+    const markNotReady = () => {
       deepLinks.markNotReady(window);
       crashNotice.markNotReady(window);
+    };
+    page.on("navigation-started", ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument) markNotReady();
     });
     page.on("loaded", () => {
       deepLinks.markReady(window);
@@ -236,6 +238,7 @@ export class ProductWindows implements WindowProductController {
       this.#options.onWindowReady(window);
     });
     page.on("process-gone", (details) => {
+      markNotReady();
       if (details.reason === "clean-exit" || this.isAppQuitting) return;
       logger.error("Renderer process gone:", details.reason, `exitCode=${details.exitCode}`);
       this.#options.onPageGone(details);
