@@ -160,7 +160,8 @@ export async function findMediaByName(
 export function renameInMediaManifest(appFolder: string, from: string, to: string): Promise<void> {
   return withManifestLock(appFolder, async () => {
     const entries = await readMediaManifest(appFolder);
-    if (!entries.some(({ storedFileName }) => storedFileName === from)) return;
+    if (!entries.some(({ storedFileName }) => storedFileName === from || storedFileName === to))
+      return;
     const renamed = (entry: MediaManifestEntry) => ({
       ...entry,
       storedFileName: to,
@@ -168,7 +169,10 @@ export function renameInMediaManifest(appFolder: string, from: string, to: strin
     });
     await writeAppManifest(
       appFolder,
-      entries.map((entry) => (entry.storedFileName === from ? renamed(entry) : entry)),
+      entries
+        // The file that had this name is gone: its attachment would show another one now.
+        .filter(({ storedFileName }) => storedFileName !== to)
+        .map((entry) => (entry.storedFileName === from ? renamed(entry) : entry)),
     );
   });
 }

@@ -10,6 +10,7 @@ import {
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { mediaContracts } from "#bridge/contracts/media.ts";
+import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
 
@@ -77,6 +78,32 @@ test.each([
   });
   await expect(rename(app, fileName, newBaseName)).rejects.toThrow(message);
   expect(await listed(app)).toEqual({ "Photo.png": "1", "photo.png": "2", "old.png": "3" });
+});
+
+test("an image that gets the name of a deleted attachment does not pass for it", async () => {
+  const entryOf = (name: string) => ({
+    logicalName: name,
+    originalName: name,
+    storedFileName: name,
+    mimeType: "image/png",
+    sizeBytes: 1,
+    createdAt: "",
+  });
+  const app = host.addApp({
+    [`${current}/a.png`]: "a",
+    [`${current}/b.png`]: "b",
+    [`${current}/c.png`]: "c",
+    [`${current}/attachments-manifest.json`]: JSON.stringify(["a.png", "b.png"].map(entryOf)),
+  });
+  await remove(app, "a.png");
+  await rename(app, "b.png", "a");
+  expect(await resolveAttachment(app.folder, "attachments:a.png")).toBeNull();
+  expect(await resolveAttachment(app.folder, "attachments:b.png")).toMatchObject({
+    filePath: join(app.folder, current, "a.png"),
+  });
+  await remove(app, "a.png");
+  await rename(app, "c.png", "a");
+  expect(await resolveAttachment(app.folder, "attachments:b.png")).toBeNull();
 });
 
 test("moves in opposite directions both finish, and none replaces a file", async () => {
