@@ -274,13 +274,20 @@ async function readRecordSince(record: string, since: string): Promise<EntryChan
 }
 
 /**
- * To be called when a turn's answer is about to be applied. Returns what earlier attempts have changed,
- * without what the turn's tools had done before them.
+ * What attempts to apply a turn's answer have changed, without what its tools had done before them; null
+ * when there was none.
  */
+export async function readAttempts(record: string): Promise<EntryChange[] | null> {
+  const names = await readdir(folderOf(record)).catch(() => []);
+  const first = names.find((name) => name.endsWith(".applying"));
+  return first === undefined ? null : ((await readRecordSince(record, first)) ?? []);
+}
+
+/** To be called when a turn's answer is about to be applied. Returns what earlier attempts have changed. */
 export async function beginApplying(record: string): Promise<EntryChange[]> {
   await beginRecord(record);
-  const first = (await readdir(folderOf(record))).find((name) => name.endsWith(".applying"));
-  if (first) return (await readRecordSince(record, first)) ?? [];
+  const earlier = await readAttempts(record);
+  if (earlier) return earlier;
   await writeWholeFile(nextFile(record).replace(/json$/, "applying"), "");
   return [];
 }

@@ -46,7 +46,7 @@ export function registerChatHandlers(services: ChatServices): void {
   registerGetProposal();
   registerDescribeSql();
   registerApproveProposal(services);
-  registerRejectProposal();
+  registerRejectProposal(services);
   registerAddDependency();
   registerContextPaths();
   registerGetLatestSecurityReview();

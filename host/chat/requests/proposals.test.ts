@@ -1,3 +1,6 @@
+import { randomUUID } from "node:crypto";
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -87,6 +90,21 @@ test("applies an answer once however often it is approved, and then refuses to r
 
   await expect(window.request(rejectProposal, answer)).rejects.toThrow("already been applied");
   expect(storedMessage(answer)?.approvalState).toBe("approved");
+});
+
+test("a rejection takes back what a failed approval has left in the files", async () => {
+  const app = host.addApp({ "a.txt": "a", "b.txt": "b" });
+  app.write({ ".git/index.lock": "" });
+  const answer = addAnswer(host.addChat(app.id), tag("write", { path: "a.txt" }, "new"), {
+    requestId: randomUUID(),
+  });
+  expect(await window.request(approveProposal, answer)).toMatchObject({ success: false });
+  expect(readFileSync(join(app.folder, "a.txt"), "utf8")).toBe("new");
+  rmSync(join(app.folder, ".git/index.lock"));
+  app.write({ "b.txt": "mine" });
+
+  await window.request(rejectProposal, answer);
+  expect(app.git("status", "--porcelain")).toBe("M b.txt");
 });
 
 test("says why an answer cannot be approved", async () => {

@@ -1,14 +1,19 @@
 import { eq } from "drizzle-orm";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
+import { workingTreeOf } from "#bridge/contracts/scopes.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { db, messages } from "#host/core/database/index.ts";
+import { readAttempts } from "#host/apps/changes/record.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
 import { withApprovalLock } from "../applier/apply-response.ts";
+import { takeBackRejected } from "../applier/take-back-attempt.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
+import type { ChatServices } from "../records/services.ts";
 
-export function registerRejectProposal(): void {
+export function registerRejectProposal({ returnToBranch }: ChatServices): void {
   registerContractHandler(proposalContracts.rejectProposal, (_event, { chatId, messageId }) =>
-    withApprovalLock(chatId, () => {
+    withApprovalLock(chatId, async () => {
       const answer = findAnswer(chatId, messageId);
       if (!answer) throw answerNotFound(chatId, messageId);
       // Another window was faster. Marking it rejected would hide changes that are in the app.
@@ -17,6 +22,13 @@ export function registerRejectProposal(): void {
           "These changes have already been applied.",
           ErrorKind.Conflict,
         );
+      }
+      const { content: response, requestId } = answer;
+      const chat = db.select({ appId: chats.appId }).from(chats).where(eq(chats.id, chatId)).get();
+      if (chat && requestId && (await readAttempts(requestId))?.length) {
+        await returnToBranch(chat.appId);
+        await takeBackRejected({ app: { id: chat.appId }, requestId, response });
+        publishInvalidations(workingTreeOf(chat));
       }
       db.update(messages)
         .set({ approvalState: "rejected" })
