@@ -107,7 +107,7 @@ function withoutIgnored(rules: IgnoreRules, chosen: ReadonlySet<string>): Filter
 
 /** More of what programs make again. Git would ignore neither a source file nor data by these names. */
 const madeAgain =
-  /(?:^|\/)(?:\.(?:output|parcel-cache|angular|astro|expo|nx|nyc_output|yarn|pnp\.[^/]+|DS_Store|eslintcache)(?:\/.+)?|coverage|test-results|playwright-report|next-env\.d\.ts|[^/]+\.(?:log|tsbuildinfo))$/;
+  /(?:^|\/)(?:\.(?:output|parcel-cache|angular|astro|docusaurus|expo|nx|nyc_output|yarn|pnp\.[^/]+|DS_Store|eslintcache)(?:\/.+)?|coverage|test-results|playwright-report|next-env\.d\.ts|[^/]+\.(?:log|tsbuildinfo))$/;
 
 export interface IgnoredEntry {
   /** Below the project's folder, with forward slashes. */

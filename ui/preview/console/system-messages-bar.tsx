@@ -1,9 +1,10 @@
 import { useAtomValue } from "jotai";
 import { ChevronDown, ChevronUp, Logs } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
-import { useLatestPreviewConsoleEntry } from "#ui/shared/app-run/state-hooks.ts";
+import { usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { findLatestNews } from "../errors/startup-log.ts";
 import { plainLogText } from "./log-text.ts";
 
 interface SystemMessagesBarProps {
@@ -12,10 +13,10 @@ interface SystemMessagesBarProps {
   onToggle(): void;
 }
 
-/** Opens and closes the console; while closed it shows the newest line. */
+/** Opens and closes the console; while closed it shows the newest message. */
 export function SystemMessagesBar({ isOpen, autoFocus, onToggle }: SystemMessagesBarProps) {
   const { t } = useTranslator("home");
-  const latest = useLatestPreviewConsoleEntry(useAtomValue(selectedAppIdAtom));
+  const latest = findLatestNews(usePreviewConsoleEntries(useAtomValue(selectedAppIdAtom)));
   return (
     <button
       type="button"

@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
 import { startingAgain } from "#bridge/shared/machines/app-run.ts";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
-import { describeStartupErrors, readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
+import {
+  describeStartupErrors,
+  findLatestNews,
+  readStartupLog,
+  startupLogDisplayLevel,
+} from "./startup-log.ts";
 
 const lines: [ConsoleEntry["level"], string][] = [
   ["error", "Of the attempt before"],
@@ -60,6 +65,15 @@ test("an error on standard output counts where nothing else tells why the server
     ["error", "Broken"],
   );
   expect(readStartupLog(again, 0, exit).errors).toEqual(["Broken"]);
+});
+
+test("the newest message is the reason of a failure, not what a package manager adds to it", () => {
+  const closing = ["npm error A complete log of this run can be found in: /a.log", "npm error\n"];
+  const all = ["Starting", "npm error 404 Not Found", ...closing].map((message) => ({
+    ...log[3]!,
+    message,
+  }));
+  expect(findLatestNews(all)?.message).toBe("npm error 404 Not Found");
 });
 
 test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(

@@ -10,8 +10,9 @@ const npmError = /npm err(?:or|!)/i;
 const isRemark = (message: string) => remark.test(message) && !npmError.test(message);
 /** Node.js ends an error with it, which may arrive as a piece of its own. */
 const nodeVersion = /^\s*Node\.js v\S+\s*$/;
-/** A package manager says with it only that the script has failed. */
-const lifecycleNote = /ELIFECYCLE|Lifecycle script|Command failed with exit code|^npm error\s*$/;
+/** A package manager says with it only that it has failed, which follows the reason. */
+const closingNote =
+  /ELIFECYCLE|Lifecycle script|Command failed with exit code|^\s*npm err(?:or|!)\s*(?:A complete log of this run|$)/i;
 const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
 /** How much of the normal output is handed on where it alone tells of the failure. */
 const lastPieces = 5;
@@ -33,7 +34,7 @@ export function readStartupLog(
   );
   // A repeated error counts where it came last: it may be the reason of the exit.
   const messages = entries.filter(isStartupErrorEntry).map(({ message }) => message);
-  const told = messages.some((message) => !lifecycleNote.test(message));
+  const told = messages.some((message) => !closingNote.test(message));
   // Some programs print their errors where they print all else.
   const printed = entries.filter(isServerInfo).slice(-lastPieces);
   const output = printed.map(({ message }) => message.trim()).join("\n");
@@ -57,6 +58,11 @@ export function lastServerErrors(all: readonly ConsoleEntry[]): string[] {
   return (errors.length > 0 ? errors : ofServer)
     .slice(-lastPieces)
     .map(({ message }) => sanitizeLogExcerpt(message));
+}
+
+/** The newest entry that tells something, for where there is room for one. */
+export function findLatestNews(all: readonly ConsoleEntry[]): ConsoleEntry | undefined {
+  return all.findLast(({ message }) => !closingNote.test(message) && !nodeVersion.test(message));
 }
 
 /** A restart within one run begins a new attempt. */

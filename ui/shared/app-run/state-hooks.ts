@@ -5,7 +5,7 @@ import {
   type AppRunUrl,
   appRunWindowMachine,
 } from "#bridge/shared/machines/app-run.ts";
-import { useKeyedSnapshot, useKeyedStoreSelector } from "#ui/base/hooks/store-hooks.ts";
+import { useKeyedSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import type { ConsoleEntry } from "./console-entries.ts";
 import { useAppRunRemoteManager } from "./provider.ts";
 
@@ -39,9 +39,4 @@ export function usePreviewReloadEpoch(appId: number | null): number {
 
 export function usePreviewConsoleEntries(appId: number | null): readonly ConsoleEntry[] {
   return useKeyedSnapshot(useAppRunRemoteManager().previewConsole, appId ?? noApp);
-}
-
-export function useLatestPreviewConsoleEntry(appId: number | null): ConsoleEntry | undefined {
-  const { previewConsole } = useAppRunRemoteManager();
-  return useKeyedStoreSelector(previewConsole, appId ?? noApp, (entries) => entries.at(-1));
 }
