@@ -50,6 +50,7 @@ test("an error on standard output counts where nothing else tells why the server
   const failure = [
     ["info", "> turbo run dev --port 32101"],
     ["info", "No database"],
+    ...Array.from({ length: 12 }, (_, line) => ["info", `at line ${line}`] as const),
   ] as const;
   const note = ["error", "npm error Lifecycle script `dev` failed"] as const;
   const { errors } = readStartupLog(
@@ -57,7 +58,7 @@ test("an error on standard output counts where nothing else tells why the server
     0,
     exit,
   );
-  expect(errors.at(-1)).toBe("> turbo run dev --port 32101\nNo database");
+  expect(errors.at(-1)).toMatch(/^> turbo run dev --port 32101\nNo database\nat line 0\n/);
   expect(describeStartupErrors(errors).prompt).toContain("Do not change a script for their sake");
   const again = print(
     ["error", "unexpected argument '--port'"],

@@ -14,8 +14,8 @@ const nodeVersion = /^\s*Node\.js v\S+\s*$/;
 const closingNote =
   /ELIFECYCLE|Lifecycle script|Command failed with exit code|^\s*npm err(?:or|!)\s*(?:A complete log of this run|$)/i;
 const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
-/** How much of the normal output is handed on where it alone tells of the failure. */
-const lastPieces = 5;
+/** How many errors of a running server are handed on. */
+const lastErrors = 5;
 const maxExcerpts = 10;
 const maxExcerptLength = 2000;
 
@@ -36,8 +36,7 @@ export function readStartupLog(
   const messages = entries.filter(isStartupErrorEntry).map(({ message }) => message);
   const told = messages.some((message) => !closingNote.test(message));
   // Some programs print their errors where they print all else.
-  const printed = entries.filter(isServerInfo).slice(-lastPieces);
-  const output = printed.map(({ message }) => message.trim()).join("\n");
+  const output = endOfOutput(entries);
   const reasons = told || !output ? messages : [...messages, output];
   const errors = [...new Set(reasons.toReversed())].toReversed();
   const hasFailed = Boolean(exit?.exitCode) && (exit?.timestamp ?? -1) >= attemptStart;
@@ -53,11 +52,17 @@ export function readStartupLog(
 
 /** What a running server has last written of its errors, or last written at all. */
 export function lastServerErrors(all: readonly ConsoleEntry[]): string[] {
-  const ofServer = all.filter(({ type }) => type === "server");
-  const errors = ofServer.filter(isStartupErrorEntry);
-  return (errors.length > 0 ? errors : ofServer)
-    .slice(-lastPieces)
-    .map(({ message }) => sanitizeLogExcerpt(message));
+  const errors = all.filter(isStartupErrorEntry).slice(-lastErrors);
+  const messages = errors.length > 0 ? errors.map(({ message }) => message) : [endOfOutput(all)];
+  return messages.filter(Boolean).map(sanitizeLogExcerpt);
+}
+
+/** As much as an excerpt may hold: an installer prints its reason a dozen lines before its end. */
+function endOfOutput(entries: readonly ConsoleEntry[]): string {
+  const printed = entries.filter(isServerInfo).map(({ message }) => message.trim());
+  let length = 0;
+  const start = printed.findLastIndex((text) => (length += text.length + 1) > maxExcerptLength);
+  return printed.slice(Math.min(start + 1, printed.length - 1)).join("\n");
 }
 
 /** The newest entry that tells something, for where there is room for one. */
