@@ -48,6 +48,19 @@ const plainLink = "a[href]:not([href^='#'], [role=button])";
 const withoutText =
   "button, li, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox], [type=radio], [type=file], [type=submit], [type=button], [type=reset], [type=image])";
 
+const takesText = (element: HTMLElement): boolean =>
+  element.isContentEditable || ("value" in element && !element.matches(withoutText));
+
+/** The focus itself, which may be in a component or a frame of the page. */
+function findFocus(): HTMLElement | null {
+  let element = document.activeElement;
+  for (;;) {
+    const root = element?.shadowRoot ?? (element as HTMLIFrameElement | null)?.contentDocument;
+    if (!root?.activeElement) return element as HTMLElement | null;
+    element = root.activeElement;
+  }
+}
+
 function announceChange(element: Element): void {
   for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
 }
@@ -154,8 +167,9 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index) {
-    const element = index === null ? document.activeElement : requireElement(index);
+  describePress(index, isText) {
+    const element = index === null ? findFocus() : requireElement(index);
+    if (isText && element && takesText(element)) return null;
     if (index !== null && element?.matches(sendsNothing)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
@@ -163,13 +177,13 @@ const actions: PageActions = {
     }
     return {
       page: location.href,
-      element: element ? `${element.localName} ${labelOf(element as HTMLElement)}` : "",
+      element: element ? `${element.localName} ${labelOf(element)}` : "",
       fields: filledFields(),
     };
   },
   input(index, text) {
     const element = requireElement(index);
-    if (!element.isContentEditable && (!("value" in element) || element.matches(withoutText)))
+    if (!takesText(element))
       fail(`Element ${index} is a <${element.localName}>, and takes no text.`);
     fill(element, text);
     if (text && "value" in element && element.value === "")

@@ -97,9 +97,13 @@ export interface PageActions {
   removeBadges(): void;
   /** Brings an element into view, and returns where a click reaches it. */
   locate(index: number): ViewPoint;
-  /** What a click on an element opens or could send, or a key where the focus is; null for nothing. */
+  /**
+   * What a click on an element opens or could send, or a key where the focus is; null for nothing, as
+   * for a text that is only written into a field.
+   */
   describePress(
     index: number | null,
+    isText: boolean,
   ): { page: string; element: string; fields: string[] } | { opens: string } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;

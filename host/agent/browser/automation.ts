@@ -14,6 +14,7 @@ import { notPublic } from "../tools/public-page.ts";
 import { askBeforeOperation } from "./ask-before.ts";
 import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
+import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
@@ -239,9 +240,11 @@ const pressingKey = /(^|\+)\s*(enter|return|space| )\s*$|[\r\n]/i;
 const shortcut =
   /(^|\+)\s*(alt|option|control|ctrl|meta|cmd|command)\s*\+(?!\s*([acvxyz]|(arrow|page)?(left|right|up|down)|home|end|backspace|delete)\s*$)/i;
 
+const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test(keys));
+
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
-  if (name === "send_keys") return [pressingKey, shortcut].some((key) => key.test(asText(keys)));
+  if (name === "send_keys") return presses(asText(keys)) || writesText(asText(keys));
   return ["click_element", "execute_js", "answer_dialog"].includes(name);
 }
 
@@ -258,7 +261,9 @@ async function describePress(
   const dialog = page.openDialog();
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = name === "click_element" ? Number(args.index) : null;
-  const target = await page.act("describePress", index);
+  // Without a field that takes it, each letter may be a shortcut of the page.
+  const isText = name === "send_keys" && !presses(asText(args.keys));
+  const target = await page.act("describePress", index, isText);
   return target && "opens" in target ? target : target && { operation: name, ...args, ...target };
 }
 

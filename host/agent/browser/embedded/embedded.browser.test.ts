@@ -392,7 +392,7 @@ describe("the agent's tool", () => {
     expect(await send()).toContain("BLOCKED: Action rejected");
     expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com"/);
     expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
-    for (const keys of ["Thanks\n", "Alt+s"])
+    for (const keys of ["Thanks\n", "Alt+s", "s"])
       expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");
     expect(await turn.run("send_keys", { keys: "Control+a" })).toContain("sent");
     expect(await turn.run("execute_js", { code: "sent.click()" })).toContain("BLOCKED");
