@@ -21,6 +21,7 @@ export function endWhenStuck(child: ChildProcess, folder: string): () => void {
   const program = basename(child.spawnfile);
   let reason: string | undefined;
   let [former, looks] = ["", 0];
+  let isLooking = false;
   const look = async () => {
     const family = await listFamily(child);
     const isAsleep = family.every(({ sleeps }) => sleeps);
@@ -35,7 +36,13 @@ export function endWhenStuck(child: ChildProcess, folder: string): () => void {
   };
   // Folders of Windows hold neither pipes nor devices.
   if (process.platform !== "win32") {
-    const timer = setInterval(() => void look().catch(() => {}), lookEveryMs);
+    const timer = setInterval(() => {
+      if (isLooking) return;
+      isLooking = true;
+      void look()
+        .catch(() => {})
+        .finally(() => (isLooking = false));
+    }, lookEveryMs);
     for (const end of ["exit", "error"]) child.once(end, () => clearInterval(timer));
   }
   return () => {
@@ -52,7 +59,8 @@ interface Member {
 /** A process and its descendants; empty when one of them is another program. */
 async function listFamily({ pid: root, spawnfile }: ChildProcess): Promise<Member[]> {
   const columns = ["-A", "-o", "pid=,ppid=,stat=,time=,comm="];
-  const { output } = await runProgram("ps", columns, { timeoutMs: 1_000 });
+  // On a busy machine it takes seconds, and a stuck program is what makes one busy.
+  const { output } = await runProgram("ps", columns, { timeoutMs: 30_000 });
   const all = Array.from(
     output.matchAll(/^ *(\d+) +(\d+) +(\S+) +(\S+) +(.+)$/gm),
     ([, pid, parent, state = "", time = "", program = ""]) => ({

@@ -110,11 +110,14 @@ async function admitTurn(
   const requestId = randomUUID();
   const isApp = app.type !== "chat";
   const sourceCommit = isApp && inFolder((path) => gitResolveRef({ path })).catch(() => null);
+  const warnings: string[] = [];
   const foundFiles =
     isApp &&
-    inFolder((path) => noteFoundFiles(requestId, path)).catch((error: unknown) =>
-      logger.warn("Failed to note the uncommitted files:", error),
-    );
+    inFolder((path) => noteFoundFiles(requestId, path)).catch((error: unknown) => {
+      logger.warn("Failed to note the uncommitted files:", error);
+      // It says what keeps git, and with it each answer, from going on.
+      if (error instanceof VelkrinStudioError) warnings.push(error.message);
+    });
   const input = await prepareTurnInput(intent, app.id);
   const settings = readSettings();
   const accepted = await acceptChatTurn(intent, input.storedText, settings);
@@ -180,6 +183,7 @@ async function admitTurn(
     storeAnswer,
     usage: new TokenUsage(),
     readTexts: new ReadTexts(),
+    warnings,
     toolReports,
   };
 }
@@ -194,7 +198,12 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
   if (result.updatedFiles) restartIfStale(turn.app.id);
-  return { ...result, updatedOnly: await findSoleChanges(turn.app.id, turn.requestId) };
+  const warnings = [...turn.warnings, ...(result.warningMessages ?? [])];
+  return {
+    ...result,
+    warningMessages: warnings.length > 0 ? warnings : undefined,
+    updatedOnly: await findSoleChanges(turn.app.id, turn.requestId),
+  };
 }
 
 /** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */

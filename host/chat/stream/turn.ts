@@ -39,6 +39,8 @@ export interface Turn {
   storeAnswer(text: string): void;
   usage: TokenUsage;
   readTexts: ReadTexts;
+  /** For the user, at the end. */
+  warnings: readonly string[];
   /** What the turn's tools have reported so far. */
   toolReports: {
     todos: AgentTodo[];
