@@ -100,6 +100,9 @@ function forwardRequest(
     });
     outgoing.on("response", (incoming) => {
       incoming.on("error", () => response.destroy());
+      const { location } = incoming.headers;
+      if (location)
+        incoming.headers.location = upstream.redirectTarget(location, request.headers.host ?? "");
       const pass = () => passOn(incoming, response, { isPage, ...options });
       if (request.method !== "GET" || !mayLackBackend(incoming)) pass();
       else

@@ -51,6 +51,13 @@ export class Upstream {
     return { ...forwarded, origin: isOwnPage ? this.origin : "null" };
   }
 
+  /** An app may redirect to its whole address, which would lead the page past the proxy. */
+  redirectTarget(location: string, proxyHost: string): string {
+    const target = URL.parse(location);
+    if (target?.origin !== this.origin) return location;
+    return `http://${proxyHost}${target.pathname}${target.search}${target.hash}`;
+  }
+
   request(target: URL, method: string | undefined, headers: IncomingHttpHeaders): ClientRequest {
     const isOwnMachine = ownMachine.test(target.hostname);
     const options = {

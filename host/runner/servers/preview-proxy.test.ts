@@ -20,11 +20,13 @@ const workers: Worker[] = [];
 const app = createServer(({ url = "", headers }, response) => {
   const query = new URL(url, "http://app").searchParams;
   const body = query.get("body");
+  const location = query.get("to");
   response.writeHead(Number(query.get("status") ?? 200), {
     "content-type": body === null ? "application/json" : "text/html",
     etag: "1",
     "content-security-policy": query.get("csp") ?? "img-src 'self'",
     "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
+    ...(location !== null && { location }),
     ...(query.has("asks") && { "www-authenticate": query.get("asks") ?? "" }),
   });
   if (query.has("break")) response.write("half", () => response.destroy());
@@ -170,6 +172,17 @@ test("every response is made to work in the window's frame", async () => {
   expect(headers["content-security-policy"]).toMatch(
     /^img-src 'self', frame-ancestors 'self' http:\/\/morvint-studio.localhost$/,
   );
+});
+
+test.each([
+  ["APP/p/login?from=/a#b", "PROXY/p/login?from=/a#b"],
+  ["/p/login", "/p/login"],
+  ["https://elsewhere.test/APP", "https://elsewhere.test/APP"],
+])("an app's redirect to %s leads to %s", async (to, expected) => {
+  const fill = (address: string) =>
+    address.replace("APP", `http://localhost:${appPort()}`).replace("PROXY", proxy.origin);
+  const { headers } = await request(`/?status=307&to=${encodeURIComponent(fill(to))}`);
+  expect(headers.location).toBe(fill(expected));
 });
 
 test.each([
