@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { and, asc, desc, eq, isNull, ne, notInArray, notLike } from "drizzle-orm";
+import { and, asc, desc, eq, isNull, ne, notInArray, notLike, or } from "drizzle-orm";
 import { type Draft, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
@@ -25,6 +25,7 @@ const isOf = (windowSessionId: string, { chatId, field = "" }: Pick<Draft, "chat
 
 /** Queued prompts are kept as if a window of their own had written them, which ends with this run. */
 const queueSession = `queue-${randomUUID()}`;
+const sessionOf = (intentId: string) => `${queueSession}-${intentId}`;
 
 /**
  * Returns what stood in the window's fields, and in those of windows that are closed now. A field holds one
@@ -116,21 +117,31 @@ export function takeBegunTexts(chatId: number, field: string): string[] {
     .map(({ text }) => text);
 }
 
-/** To be called with the transaction that stores a prompt: after a kill it is found in one place. */
-export function forgetStoredPrompt(chatId: number, prompt: string): void {
+/**
+ * To be called with the transaction that stores a prompt: after a kill it is found in one place. Others that
+ * wait may have the same text.
+ */
+export function forgetStoredPrompt({
+  chatId,
+  intentId,
+  prompt,
+}: Pick<QueuedPrompt, "chatId" | "intentId" | "prompt">): void {
+  const { windowSessionId, text, field } = drafts;
+  const isInComposer = and(eq(text, prompt), notLike(windowSessionId, `${queueSession}%`));
+  const isSent = or(eq(windowSessionId, sessionOf(intentId)), isInComposer);
   db.delete(drafts)
-    .where(and(eq(drafts.chatId, chatId), eq(drafts.field, ""), eq(drafts.text, prompt)))
+    .where(and(eq(drafts.chatId, chatId), eq(field, ""), isSent))
     .run();
 }
 
 /** A prompt that waits for its turn is in memory; if this run ends before, the next one finds it. */
 export function storeQueuedPrompt({ chatId, intentId, prompt, attachments }: QueuedPrompt): void {
-  saveDraft(`${queueSession}-${intentId}`, { chatId, text: prompt, attachments });
+  saveDraft(sessionOf(intentId), { chatId, text: prompt, attachments });
 }
 
 export function forgetQueuedPrompt({
   chatId,
   intentId,
 }: Pick<QueuedPrompt, "chatId" | "intentId">): void {
-  saveDraft(`${queueSession}-${intentId}`, { chatId, text: "" });
+  saveDraft(sessionOf(intentId), { chatId, text: "" });
 }

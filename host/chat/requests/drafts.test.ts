@@ -51,8 +51,8 @@ test("a window gets its drafts back, and those of a window that was closed", asy
   expect(await window.request(getDrafts, undefined)).toContainEqual(begun);
   await window.request(saveDraft, { ...begun, text: "" });
 
-  forgetStoredPrompt(2, "Else");
-  forgetStoredPrompt(1, "Half a thought");
+  forgetStoredPrompt({ chatId: 2, intentId: "a", prompt: "Else" });
+  forgetStoredPrompt({ chatId: 1, intentId: "b", prompt: "Half a thought" });
   await window.request(saveDraft, { chatId: null, text: "" });
   expect(await window.request(getDrafts, undefined)).toEqual([{ chatId: 2, text: "Elsewhere" }]);
 });

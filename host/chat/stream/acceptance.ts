@@ -56,7 +56,7 @@ export function acceptChatTurn(
         .onConflictDoNothing()
         .returning({ id: messages.id })
         .all();
-      forgetStoredPrompt(chatId, intent.prompt);
+      forgetStoredPrompt(intent);
       return inserted;
     });
     if (!message) return undefined;

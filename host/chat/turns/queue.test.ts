@@ -56,6 +56,18 @@ test("queued turns run one after another as another window has edited them", asy
   expect(chat.snapshot.error).toBe("Chat submission was previously rejected");
 });
 
+test("of two queued prompts with one text, the second is kept while the first runs", async () => {
+  const { chat, stream } = await openBusyChat();
+  const [first, second] = [await chat.submit("Go on"), await chat.submit("Go on")];
+  const answer = model.stream("More");
+  stream.end();
+  await chat.shows("More");
+  expect(db.select({ text: drafts.text }).from(drafts).all()).toEqual([{ text: "Go on" }]);
+  answer.end();
+  await Promise.all([chat.completionOf(first), chat.completionOf(second)]);
+  expect(db.select().from(drafts).all()).toEqual([]);
+});
+
 test.each([
   ["end", "idle"],
   ["cut", "errored"],
