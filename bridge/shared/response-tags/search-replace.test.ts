@@ -64,6 +64,13 @@ test.each([
   });
 });
 
+test("takes the underline of a heading for no divider", () => {
+  const edit = block("Shop\n=====", "My shop\n========");
+  expect(applySearchReplaceBlocks("Shop\n=====\nSells", edit).content).toBe(
+    "My shop\n========\nSells",
+  );
+});
+
 test("finds code that the model has escaped, unless the file holds it so", () => {
   const edit = block("a &lt; b", "a &gt; b");
   expect(applySearchReplaceBlocks("if (a < b)", edit).content).toBe("if (a > b)");

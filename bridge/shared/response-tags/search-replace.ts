@@ -42,7 +42,7 @@ function scanBlocks(body: string): (SearchReplaceBlock | null)[] {
     const [, block] = cutAt(openingMarker, piece);
     if (block === undefined) return [];
     const [closed] = cutAt(closingMarker, block);
-    const [search, replace] = cutAt(divider, closed ?? block);
+    const [search, replace] = cutAtDivider(closed ?? block, /^<*/.exec(piece)![0].length);
     if (search === undefined || replace === undefined) return null;
     const text = closed === undefined ? endOfUnclosed(replace) : replace;
     return text === undefined
@@ -55,6 +55,12 @@ function scanBlocks(body: string): (SearchReplaceBlock | null)[] {
 function endOfUnclosed(replace: string): string | undefined {
   const text = replace.replace(wrongClosingMarker, "").trimEnd();
   return text === "" || divider.test(text) ? undefined : text;
+}
+
+/** The underline of a heading looks like a divider, so one that is as long as the first marker wins. */
+function cutAtDivider(text: string, length: number) {
+  const ofSameLength = new RegExp(`\\n={${length}}[^\\S\\n]*(?=\\n|$)`);
+  return cutAt(ofSameLength.test(text) ? ofSameLength : divider, text);
 }
 
 function cutAt(marker: RegExp, text: string): [before?: string, after?: string] {
