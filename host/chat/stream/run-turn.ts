@@ -72,8 +72,8 @@ export function createChatTurnRunner(services: ChatServices): RunChatStreamTurn 
       return events.finish(result);
     } catch (error) {
       logger.error("Error calling LLM:", error);
-      if (streamsOfChat(chatId).length === 1)
-        userInputService.sweepChat(chatId, intent.userInputRequestId);
+      if (streamsOfChat(chatId).length === 1) userInputService.sweepChat(chatId);
+      userInputService.streamFinished(chatId);
       return events.finish({ updatedFiles: false, error: describeFailure(error) });
     } finally {
       stream.finish();

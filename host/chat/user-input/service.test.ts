@@ -83,21 +83,22 @@ test("a classifier approves a racing consent, or leaves it to the user for good"
   ]);
 });
 
-test("a follow-up becomes due once, and then outlasts its deadline and a failed turn", () => {
+test("a follow-up outlasts a failed turn, becomes due once, and then has no deadline", () => {
   const { service } = startService();
   const onDue = vi.fn();
   service.onFollowUpDue(onDue);
   const requestId = service.request(integration);
+  service.sweepChat(1);
   service.streamFinished(1);
   service.respond(requestId, { kind: "integration", provider: "neon", completed: true });
   expect(onDue).not.toHaveBeenCalled();
+  service.sweepChat(1);
   service.streamFinished(1);
   service.streamFinished(1);
   const prompt = "Continue. I have completed the neon integration.";
   expect(onDue.mock.calls).toEqual([[{ requestId, chatId: 1, prompt }]]);
 
   vi.runAllTimers();
-  service.sweepChat(1);
   expect(service.getPending()).toMatchObject([{ status: "due" }]);
   service.settleChat(1);
   expect(service.getPending()).toEqual([]);

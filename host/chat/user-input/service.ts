@@ -104,12 +104,12 @@ export class UserInputService {
     return this.#dispatch(requestId, { type: "classifier-decided", approved, reason });
   }
 
-  /** Withdraws what a failed turn left open; a follow-up that is due stays. */
-  sweepChat(chatId: number, sparedRequestId?: string): void {
-    const swept = this.#pendingOf(chatId).filter(
-      ({ status, descriptor }) => status !== "due" && descriptor.requestId !== sparedRequestId,
+  /** Withdraws what a failed turn left open. The database that an earlier answer asked for is still wanted. */
+  sweepChat(chatId: number): void {
+    const ofTurn = this.#pendingOf(chatId).filter(
+      ({ descriptor }) => descriptor.kind !== "integration",
     );
-    this.#dispatchAll(swept, { type: "chat-swept" });
+    this.#dispatchAll(ofTurn, { type: "chat-swept" });
   }
 
   settleChat(chatId: number): void {
