@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { currentModel } from "./models/retired-models.ts";
 import {
   effortLevelSchema,
   type ModelSelection,
@@ -32,8 +33,12 @@ export function effortSettingsOf(
   return model?.effortSettings ?? DEFAULT_EFFORT_SETTINGS;
 }
 
-/** Under this key the settings keep the effort that the user prefers for a model. */
-export function modelSelectionKey({ provider, name, customModelId }: ModelSelection): string {
+/**
+ * Tells models apart, and is where the settings keep the effort that the user prefers for one. A stored
+ * selection that its provider has switched off has the key of the model that is used in its place.
+ */
+export function modelSelectionKey(model: ModelSelection): string {
+  const { provider, name, customModelId } = currentModel(model);
   return JSON.stringify([provider, name, customModelId ?? null]);
 }
 

@@ -1,5 +1,6 @@
 import { keysFor, startModelTests } from "../test-support/model-calls.ts";
 import { expect, test, vi } from "vitest";
+import { modelSelectionKey } from "#bridge/shared/model-effort.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import {
   compactionThreshold,
@@ -11,7 +12,7 @@ import { MODEL_OPTIONS } from "./built-in-models.ts";
 import { CLOUD_PROVIDERS } from "./built-in-providers.ts";
 import { getLanguageModelCatalog, resolveModelAlias } from "./catalog.ts";
 import { listLanguageModelProviders, listLanguageModels, listModelsByProvider } from "./lists.ts";
-import { resolveStoredModelSelection } from "./selection.ts";
+import { resolveSelectedModel, resolveStoredModelSelection } from "./selection.ts";
 
 const { server } = startModelTests();
 
@@ -119,6 +120,15 @@ test("a list that Google refuses is not asked for again at once", async () => {
   server.requests.length = 0;
   expect(await names("google")).toEqual(await names("google"));
   expect(server.requests).toHaveLength(1);
+});
+
+test("a model that was switched off runs with the effort that the picker shows for its successor", async () => {
+  const key = (name: string) => modelSelectionKey({ provider: "openai", name });
+  const resolved = await resolveSelectedModel({
+    selectedModel: { provider: "openai", name: "gpt-5" },
+    modelEffortPreferences: { '["openai","gpt-5",null]': "low", [key("gpt-5.6")]: "high" },
+  });
+  expect(resolved).toMatchObject({ name: "gpt-5.6", effortLevel: "high" });
 });
 
 test.each([

@@ -80,11 +80,14 @@ test("the gateway's models are no candidates where it has no address", async () 
   await expect.element(auto).toBeVisible();
 });
 
-test("a candidate stays checked when its custom model gets another name", async () => {
-  const renamed = { provider: "openai", name: "before", customModelId: 4 };
-  const host = new TestModelHost({ autoModelCandidates: [renamed] });
+test.each([
+  ["its custom model gets another name", { name: "before", customModelId: 4 }, "Tuned"],
+  ["another model has taken its place", { name: "gpt-5" }, "GPT 5.6"],
+])("a candidate stays checked when %s", async (_case, model, label) => {
+  const host = new TestModelHost({ autoModelCandidates: [{ provider: "openai", ...model }] });
+  host.models.openai?.push({ apiName: "gpt-5.6", displayName: "GPT 5.6", type: "cloud" });
   await render(RouterCandidateModels);
-  const box = page.getByRole("checkbox", { name: "Tuned" });
+  const box = page.getByRole("checkbox", { name: label });
   await expect.element(box).toBeChecked();
   await box.click();
   await expect.poll(() => host.settings.autoModelCandidates).toEqual([]);
