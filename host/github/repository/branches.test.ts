@@ -30,7 +30,7 @@ test("the app remembers the branch that is checked out", async () => {
   await expect(switching()).rejects.toMatchObject({ code: "MERGE_IN_PROGRESS" });
 });
 
-test("a branch that only the remote has can be merged, but not deleted", async () => {
+test("a branch that only the remote has can be all but deleted", async () => {
   const app = host.addApp();
   const theirs = app.git("commit-tree", "-p", "HEAD", "-m", "Theirs", "HEAD^{tree}");
   app.git("update-ref", "refs/remotes/origin/theirs", theirs);
@@ -39,6 +39,10 @@ test("a branch that only the remote has can be merged, but not deleted", async (
     "only exists on the remote",
   );
   await branches.deleteAppBranch(app.id, "nowhere");
+  await branches.createAppBranch(app.id, "ours", "theirs");
+  expect(app.git("rev-parse", "ours")).toBe(theirs);
   await branches.mergeAppBranch(app.id, "theirs");
   expect(app.git("rev-parse", "main")).toBe(theirs);
+  await branches.switchAppBranch(app.id, "theirs");
+  expect(app.git("branch", "--show-current")).toBe("theirs");
 });

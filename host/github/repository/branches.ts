@@ -21,15 +21,22 @@ const log = createLogger("git_branch_handlers");
 
 const isLinked = (app: AppRecord) => Boolean(app.githubOrg && app.githubRepo);
 
-export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
+/** Windows list the branches of the remote by their bare names, too, by which git does not know them. */
+async function findBranch(appId: number, branch: string) {
   const path = folderOfApp(appId);
-  await requireCurrentBranch({ path }, "merge a branch");
   const remote = await remoteOfApp(appId);
   const isOnlyRemote =
     !(await gitListLocalBranches({ path })).includes(branch) &&
-    (await listRemoteBranches({ path, remote }))?.includes(branch);
+    (await listRemoteBranches({ path, remote }))?.includes(branch) === true;
+  return { isOnlyRemote, ref: isOnlyRemote ? `${remote}/${branch}` : branch };
+}
+
+export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
+  const path = folderOfApp(appId);
+  await requireCurrentBranch({ path }, "merge a branch");
+  const { ref } = await findBranch(appId, branch);
   await requireCleanWorktree(path, `merging branch '${branch}'`);
-  await gitMerge({ path, branch: isOnlyRemote ? `${remote}/${branch}` : branch });
+  await gitMerge({ path, branch: ref });
 }
 
 export async function switchAppBranch(appId: number, branch: string): Promise<void> {
@@ -37,13 +44,17 @@ export async function switchAppBranch(appId: number, branch: string): Promise<vo
   // First, since an unfinished merge also makes the tree dirty, and has another way out.
   assertNoMergeOrRebase({ path }, "switch branches");
   await requireCleanWorktree(path, `switching to branch '${branch}'`);
+  const { isOnlyRemote, ref } = await findBranch(appId, branch);
+  // Git itself does so only for a remote of the project's settings, and if no other has such a branch.
+  if (isOnlyRemote) await gitCreateBranch({ path, branch, from: ref });
   await gitCheckout({ path, ref: branch });
   recordSyncBranch(appId, branch);
 }
 
 export async function createAppBranch(appId: number, branch: string, from?: string): Promise<void> {
   validateBranchName(branch);
-  await gitCreateBranch({ path: folderOfApp(appId), branch, from });
+  const start = from && (await findBranch(appId, from)).ref;
+  await gitCreateBranch({ path: folderOfApp(appId), branch, from: start });
 }
 
 const branchNameFaults: [fault: RegExp, message: string][] = [
