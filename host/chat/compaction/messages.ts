@@ -19,6 +19,16 @@ export function selectMessagesSinceCompaction<M extends Candidate>(all: M[]): M[
   );
 }
 
+/** Whether a chat without its last messages has the whole history again that was too long before. */
+export function losesSummary(removed: readonly Candidate[]): boolean {
+  const summaries = removed.filter(({ isCompactionSummary }) => isCompactionSummary);
+  const firstId = Math.min(...summaries.map(({ id }) => id));
+  return summaries.length > 0 && countPrompts(removed.filter(({ id }) => id < firstId)) <= 1;
+}
+
+export const countPrompts = (all: readonly Candidate[]) =>
+  all.filter(({ role }) => role === "user").length;
+
 export function loadMessagesSinceCompaction(chatId: number) {
   const { id, role, content, createdAt, model, requestId, approvalState } = messages;
   const { sourceCommitHash, commitHash, isCompactionSummary, knownFiles } = messages;

@@ -1,6 +1,7 @@
 import { asc, eq } from "drizzle-orm";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
+import { countPrompts, losesSummary } from "#host/chat/compaction/messages.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 
 type Message = typeof messages.$inferSelect;
@@ -18,6 +19,8 @@ export const listMessages = (chatId: number): Message[] =>
 export interface ForkPoint {
   chat: typeof chats.$inferSelect;
   earlierMessages: Message[];
+  /** They are too long for a request without a summary, and have none of their own. */
+  needsSummary: boolean;
   /** The last version before the answer to the message, when that is known. */
   version: string | null;
   /** The turn that answered the message. */
@@ -45,9 +48,13 @@ export function readForkPoint({
   const answer = all.slice(index + 1).find(isAnswer);
   const earlier = all.slice(0, index).findLast((one) => isAnswer(one) && one.commitHash);
   const version = answer?.sourceCommitHash ?? earlier?.commitHash ?? chat.initialCommitHash;
+  const earlierMessages = all.slice(0, index).filter((message) => !isLaterSummary(message));
+  const others = all.filter((message) => !earlierMessages.includes(message));
+  const isDue = chat.pendingCompaction === true && countPrompts(others) <= 1;
   return {
     chat,
-    earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),
+    earlierMessages,
+    needsSummary: isDue || losesSummary(others),
     version,
     requestId: answer?.requestId ?? null,
     laterMessages: all.slice(index),
@@ -65,14 +72,25 @@ export async function forkChat(
   return chatId;
 }
 
-function copyChat({ chat, earlierMessages }: ForkPoint, initialCommitHash: string | null): number {
+function copyChat(
+  { chat, earlierMessages, needsSummary }: ForkPoint,
+  initialCommitHash: string | null,
+): number {
   const { appId, title, chatMode, modelSelection } = chat;
   const referenced = chat.referencedAppIds?.filter(Number.isInteger);
   const referencedAppIds = referenced?.length ? referenced : null;
   return db.transaction((tx) => {
     const { id: chatId } = tx
       .insert(chats)
-      .values({ appId, title, chatMode, modelSelection, initialCommitHash, referencedAppIds })
+      .values({
+        appId,
+        title,
+        chatMode,
+        modelSelection,
+        initialCommitHash,
+        referencedAppIds,
+        pendingCompaction: needsSummary,
+      })
       .returning()
       .get();
     for (const message of earlierMessages.toSorted((a, b) => a.id - b.id)) {

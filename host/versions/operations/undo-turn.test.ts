@@ -135,6 +135,27 @@ test("a chat that loses its summary with a turn is compacted again", async () =>
   expect((await chat.texts()).filter((text) => text.includes("-compaction "))).toHaveLength(1);
 });
 
+test("a chat that is forked before its summary is compacted again", async () => {
+  const { chat, preview, send } = await setUp();
+  writeSettings({ compactionConfig: { tokenThreshold: 500 } });
+  onTestFinished(() => writeSettings({ compactionConfig: undefined }));
+  const summary = "# Key Decisions Made\nBlue.";
+  const answer = { text: "Blue. ".repeat(500), usage: { input: 1000, output: 500 } };
+  model.reply(answer);
+  await send("Which colour?", "build");
+  for (const prompt of ["Sure?", "Really?"]) {
+    model.reply(summary, answer);
+    await send(prompt, "build");
+  }
+  const { id } = (await chat.load()).messages.find(({ content }) => content === "Sure?")!;
+  const place = { chatId: chat.id, messageId: id, restoreCodebase: false };
+  const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+  const fork = await TestChat.open(host.window, createdChatId!);
+  model.reply(summary, "Yes.");
+  await fork.send("Green, too?", { requestedChatMode: "build" });
+  expect((await fork.texts()).filter((text) => text.includes("-compaction "))).toHaveLength(1);
+});
+
 test("the error of a turn is gone with it", async () => {
   const { chat, undo } = await setUp();
   model.fail(401, "No such key");

@@ -4,6 +4,7 @@ import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { notFoundError } from "#bridge/shared/errors.ts";
 import { followApproval } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
+import { losesSummary } from "#host/chat/compaction/messages.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
 import { followWorkItems } from "#host/automation/turn-changes.ts";
@@ -30,18 +31,8 @@ export function removeTurn(
       .values({ ...undone, messages: removed })
       .run();
     tx.delete(messages).where(isOfTurn).run();
-    if (losesOnlySummary(removed)) markForCompaction(chatId, true);
+    if (losesSummary(removed)) markForCompaction(chatId, true);
   });
-}
-
-const isSummary = ({ isCompactionSummary }: Pick<MessageRow, "isCompactionSummary">) =>
-  isCompactionSummary === true;
-
-/** Whether the next request has the whole history again that was too long before. */
-function losesOnlySummary(removed: readonly MessageRow[]): boolean {
-  const summary = removed.findLast(isSummary);
-  const earlier = removed.filter(({ id, role }) => role === "user" && summary && id < summary.id);
-  return summary !== undefined && earlier.length <= 1;
 }
 
 function markForCompaction(chatId: number, pendingCompaction: boolean): void {
@@ -82,7 +73,8 @@ export function bringBackTurn({ id, chatId, messages: removed }: UndoneTurn): vo
         .values({ ...message, createdAt: new Date(message.createdAt) })
         .run();
     tx.delete(undoneTurns).where(eq(undoneTurns.id, id)).run();
-    if (removed.some(isSummary)) markForCompaction(chatId, false);
+    if (removed.some(({ isCompactionSummary }) => isCompactionSummary))
+      markForCompaction(chatId, false);
   });
 }
 
