@@ -71,10 +71,13 @@ export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> 
   await view.input({ type: "key", input: { ...input, text: undefined, type: "keyUp" } });
 }
 
-/** Whether keys write more than a blank or a line break. */
+/** Whether keys write more than a blank or a line break, or insert what was copied elsewhere. */
 export function writesText(keys: string): boolean {
   const press = findPress(keys);
-  return press ? press.types && press.key.text?.trim() !== "" : keys.trim() !== "";
+  if (!press) return keys.trim() !== "";
+  const { key, bits, types } = press;
+  const command = modifierBits.ctrlKey | modifierBits.metaKey;
+  return types ? key.text?.trim() !== "" : (bits & command) !== 0 && /^v$/i.test(key.key);
 }
 
 /** The key that is pressed once, unless the keys are a text. */
