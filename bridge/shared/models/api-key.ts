@@ -1,8 +1,5 @@
 import { ErrorKind, VelkrinStudioError } from "../errors.ts";
 
-/** Older versions stored these texts in place of a key. */
-export const isPlaceholderKey = (text: string): boolean => /^(Not Set$|Invalid Key)/.test(text);
-
 interface InvalidApiKeyCharacter {
   /** In UTF-16 code units. */
   index: number;

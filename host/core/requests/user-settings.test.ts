@@ -48,7 +48,6 @@ test("a window sees secrets masked, and keeps those that it sends back like that
   const providerSettings = {
     openai: { apiKey: { value: "sk-first-0123" } },
     google: { apiKey: { value: "short" } },
-    custom: { apiKey: { value: "Not Set" } },
     vertex: { projectId: "p", serviceAccountKey: { value: '{"private_key":"pem"}' } },
   };
   await window.request(setUserSettings, { neon: { accessToken: token }, providerSettings });
@@ -57,7 +56,6 @@ test("a window sees secrets masked, and keeps those that it sends back like that
   expect(seen.providerSettings).toMatchObject({
     openai: { apiKey: { value: "sk-f••••••••0123" } },
     google: { apiKey: { value: "••••••••" } },
-    custom: { apiKey: { value: "Not Set" } },
     vertex: { projectId: "p", serviceAccountKey: { value: "••••••••" } },
   });
 

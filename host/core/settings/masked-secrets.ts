@@ -1,5 +1,4 @@
 // Windows see that a secret is there, and so much of a key that the user recognises it.
-import { isPlaceholderKey } from "#bridge/shared/models/api-key.ts";
 import { secretValueSchema, type UserSettings } from "#bridge/shared/settings-record.ts";
 import { removeAt, setValueAt, valueAt } from "./key-path.ts";
 import { secretFields } from "./secret-fields.ts";
@@ -9,7 +8,7 @@ const bullets = "••••••••";
 
 /** Shows both ends of a long key. */
 export function maskKey(key: string): string {
-  if (!key.trim() || isPlaceholderKey(key)) return key;
+  if (!key.trim()) return key;
   return key.length < 12 ? bullets : key.slice(0, 4) + bullets + key.slice(-4);
 }
 

@@ -61,10 +61,13 @@ export function readStoredRecord(path: string): PlainRecord {
   return value;
 }
 
+/** Older versions stored these texts in place of a key. */
+const placeholder = /^(Not Set$|Invalid Key)/;
+
 function decryptSecrets(record: PlainRecord, preserved: PreservedSecret[] | null): void {
   for (const field of secretFields(record)) {
     const secret = decryptStoredSecret(valueAt(record, field.path), field, preserved);
-    if (secret) setValueAt(record, field.path, secret);
+    if (secret && !placeholder.test(secret.value)) setValueAt(record, field.path, secret);
     else removeAt(record, field.path);
   }
   const organizations = valueAt(record, organizationsPath);

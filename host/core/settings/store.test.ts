@@ -60,6 +60,11 @@ describe("reading", () => {
     for (const key of Object.keys(stored())) expect(readSettings()).not.toHaveProperty(key);
   });
 
+  test("a text in place of an API key counts as none", () => {
+    store({ providerSettings: { openai: { apiKey: token("Not Set") } } });
+    expect(readSettings().providerSettings).toEqual({ openai: {} });
+  });
+
   test("a missing or unreadable file falls back to its copy, then to the defaults", () => {
     writeSettings({ zoomLevel: "110" });
     writeSettings({ zoomLevel: "150" });

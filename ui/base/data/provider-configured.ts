@@ -1,7 +1,5 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
-import { isPlaceholderKey } from "#bridge/shared/models/api-key.ts";
 import { PROVIDER_TO_ENV_VAR } from "#bridge/shared/models/providers.ts";
-import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 
 interface ProviderFacts {
@@ -10,12 +8,6 @@ interface ProviderFacts {
   providerData: readonly LanguageModelProvider[] | undefined;
   /** While the facts are incomplete, no provider counts. */
   isLoading: boolean;
-}
-
-/** Masked, as windows get it. */
-export function savedApiKey(setting: ProviderSetting | undefined): string | undefined {
-  const key = setting?.apiKey?.value;
-  return key && !isPlaceholderKey(key) ? key : undefined;
 }
 
 /** True when a model provider has all that a request to it needs. */
@@ -36,7 +28,7 @@ export function isProviderConfigured(
       );
     default:
       return (
-        Boolean(savedApiKey(own)) ||
+        Boolean(own?.apiKey?.value) ||
         hasVariable(PROVIDER_TO_ENV_VAR[providerId]) ||
         hasVariable(providerData?.find(({ id }) => id === providerId)?.envVarName)
       );

@@ -6,7 +6,6 @@ import { Card } from "#ui/kit/card.tsx";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { savedApiKey } from "#ui/base/data/provider-configured.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -26,7 +25,7 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
   const { id, name, envVarName } = provider;
   const { settings, envVars } = useSettings();
   const flows = useApiKeyFlows(id, name);
-  const savedKey = savedApiKey(settings?.providerSettings[id]);
+  const savedKey = settings?.providerSettings[id]?.apiKey?.value;
   const envKey = envVarName && envVars[envVarName];
   return (
     <>

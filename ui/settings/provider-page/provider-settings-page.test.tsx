@@ -15,9 +15,7 @@ const shows = (text: string | RegExp) => expect.element(page.getByText(text)).to
 const keyField = page.getByRole("textbox", { name: /API Key$/ });
 
 test("a saved key overrides the environment's and spares one that another window saved", async () => {
-  const host = new TestModelHost({
-    providerSettings: { openai: { apiKey: { value: "Not Set" } } },
-  });
+  const host = new TestModelHost();
   host.envVars.OPENAI_API_KEY = "env-••••3456";
   await open("openai");
   await shows("env-••••3456");
