@@ -43,8 +43,8 @@ export async function buildDatabasePrompt(request: DatabasePromptRequest): Promi
   const teach = async (guide: Promise<string>) =>
     joinSections((!builds || isSecurityReview) && promptText("database/only-read"), await guide);
   const supabase = supabaseProjectOf(app);
-  if (supabase && isSupabaseConnected(settings))
-    return teach(buildSupabasePrompt(supabase, request));
+  // Also while the user is signed out: the app has its database all the same.
+  if (supabase) return teach(buildSupabasePrompt(supabase, request));
   if (app.neonProjectId) return teach(buildNeonPromptForApp(request));
   if (app.type === "chat" || isSecurityReview) return "";
   return joinSections(

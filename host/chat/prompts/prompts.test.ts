@@ -269,11 +269,10 @@ describe("buildDatabasePrompt", () => {
   test.each([
     ["supabase", { supabaseProjectId: "b".repeat(20) }],
     ["neon", neon("verified")],
-  ])("goes on while %s fails", async (service, row) => {
+  ])("goes on while %s fails or the user is signed out", async (service, row) => {
     const ask = async () => {
       const app = loadApp(host.addApp({}, row).id);
-      const settings = { supabase: { accessToken: { value: "token" } } };
-      return prompts.buildDatabasePrompt({ app, chatMode: "build", settings });
+      return prompts.buildDatabasePrompt({ app, chatMode: "build", settings: {} });
     };
     const known = service === "neon" && (await ask());
     server.script(/./, () => Response.json({ message: "Paused" }, { status: 503 }), {
