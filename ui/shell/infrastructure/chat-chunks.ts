@@ -1,6 +1,6 @@
 import type { QueryClient } from "@tanstack/react-query";
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
-import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import type { Chat, ChatMessage } from "#bridge/contracts/chat.ts";
 import {
   applyPatch,
   type HashedText,
@@ -29,13 +29,16 @@ export function showChatChunk(
   { store, queryClient, chatStreams }: ChunkTargets,
 ): void {
   const { chatId, messages, streamingMessageId, streamingPatch, streamingPreview, todos } = chunk;
+  const queryKey = queryKeys.chats.detail({ chatId });
+  // The first turn has just given the chat its mode and model, which the composer shows and changes.
+  if (chunk.effectiveChatMode && !queryClient.getQueryData<Chat>(queryKey)?.modelSelection)
+    void queryClient.invalidateQueries({ queryKey });
   if (todos) store.set(chatTodosAtom, withEntry(store.get(chatTodosAtom), chatId, todos));
   if (streamingPreview) chatStreams?.setPreview(chatId, streamingPreview.content);
   if (messages) store.set(replaceChatMessagesAtom, chatId, messages);
   else if (streamingMessageId !== undefined && streamingPatch) {
     const isApplied = applyStreamingPatch(store, chatId, streamingMessageId, streamingPatch);
-    if (!isApplied)
-      void queryClient.invalidateQueries({ queryKey: queryKeys.chats.detail({ chatId }) });
+    if (!isApplied) void queryClient.invalidateQueries({ queryKey });
   }
 }
 

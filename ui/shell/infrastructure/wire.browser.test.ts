@@ -2,6 +2,7 @@ import { QueryClient } from "@tanstack/react-query";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
+import type { AppListItem } from "#bridge/contracts/app.ts";
 import { chatContracts, type ChatMessage } from "#bridge/contracts/chat.ts";
 import { chatStreamContract } from "#bridge/contracts/chat-stream.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
@@ -13,6 +14,7 @@ import { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom, chatTodosAtom } from "#ui/base/state/chats.ts";
+import { homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { applyStreamingPatch } from "./chat-chunks.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
@@ -98,6 +100,7 @@ test("deleted apps and chats are forgotten, each once", () => {
   });
   entityDisposal.onChatDeleted((id) => void forgotten.push(`chat ${id}`));
   store.set(selectedChatIdAtom, 5);
+  store.set(homeSelectedAppAtom, { id: 1 } as AppListItem);
   const dispose = (epoch: number, kind: "app" | "chat", id: number) =>
     host.send(windowInfrastructureEvents.entityDisposed, { epoch, entity: { kind, id } });
   dispose(1, "app", 1);
@@ -105,6 +108,7 @@ test("deleted apps and chats are forgotten, each once", () => {
   dispose(2, "chat", 6);
   expect(forgotten).toEqual(["app 1", "chat 6"]);
   expect([store.get(selectedAppIdAtom), store.get(selectedChatIdAtom)]).toEqual([null, 5]);
+  expect(store.get(homeSelectedAppAtom)).toBeNull();
   expect(errors).toHaveBeenCalledTimes(1);
   errors.mockRestore();
 });
@@ -131,6 +135,16 @@ test("a turn that runs elsewhere shows here, its patches only on the text that t
   const chat = { queryKey: queryKeys.chats.detail({ chatId: 5 }) };
   expect(refetch.mock.calls).toEqual([[chat], [chat]]);
   expect(applyStreamingPatch(store, 6, 7, { offset: 0, content: "" })).toBe(false);
+});
+
+test("a chat is fetched again once its first turn has given it a mode and a model", () => {
+  const refetch = vi.spyOn(queryClient, "invalidateQueries");
+  const { detail } = queryKeys.chats;
+  const model = { provider: "openai", name: "gpt-5", effortLevel: "medium" };
+  queryClient.setQueryData(detail({ chatId: 5 }), { modelSelection: null });
+  queryClient.setQueryData(detail({ chatId: 6 }), { modelSelection: model });
+  for (const chatId of [5, 6]) host.send(chunks, { chatId, effectiveChatMode: "ask" });
+  expect(refetch.mock.calls).toEqual([[{ queryKey: detail({ chatId: 5 }) }]]);
 });
 
 test("what the agent finds reaches the cells and the cache", () => {

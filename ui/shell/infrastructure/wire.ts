@@ -5,6 +5,7 @@ import type { IpcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
@@ -79,6 +80,8 @@ function forgetEntity(
   const selection = kind === "app" ? selectedAppIdAtom : selectedChatIdAtom;
   try {
     if (store.get(selection) === id) store.set(selection, null);
+    if (kind === "app" && store.get(homeSelectedAppAtom)?.id === id)
+      store.set(homeSelectedAppAtom, null);
     // A page that shows the chat asks for it again, and learns that it is gone.
     if (kind === "chat")
       void queryClient.resetQueries({ queryKey: queryKeys.chats.detail({ chatId: id }) });
