@@ -31,9 +31,9 @@ export function EditedFile<Session extends EditSession>(props: EditedFileProps<S
 
   if (!opened || error) return <NotLoaded error={error} />;
   const discard = async () => {
-    const theirs = opened.discardEdits();
+    const theirs = await opened.discardEdits();
     if (theirs) queryClient.setQueryData(queryKey, theirs);
-    await queryClient.invalidateQueries({ queryKey });
+    void queryClient.invalidateQueries({ queryKey });
   };
   return (
     // With kerning, a browser takes minutes for a word of some thousand letters.

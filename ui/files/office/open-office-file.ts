@@ -93,14 +93,19 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     await this.session.save();
   }
 
-  /** Returns what is to be shown instead, unless it has to be read first. */
-  discardEdits(): OpenOfficeFile<Session> | undefined {
+  /** Returns what is to be shown instead; undefined if the file can't be read. */
+  async discardEdits(): Promise<OpenOfficeFile<Session> | undefined> {
+    const theirs = this.#theirs ?? (await this.#readAgain());
     this.#unsubscribe();
     this.#isDiscarded = true;
     unsavedFiles.delete(editorModelUri(this.#file));
     this.#store.set(publishEditStateAtom, this.#file, savedState);
-    this.#theirs?.session.resume(this.session);
-    return this.#theirs;
+    theirs?.session.resume(this.session);
+    return theirs;
+  }
+
+  #readAgain(): Promise<OpenOfficeFile<Session> | undefined> {
+    return OpenOfficeFile.#read(this.#file, this.#load, this.#store).catch(() => undefined);
   }
 
   async #writeUnlessChanged(write: Parameters<WriteUnlessChanged>[0]): Promise<void> {
@@ -110,8 +115,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
       this.#hasConflict = false;
       if (!isConflict(error)) throw error;
       // Before the user is asked: when he discards his edits, he types on at once.
-      const theirs = OpenOfficeFile.#read(this.#file, this.#load, this.#store);
-      this.#theirs = await theirs.catch(() => undefined);
+      this.#theirs = await this.#readAgain();
       this.#hasConflict = true;
       const { filePath } = this.#file;
       throw new Error(String(phrase("home:files.office.changedOnDisk", { filePath })));

@@ -79,6 +79,7 @@ export function SaveControls({
 }: SavedFileProps & { session: EditSession }) {
   const { t } = useTranslator("home");
   const [isAsking, setAsking] = useState(false);
+  const [isDiscarding, setDiscarding] = useState(false);
   const { isDirty } = session;
   const { isSaving } = session.state;
   return (
@@ -104,8 +105,15 @@ export function SaveControls({
         title={t("files.office.discardEdits")}
         message={t("files.office.fileShownAgainAs")}
         confirmText={t("files.office.discardEdits2")}
-        // What he types until then would stand in the text that goes.
-        onConfirm={() => void onDiscard().finally(() => setAsking(false))}
+        confirmDisabled={isDiscarding}
+        onConfirm={() => {
+          setDiscarding(true);
+          // What he types until it is done would stand in the text that goes.
+          void onDiscard().finally(() => {
+            setDiscarding(false);
+            setAsking(false);
+          });
+        }}
         onCancel={() => setAsking(false)}
       />
     </ToolbarGroup>
