@@ -1,7 +1,8 @@
 import { useEffect } from "react";
 
-/** They may open a window or a choice of files, which takes the same right. */
-const buttons = "a, button, label, summary, [role=button], [role^=menuitem]";
+/** They may open a window, a calendar or a choice of files or colours, which takes the same right. */
+const openers =
+  "a, button, label, summary, [role=button], [role^=menuitem], [type=file], [type=color], [type^=date]";
 
 /**
  * The browser keeps the app's page from taking the focus, but for some seconds after the user was in it: a field
@@ -11,7 +12,7 @@ export function useKeptFocus(): void {
   useEffect(() => {
     const endRights = ({ target }: Event) => {
       if (!navigator.userActivation.isActive) return;
-      if (target instanceof Element && target.closest(buttons)) return;
+      if (target instanceof Element && target.closest(openers)) return;
       // All frames lose it with this message, which nobody reads.
       const options: WindowPostMessageOptions & { delegate: string } = {
         targetOrigin: location.origin,
