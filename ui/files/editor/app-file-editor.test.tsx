@@ -15,6 +15,7 @@ import "#ui/styles/base.css";
 import { monaco } from "../monaco/monaco.ts";
 import { AppFileEditor } from "./app-file-editor.tsx";
 import { editorModelUri, editStatesAtom } from "./edit-states.ts";
+import { findTextChange, type TextChange } from "./text-change.ts";
 
 const filePath = "my notes.ini";
 let lastAppId = 0;
@@ -26,7 +27,7 @@ async function openFile(
     editors = 1,
     line = null as number | null,
     cursorLine = 0,
-    kept = undefined as { base: string; text: string } | undefined,
+    kept = undefined as TextChange | undefined,
   } = {},
 ) {
   const appId = ++lastAppId;
@@ -137,10 +138,10 @@ test.each([
 });
 
 test("what a crash kept from the disk is there again, with what others have changed since", async () => {
-  const kept = { base: "a\nb\nc", text: "a1\nb\nc" };
-  const file = await openFile("a\nb\nc2", { kept });
-  expect(file.text()).toBe("a1\nb\nc2");
-  await expect.poll(() => file.disk.text).toBe("a1\nb\nc2");
+  const kept = findTextChange("a\nb\nc", "a1\nb\nc");
+  const file = await openFile("0\na\nb\nc", { kept });
+  expect(file.text()).toBe("0\na1\nb\nc");
+  await expect.poll(() => file.disk.text).toBe("0\na1\nb\nc");
 });
 
 test("Ctrl+S saves, and so does a pause", async () => {

@@ -14,6 +14,7 @@ import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { createTextModel, monaco } from "../monaco/monaco.ts";
 import { showFailure } from "../path-actions.ts";
 import { replaceText } from "./replace-text.ts";
+import { changeText, findTextChange, type TextChange } from "./text-change.ts";
 import {
   type AppFile,
   editorModelUri,
@@ -50,7 +51,7 @@ export class OpenFile {
   readonly model: monaco.editor.ITextModel;
   readonly #file: AppFile;
   readonly #services: Services;
-  /** What is not on the disk yet, with the text that it is based on. The file may hold secrets. */
+  /** What is not on the disk yet, at the place where it stands. The file may hold secrets. */
   readonly #keptAtom;
   #editors = 0;
   #state = savedState;
@@ -63,11 +64,12 @@ export class OpenFile {
     this.#file = file;
     this.#services = services;
     const field = appFieldName(`${secretFieldPrefix}file ${file.filePath}`, file.appId);
-    this.#keptAtom = begunFieldAtom<{ base: string; text: string }>(field);
+    this.#keptAtom = begunFieldAtom<TextChange>(field);
     const kept = services.store.get(this.#keptAtom);
-    const base = kept?.base ?? fileText;
-    this.#base = { fileText: base, editorText: toPlainText(base) };
-    this.model = createTextModel(kept?.text ?? this.#base.editorText, editorModelUri(file));
+    const editorText = toPlainText(fileText);
+    this.#base = { fileText, editorText };
+    const text = kept ? changeText(editorText, kept) : editorText;
+    this.model = createTextModel(text, editorModelUri(file));
     this.model.setEOL(monaco.editor.EndOfLineSequence.LF);
     const onChange = () => {
       this.#update();
@@ -75,9 +77,7 @@ export class OpenFile {
       this.#pause = setTimeout(() => void this.#savePaused(), pauseMs);
     };
     this.model.onDidChangeContent(onChange);
-    if (!kept) return;
-    this.#takeOver(fileText);
-    onChange();
+    if (kept) onChange();
   }
 
   release(): void {
@@ -189,8 +189,10 @@ export class OpenFile {
     this.#state = { isDirty, isSaving, hasConflict: hasConflict && isDirty };
     const { store } = this.#services;
     store.set(publishEditStateAtom, this.#file, this.#state);
-    const { fileText: base } = this.#base;
-    store.set(this.#keptAtom, isDirty ? { base, text: this.model.getValue() } : undefined);
+    store.set(
+      this.#keptAtom,
+      isDirty ? findTextChange(editorText, this.model.getValue()) : undefined,
+    );
     if (this.#editors > 0 || isDirty || isSaving) return;
     openFiles.delete(editorModelUri(this.#file));
     this.model.dispose();
