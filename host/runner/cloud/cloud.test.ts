@@ -86,6 +86,17 @@ test("changes reach the sandbox together and in their last state", async () => {
   expect(sandbox.files.has("old/a.txt")).toBe(false);
 });
 
+test("a change during the first upload follows it", async () => {
+  const app = addRunnableApp(host, { "index.html": "<head></head>", "a.txt": "old" }, {});
+  server.script(/POST .*\/files/, async (request) => {
+    app.write({ "a.txt": "new" });
+    scheduleCloudSandboxSync({ appId: app.appId, changedPaths: ["a.txt"], immediate: true });
+    return cloud.respond(request, new URL(request.url).pathname.slice(cloud.path.length));
+  });
+  await app.start();
+  await expect.poll(() => app.get("/a.txt")).toBe("new");
+});
+
 test("a change whose upload has failed comes along with the next one", async () => {
   const app = await startCloudApp();
   const notices = () =>

@@ -17,35 +17,19 @@ import {
   destroyCloudSandbox,
   openCloudSandboxLogStream,
   restartCloudSandbox,
-  uploadSandboxFiles,
 } from "./client.ts";
 import { describeCloudSandboxError, isSandboxGone } from "./errors.ts";
-import { readCloudSandboxSnapshot } from "./files.ts";
-import { registerActiveCloudSandbox } from "./sync.ts";
+import { fillCloudSandbox, forgetSandboxSession } from "./sync.ts";
 
 const log = createLogger("app_runtime_service");
 
 export async function startCloudApp(start: AppStart): Promise<void> {
-  const { appId, appPath, output } = start;
-  const { sandboxId, previewUrl, previewAuthToken } = await createFilledSandbox(start).catch(
+  const { run, previewUrl, previewAuthToken } = await createFilledSandbox(start).catch(
     (error: unknown) => {
       throw new Error(describeCloudSandboxError(error), { cause: error });
     },
   );
-  const run: CloudRun = {
-    mode: "cloud",
-    appId,
-    appPath,
-    sandboxId,
-    output,
-    lastViewedAt: Date.now(),
-    // In the sandbox, from its own copy of the files.
-    isInstalled: true,
-    syncErrorMessage: null,
-  };
-  runningApps.set(appId, run);
-  const onSyncStatus = (failure: string | null) => reportSyncStatus(run, failure);
-  registerActiveCloudSandbox({ appId, appPath, sandboxId, onSyncStatus });
+  runningApps.set(run.appId, run);
   await ensurePreviewProxy(run, previewUrl, previewAuthToken);
   void streamCloudSandboxLogs(run);
 }
@@ -68,18 +52,31 @@ export async function restartCloudAppInPlace(
   return true;
 }
 
-async function createFilledSandbox({ appId, appPath, ...custom }: AppStart) {
+async function createFilledSandbox({ appId, appPath, output, ...custom }: AppStart) {
   const installCommand =
     custom.installCommand?.trim() || pnpmInstallAndBuildCommand(await findBuildsToRun(appPath));
   const startCommand =
     custom.startCommand?.trim() || defaultPnpmDevCommand + (await listenOption(appPath, "0.0.0.0"));
   const created = await createCloudSandbox({ appId, appPath, installCommand, startCommand });
   const { sandboxId } = created;
+  const run: CloudRun = {
+    mode: "cloud",
+    appId,
+    appPath,
+    sandboxId,
+    output,
+    lastViewedAt: Date.now(),
+    // In the sandbox, from its own copy of the files.
+    isInstalled: true,
+    syncErrorMessage: null,
+  };
+  const onSyncStatus = (failure: string | null) => reportSyncStatus(run, failure);
   try {
-    const files = await readCloudSandboxSnapshot(appPath);
     // The upload may name a newer address or token.
-    return { ...created, ...(await uploadSandboxFiles({ sandboxId, files, replaceAll: true })) };
+    const filled = await fillCloudSandbox({ appId, appPath, sandboxId, onSyncStatus });
+    return { run, ...created, ...filled };
   } catch (error) {
+    forgetSandboxSession(appId);
     await destroyCloudSandbox(sandboxId).catch((failure: unknown) =>
       log.warn(
         `Failed to clean up cloud sandbox ${sandboxId} after startup error for app ${appId}:`,

@@ -11,7 +11,7 @@ const log = createLogger("cloud_sandbox_provider");
 /** One response of a model writes many files; they go in one request. */
 const debounceMs = 300;
 
-export interface ActiveCloudSandbox {
+interface ActiveCloudSandbox {
   appId: number;
   appPath: string;
   sandboxId: string;
@@ -34,14 +34,19 @@ interface AppRef {
 
 const sessions = new Map<number, Session>();
 
-export function registerActiveCloudSandbox(sandbox: ActiveCloudSandbox): void {
-  forgetSandboxSession(sandbox.appId);
+/** One upload at a time: else an older version of a file could arrive last. */
+const inTurn = <T>(sandboxId: string, upload: () => Promise<T>) =>
+  withKeyedLock(`cloud-sync:${sandboxId}`, upload);
+
+/** Uploads all files of an app to its new sandbox, and from then on each change, also of the meantime. */
+export function fillCloudSandbox(sandbox: ActiveCloudSandbox) {
+  const { appId, sandboxId } = sandbox;
   const appPath = resolve(sandbox.appPath);
-  sessions.set(sandbox.appId, {
-    ...sandbox,
-    appPath,
-    pendingPaths: new Set(),
-    needsFullSync: false,
+  forgetSandboxSession(appId);
+  sessions.set(appId, { ...sandbox, appPath, pendingPaths: new Set(), needsFullSync: false });
+  return inTurn(sandboxId, async () => {
+    const files = await readCloudSandboxSnapshot(appPath);
+    return uploadSandboxFiles({ sandboxId, files, replaceAll: true });
   });
 }
 
@@ -91,11 +96,10 @@ function findSession({ appId, appPath }: AppRef): Session | undefined {
   return [...sessions.values()].find((session) => session.appPath === resolve(appPath));
 }
 
-/** One upload of an app at a time: else an older version of a file could arrive last. */
 function uploadPending(session: Session): Promise<void> {
   const { appId, sandboxId, pendingPaths, onSyncStatus } = session;
   const target = `cloud sandbox ${sandboxId} for app ${appId}`;
-  return withKeyedLock(`cloud-sync:${sandboxId}`, async () => {
+  return inTurn(sandboxId, async () => {
     const [paths, replaceAll] = [[...pendingPaths], session.needsFullSync];
     if (sessions.get(appId) !== session || (!replaceAll && paths.length === 0)) return;
     pendingPaths.clear();
