@@ -1,22 +1,34 @@
 import { expect, test } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { terminalContracts } from "#bridge/contracts/terminal.ts";
 import { ThemeProvider } from "#ui/base/services/theme.tsx";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
 import { AppTerminal } from "./app-terminal.tsx";
+import { terminalEvents } from "./connection.ts";
 import "#ui/styles/base.css";
+
+const session = { sessionId: "s", shell: "sh", cwd: "/", appName: "Shop", scrollback: "" };
+const ok = { ok: true } as const;
+
+function renderTerminal() {
+  return renderWithToasts(() => (
+    <ThemeProvider>
+      <div className="flex h-100 w-200">
+        <AppTerminal appId={1} fitSignal={1} takeFirstKeys={() => "rm "} onExit={() => {}} />
+      </div>
+    </ThemeProvider>
+  ));
+}
 
 test.each([
   ["a new shell gets the answers that its programs wait for", true, "rm \u001B[?1;2cl"],
   ["a shell that is shown again gets no second answers", false, "rm l"],
 ])("%s", async (_, created, expected) => {
   const host = new TestModelHost();
-  const session = { sessionId: "s", shell: "sh", cwd: "/", appName: "Shop", scrollback: "" };
   const scrollback = "\u001B[c";
   const replay = { scrollback, scrollbackEndOffset: scrollback.length, cols: 80, rows: 24 };
   const written: string[] = [];
-  const ok = { ok: true } as const;
   host.answer(terminalContracts.open, () => ({ ...session, created }));
   host.answer(terminalContracts.serialize, () => replay);
   host.answer(terminalContracts.resize, () => ok);
@@ -25,17 +37,31 @@ test.each([
     written.push(data);
     return ok;
   });
-  await renderWithToasts(() => (
-    <ThemeProvider>
-      <div className="flex h-100 w-200">
-        <AppTerminal appId={1} fitSignal={1} takeFirstKeys={() => "rm "} onExit={() => {}} />
-      </div>
-    </ThemeProvider>
-  ));
+  await renderTerminal();
   // Only after the replay.
   await expect.poll(() => host.take(terminalContracts.resize)).not.toEqual([]);
   await userEvent.keyboard("l");
   await expect.poll(() => written.at(-1)).toBe("l");
   // What was typed before the shell was there comes first.
   expect(written.join("")).toBe(expected);
+});
+
+test("a key that comes just after the shell has ended is no failure", async () => {
+  const host = new TestModelHost();
+  host.answer(terminalContracts.open, () => ({ ...session, created: true }));
+  host.answer(terminalContracts.serialize, () => ({
+    scrollback: "",
+    scrollbackEndOffset: 0,
+    cols: 80,
+    rows: 24,
+  }));
+  host.answer(terminalContracts.resize, () => ok);
+  host.answer(terminalContracts.close, () => ok);
+  host.answer(terminalContracts.write, () => {
+    host.send(terminalEvents("s").exit, { sessionId: "s", exitCode: 0 });
+    throw new Error("Terminal session is not running");
+  });
+  await renderTerminal();
+  await expect.element(page.getByRole("button", { name: "Restart shell" })).toBeVisible();
+  await expect.element(page.getByText("Terminal session is not running")).not.toBeInTheDocument();
 });

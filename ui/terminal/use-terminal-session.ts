@@ -25,9 +25,10 @@ const merge = (state: SessionState, change: SessionState | "reset"): SessionStat
   change === "reset" ? {} : { ...state, ...change };
 
 function statusOf({ isReplayed, exit, error }: SessionState) {
+  // A key that comes just after the end fails, and is no failure of the terminal.
+  if (isReplayed && exit) return "exited";
   if (error !== undefined) return "error";
-  if (!isReplayed) return "connecting";
-  return exit ? "exited" : "ready";
+  return isReplayed ? "ready" : "connecting";
 }
 
 /** Connects to the shell of one app; a new shell starts in the size that `getSize` returns. */
