@@ -3,6 +3,7 @@ import type { ChatBacklog } from "#bridge/contracts/chat-stream.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { streamsOfChat } from "../turns/running-streams.ts";
+import { requestIntegrationIfAsked } from "../user-input/integration.ts";
 
 /** What windows see of a message; the model's own form of a turn is large and stays here. */
 const record = {
@@ -22,12 +23,19 @@ const record = {
 
 /** What a window receives that begins to follow a chat; absent when there is no such chat. */
 export async function loadChatBacklog(chatId: number): Promise<ChatBacklog | undefined> {
-  const exists = db.select({ id: chats.id }).from(chats).where(eq(chats.id, chatId)).get();
-  if (!exists) return undefined;
+  const chat = db.query.chats
+    .findFirst({ where: eq(chats.id, chatId), with: { app: true } })
+    .sync();
+  if (!chat) return undefined;
   const streams = streamsOfChat(chatId);
+  const shown = messagesOf(chatId);
+  const last = shown.at(-1);
+  // An earlier run of the application may have asked.
+  if (last?.role === "assistant" && streams.length === 0)
+    requestIntegrationIfAsked(chatId, chat.app, last.content);
   const content = streams.map((stream) => stream.notice?.() ?? "").join("");
   return {
-    messages: messagesOf(chatId),
+    messages: shown,
     streamingPreview: { content },
     // After the turn its list stays where it is shown.
     ...(streams.length > 0 && { todos: streams.flatMap((stream) => stream.todos?.() ?? []) }),

@@ -4,7 +4,9 @@ import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { userInputContracts, type UserInputResponse } from "#bridge/contracts/user-input.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
 import { startTurnHost } from "../test-support/turn-host.ts";
+import { userInputService } from "../user-input/index.ts";
 
 const { model, host, openChat, sentText } = startTurnHost();
 
@@ -294,10 +296,13 @@ test("a tool can write a card into the answer and end the turn", async () => {
   await host.window.request(chatContracts.deleteChat, chat.id);
 });
 
-test("an answer that asks for a database is followed up once the user has connected one", async () => {
+test("a database that an answer asks for, and is connected after a restart, is followed up", async () => {
   const { chat } = await openChat();
   model.reply("<velkrin-studio-add-integration></velkrin-studio-add-integration>", "Tables");
   await chat.send("Add logins", { requestedChatMode: "build" });
+  expect(await pending()).toHaveLength(1);
+  userInputService.dispose();
+  await TestChat.open(host.openWindow(), chat.id);
   const { requestId } = (await pending())[0]!.descriptor;
   await respond({ kind: "integration", provider: "neon", completed: true });
   await chat.completionOf({ intentId: requestId });

@@ -43,7 +43,8 @@ const deadlines: Record<UserInputRequest["kind"], number> = {
   "agent-consent": 5 * minute,
   questionnaire: 5 * minute,
   "mission-approval": 10 * minute,
-  integration: 30 * minute,
+  // No turn waits for it, and the user may first have to open an account.
+  integration: 24 * 60 * minute,
   "test-assertions": 30 * minute,
 };
 
