@@ -166,6 +166,19 @@ test("a security review and a summary bring their own prompts", async () => {
   );
 });
 
+test("a summary names its chat, also when it succeeds only the second time", async () => {
+  const { chat } = await openChat();
+  const command = "Summarize from chat-id=1";
+  model.fail(400, "Not today");
+  await chat.send(command);
+  expect((await chat.load()).title).toBe("");
+  model.reply(
+    "## Major Changes\n<velkrin-studio-chat-summary>A cart</velkrin-studio-chat-summary>",
+  );
+  await chat.send(command);
+  expect((await chat.load()).title).toBe("A cart");
+});
+
 test("a chat that reached the threshold is compacted before its next new task", async () => {
   useSettings({ compactionConfig: { tokenThreshold: 500 } });
   const { app, chat } = await openChat();

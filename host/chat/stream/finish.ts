@@ -14,12 +14,17 @@ import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../respon
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
 import { isInterrupted } from "../turns/running-streams.ts";
 import { readTurnQueue } from "../turns/turn-records.ts";
+import { CHAT_SUMMARY_COMMAND } from "./messages.ts";
 import type { AnswerEnd } from "./model-answer.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";
 
-/** By the turn's own prompt, unless the model has found a name. A chat that has one keeps it. */
-export function nameChat({ chatId, request }: Turn, name = titleFromPrompt(request.prompt)): void {
+/**
+ * By the turn's own prompt, unless the model has found a name. A chat that has one keeps it. That of a
+ * summary comes with it: when it fails, with the next try.
+ */
+export function nameChat({ chatId, request: { prompt } }: Turn, found?: string): void {
+  const name = found ?? (prompt.startsWith(CHAT_SUMMARY_COMMAND) ? "" : titleFromPrompt(prompt));
   const isUnnamed = and(eq(chats.id, chatId), or(isNull(chats.title), eq(chats.title, "")));
   if (name)
     db.update(chats)
