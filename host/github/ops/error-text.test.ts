@@ -39,6 +39,14 @@ error: failed to push some refs to 'https://github.com/ann/shop.git'`,
     "a version contains public/intro.mp4, which is larger than 100 MB.",
   ],
   [
+    `remote: error: GH007: Your push would publish a private email address.
+remote: You can make your email public or disable this protection by visiting:
+remote: https://github.com/settings/emails
+ ! [remote rejected] main -> main (push declined due to email privacy restrictions)
+error: failed to push some refs to 'https://github.com/ann/shop.git'`,
+    "the versions name your private email address. Allow that in the email settings of your GitHub account.",
+  ],
+  [
     ` ! [remote rejected] main -> main (cannot lock ref 'refs/heads/main': is at 3c216cb but expected 85ea0f1)
 error: failed to push some refs to 'https://github.com/ann/shop.git'`,
     "the branch there has commits that this app does not have.",

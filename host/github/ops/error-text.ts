@@ -48,6 +48,10 @@ const knownFailures: [pattern: RegExp, text: string][] = [
     /File (.+?) is \S+ MB; this exceeds GitHub's file size limit/,
     "GitHub rejected the push, because a version contains $1, which is larger than 100 MB.",
   ],
+  [
+    /email privacy restrictions/,
+    "GitHub rejected the push, because the versions name your private email address. Allow that in the email settings of your GitHub account.",
+  ],
   [/remote rejected/, "GitHub rejected the push. The branch may be protected."],
   [/src refspec .* does not match/, "There is nothing to push yet: the branch has no commits."],
   [
