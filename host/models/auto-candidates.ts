@@ -1,4 +1,4 @@
-import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import type { LanguageModelProvider, LocalModel } from "#bridge/contracts/language-model.ts";
 import type {
   ModelSelection,
   ResolvedModelSelection,
@@ -10,6 +10,7 @@ import { findProvider, listCustomModels, listLanguageModelProviders } from "./ca
 import { findCatalogModel, resolveModelSelection } from "./catalog/selection.ts";
 import { isGatewayInUse } from "./gateway/access.ts";
 import { fetchOllamaModels, listLmStudioModels } from "./local/lists.ts";
+import { findOllamaModel } from "./local/ollama.ts";
 import { findProviderKey } from "./provider-key.ts";
 
 /**
@@ -47,15 +48,22 @@ async function findOwnModel(): Promise<ModelSelection | undefined> {
     const [model] = type === "custom" ? listCustomModels(id) : [];
     if (model) return { provider: id, name: model.apiName, customModelId: model.id };
   }
-  for (const list of [fetchOllamaModels, listLmStudioModels]) {
-    const [model] = await list().then(
-      ({ models }) => models,
-      () => [],
-    );
+  for (const find of [findOllamaChatModel, findLmStudioModel]) {
+    const model = await find().catch(() => undefined);
     if (model) return { provider: model.provider, name: model.modelName };
   }
   return undefined;
 }
+
+/** The newest comes first, and may only be there to compare texts. */
+async function findOllamaChatModel(): Promise<LocalModel | undefined> {
+  const { models } = await fetchOllamaModels();
+  for (const model of models)
+    if ((await findOllamaModel(model.modelName))?.takesTools) return model;
+  return models[0];
+}
+
+const findLmStudioModel = async () => (await listLmStudioModels()).models[0];
 
 async function canBeCalled(candidate: ModelSelection, settings: UserSettings): Promise<boolean> {
   const provider = await findProvider(candidate.provider);

@@ -2,6 +2,8 @@ import { startModelTests, streamTurn, user } from "../test-support/model-calls.t
 import type { ModelMessage } from "ai";
 import { expect, test, vi } from "vitest";
 import { modelIsGone, remedyFor } from "#bridge/shared/models/turn-errors.ts";
+import { readSettings } from "#host/core/settings/index.ts";
+import { chooseAutoCandidate } from "../auto-candidates.ts";
 import { getModelContextWindow } from "../limits.ts";
 import { fitWindow } from "./window.ts";
 
@@ -93,6 +95,13 @@ test.each(["ollama", "lmstudio"])(
     expect((await streamTurn({ provider, name: "mistral" }, {}, { messages })).text).toBe("Hi");
   },
 );
+
+test("without any key, the automatic choice is a local model that every mode can use", async () => {
+  const models = [{ name: "gemma3:latest" }, { name: "mistral:latest" }];
+  server.script(/api\/tags$/, () => Response.json({ models }));
+  const auto = { provider: "auto", name: "auto", effortLevel: "low" };
+  expect(await chooseAutoCandidate(auto, readSettings())).toMatchObject({ name: "mistral:latest" });
+});
 
 test("a server that only speaks OpenAI's protocol may stand at Ollama's address", async () => {
   mock.on({}, { content: "Hi" });
