@@ -26,6 +26,9 @@ export const pendingScrollToBottomAtom = atom<ReadonlySet<number>>(new Set<numbe
 /** What the agent works through in the current turn. */
 export const chatTodosAtom = atom<ReadonlyMap<number, readonly AgentTodo[]>>(new Map());
 
+/** The error that the user has closed, with the id of the turn that had ended before it. */
+export const closedErrorsAtom = atom<ReadonlyMap<number, string>>(new Map());
+
 /** What stands in the composer and was not sent. */
 export const chatDraftInputsAtom = atom<ReadonlyMap<number, string>>(new Map());
 

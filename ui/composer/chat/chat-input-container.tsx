@@ -85,7 +85,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
 
   return (
     <>
-      <ChatNotices key={chatId} chatId={chatId} error={stream.error} />
+      <ChatNotices key={chatId} chatId={chatId} />
       <div data-testid="chat-input-container" className="flex min-h-0 flex-col">
         {!isStreaming && <ContextLimitBanner key={chatId} chatId={chatId} />}
         <ComposerFrame

@@ -1,8 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useAtomValue } from "jotai";
-import { useState } from "react";
+import { useAtom, useAtomValue } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
+import { useChatStreamState } from "#ui/shared/chat-stream/state-hooks.ts";
+import { closedErrorsAtom } from "#ui/base/state/chats.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -11,22 +13,20 @@ import { ChatErrorBanner } from "./chat-error-banner.tsx";
 import { ErrorRemedy } from "./error-remedy.tsx";
 
 /** What went wrong in a chat, above its composer. */
-export function ChatNotices({ chatId, error }: { chatId: number; error: string | null }) {
+export function ChatNotices({ chatId }: { chatId: number }) {
   const { t } = useTranslator("chat");
   const proposal = useProposal(chatId);
   const startNewChat = useStartNewChat(chatId);
-  const [dismissed, setDismissed] = useState<string | null>(null);
-  // The next turn may fail with the same words.
-  if (dismissed !== null && dismissed !== error) setDismissed(null);
+  const { error, closeError } = useChatError(chatId);
   return (
     <>
-      {error && error !== dismissed && (
-        <ChatErrorBanner error={error} onDismiss={() => setDismissed(error)}>
+      {error && (
+        <ChatErrorBanner error={error} onDismiss={closeError}>
           <ErrorRemedy
             chatId={chatId}
             error={error}
             onStartNewChat={() => void startNewChat()}
-            onMended={() => setDismissed(error)}
+            onMended={closeError}
           />
         </ChatErrorBanner>
       )}
@@ -37,6 +37,19 @@ export function ChatNotices({ chatId, error }: { chatId: number; error: string |
       )}
     </>
   );
+}
+
+/** Once closed, an error stays so also when the user comes back to the chat. */
+function useChatError(chatId: number) {
+  const state = useChatStreamState(chatId);
+  const [closedErrors, setClosedErrors] = useAtom(closedErrorsAtom);
+  const error = state?.error ?? null;
+  // The next turn may fail with the same words.
+  const name = `${state?.lastCompletion?.intentId}: ${error}`;
+  return {
+    error: closedErrors.get(chatId) === name ? null : error,
+    closeError: () => setClosedErrors((all) => withEntry(all, chatId, name)),
+  };
 }
 
 function useStartNewChat(fromChatId: number): () => Promise<void> {

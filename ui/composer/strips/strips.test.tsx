@@ -339,6 +339,13 @@ function hostWithProposal(waiting = proposal): ComposerHost {
   return host;
 }
 
+const completionOf = (chatId: number): ChatTurnCompletion => ({
+  intentId: "turn",
+  invocationRef: { kind: "chat-stream", entityKey: chatId, operationId: "turn" },
+  outcome: "completed",
+  targetAppId: null,
+});
+
 test("a code proposal blocks sending and the queue until it is decided, and stays when its approval fails", async () => {
   const host = hostWithProposal();
   host.answer(proposalContracts.approveProposal, () => ({ success: false, error: "No match" }));
@@ -357,13 +364,7 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
 
   await button("Approve").click();
   expect(await host.machines.intents("REPORT_ERROR")).toMatchObject([{ error: "No match" }]);
-  const lastCompletion: ChatTurnCompletion = {
-    intentId: "turn",
-    invocationRef: { kind: "chat-stream", entityKey: chatId, operationId: "turn" },
-    outcome: "completed",
-    targetAppId: null,
-    pausePromptQueue: true,
-  };
+  const lastCompletion = { ...completionOf(chatId), pausePromptQueue: true };
   const waiting = { prompt: "Queued", persistence: "main-session" } as const;
   const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
   host.machines.publishChat(chatId, { queue, queuePaused: true, lastCompletion });
@@ -373,6 +374,23 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   await host.machines.intents("RESUME_QUEUE");
   await button("Send message").click();
   await host.machines.turns(1);
+});
+
+test("a closed error shows again when the next step fails with the same words", async () => {
+  const host = hostWithProposal();
+  host.answer(proposalContracts.approveProposal, () => ({ success: false, error: "No match" }));
+  const { chatId } = await host.openChat();
+  const banner = page.getByTestId("chat-error-box");
+  const close = async () => {
+    await banner.getByRole("button", { name: "Close" }).click();
+    await expect.element(banner).not.toBeInTheDocument();
+  };
+  host.machines.publishChat(chatId, { error: "No match", phase: "errored" });
+  await close();
+  await button("Approve").click();
+  await close();
+  host.machines.publishChat(chatId, { lastCompletion: completionOf(chatId) });
+  await close();
 });
 
 test("a prompt that is faster than the changes of the last answer comes back", async () => {

@@ -4,6 +4,8 @@ import { useMemo } from "react";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { validateAttachmentLimits } from "./attachment-limits.ts";
+import { closedErrorsAtom } from "#ui/base/state/chats.ts";
+import { withoutEntry } from "#ui/base/state/collections.ts";
 import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -78,7 +80,10 @@ export function useChatStream({ hasChatId = true } = {}) {
     error: state?.error ?? null,
     /** Shows a failure of this window as one of the chat. */
     setError(error: string | null) {
-      if (chatId !== null && error) manager.ensure(chatId).send({ type: "external-error", error });
+      if (chatId === null || !error) return;
+      // The user may have closed one that said the same.
+      store.set(closedErrorsAtom, (all) => withoutEntry(all, chatId));
+      manager.ensure(chatId).send({ type: "external-error", error });
     },
 
     queuedMessages,
