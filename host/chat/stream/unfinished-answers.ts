@@ -43,7 +43,18 @@ export function noteBegunCall(requestId: string, toolCallId: string): void {
 }
 
 export function forgetUnfinishedAnswer(requestId: string): void {
-  rmSync(join(folder(), requestId), { force: true });
+  try {
+    // Scanners hold new files for a moment on Windows, where a file has to be free to go.
+    rmSync(join(folder(), requestId), {
+      recursive: true,
+      force: true,
+      maxRetries: 5,
+      retryDelay: 20,
+    });
+  } catch (error) {
+    // The answer is whole, and must not fail for this.
+    logger.warn("Failed to forget an unfinished answer:", error);
+  }
 }
 
 /** Runs at the start, before any turn. */
