@@ -4,7 +4,12 @@ import { afterEach, expect, test, vi } from "vitest";
 import { parse } from "yaml";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
-import { findBuildsToRun, recordIgnoredBuilds, workspaceFile } from "./build-policy.ts";
+import {
+  commitFiles,
+  findBuildsToRun,
+  recordIgnoredBuilds,
+  workspaceFile,
+} from "./build-policy.ts";
 import { pnpmInstallAndBuildCommand } from "./commands.ts";
 import { parseIgnoredBuilds, parseIgnoredBuildsFromOutput } from "./ignored-builds.ts";
 import { installFlags } from "./install-flags.ts";
@@ -75,6 +80,13 @@ test("decisions are committed by themselves, and a newer list changes ours but n
     esbuild: true,
     theirs: false,
   });
+});
+
+test("a commit leaves out a lock file that the project keeps from git", async () => {
+  const app = addApp({ ".gitignore": "pnpm-lock.yaml" });
+  app.write({ "package.json": "{}", "pnpm-lock.yaml": "" });
+  await commitFiles(app.folder, ["package.json", "pnpm-lock.yaml", "none"], "migrate");
+  expect(app.git("show", "--name-only", "--format=%s")).toBe("migrate\n\npackage.json");
 });
 
 test("a start builds what pnpm would skip, and writes nothing", async () => {

@@ -6,7 +6,9 @@ import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import { gitCommit, gitStageFile } from "#host/git/working-tree.ts";
+import { readGit } from "#host/git/run.ts";
+import { gitStagePaths } from "#host/git/stage-paths.ts";
+import { gitCommit } from "#host/git/working-tree.ts";
 import { listedPackages } from "./allow-builds-list.ts";
 import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
 import { decideBuilds, hasOutdatedDenial } from "./workspace-edits.ts";
@@ -105,10 +107,15 @@ function decideInWorkspaceFile(appPath: string, names: string[]) {
   });
 }
 
-/** Commits these files alone; what the user has staged stays staged. */
+/**
+ * Commits these files alone; what the user has staged stays staged. A project may keep some of them
+ * from git, such as its lock file, or have none.
+ */
 export function commitFiles(path: string, paths: string[], message: string): Promise<void> {
   return appOperationCoordinator.claimFiles(async () => {
-    for (const filepath of paths) await gitStageFile({ path, filepath });
-    await gitCommit({ path, message, paths });
+    await gitStagePaths({ path, filepaths: paths });
+    const known = await readGit(["ls-files", "-z", "--", ...paths], path, "Failed to list files");
+    const kept = known.split("\0").filter(Boolean);
+    if (kept.length > 0) await gitCommit({ path, message, paths: kept });
   });
 }
