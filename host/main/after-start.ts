@@ -43,7 +43,7 @@ async function runFirstPrograms(
   await searchPathReady();
   const { nodeRuntimePreference, customNodePath } = settings;
   if (nodeRuntimePreference === "managed" && !customNodePath)
-    upgradeManagedNodeInBackground(session);
+    void upgradeManagedNodeInBackground(session);
   // pnpm too, so that the first app to be opened does not wait for it.
   await Promise.all([logStartupExecutablePaths(), findPnpm()]);
 }

@@ -50,12 +50,24 @@ export function cancelManagedNodeInstall(): void {
   running?.controller.abort(new VelkrinStudioError(message, ErrorKind.UserCancelled));
 }
 
-/** Replaces a managed Node.js that an earlier version of the application has installed. */
-export function upgradeManagedNodeInBackground(session: NetworkSession): void {
-  if (hasExecutable(managedNodeVersion) || installedVersions().length === 0) return;
-  installManagedNode(session, () => {})
-    .then(refreshNodeSearchPath)
-    .catch((error: unknown) => log.warn("Failed to upgrade managed Node.js in background:", error));
+/**
+ * Replaces a managed Node.js that an earlier version of the application has installed. Apps may run on
+ * that until the application ends, so only the next start removes it.
+ */
+export async function upgradeManagedNodeInBackground(session: NetworkSession): Promise<void> {
+  const installed = installedVersions();
+  if (hasExecutable(managedNodeVersion)) {
+    for (const version of installed.filter((name) => name !== managedNodeVersion)) {
+      const failure = `Failed to clean up old managed Node.js version ${version}:`;
+      await discard(join(getManagedNodeRoot(), version), failure);
+    }
+  } else if (installed.length > 0) {
+    await installManagedNode(session, () => {})
+      .then(refreshNodeSearchPath)
+      .catch((error: unknown) =>
+        log.warn("Failed to upgrade managed Node.js in background:", error),
+      );
+  }
 }
 
 function beginInstall(session: NetworkSession, archive: NodeArchive) {

@@ -9,7 +9,7 @@ import { startTestHost, writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { hang } from "#testing/services/server.ts";
 import { pickNodeArchive } from "./archives.ts";
-import { installManagedNode } from "./install.ts";
+import { installManagedNode, upgradeManagedNodeInBackground } from "./install.ts";
 import { getManagedNodeRoot, getManagedNodeVersion, managedNodeVersion } from "./installation.ts";
 
 process.env.VELKRIN_STUDIO_SKIP_MANAGED_PNPM_INSTALL = "true";
@@ -60,6 +60,9 @@ test("two windows share one install, after which apps run on it until it is remo
     ]);
   expect(await status()).toMatchObject({ source: "managed", nodeVersion: managedNodeVersion });
   expect(await nodeOfApps()).toBe(managedNodeVersion);
+  // Apps may still run on the old one.
+  expect(readdirSync(getManagedNodeRoot())).toEqual(["tmp", "v22.0.0", managedNodeVersion]);
+  await upgradeManagedNodeInBackground({ fetch });
   expect(readdirSync(getManagedNodeRoot())).toEqual(["tmp", managedNodeVersion]);
 
   await host.window.request(systemContracts.removeManagedNode, undefined);

@@ -8,13 +8,7 @@ import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { powerShellProgram, powerShellScript } from "#host/base/windows-programs.ts";
 import { ManagedNodeInstallError } from "./install-error.ts";
-import {
-  binFolderOf,
-  findNodeIn,
-  getManagedNodeRoot,
-  installedVersions,
-  managedNodeVersion,
-} from "./installation.ts";
+import { binFolderOf, findNodeIn, getManagedNodeRoot, managedNodeVersion } from "./installation.ts";
 
 const log = createLogger("managed_node");
 
@@ -41,10 +35,6 @@ export async function installArchive(
     throw new ManagedNodeInstallError(message, /space/i.test(message) ? "disk" : "extract");
   } finally {
     await discard(folder, "Failed to remove the extracted managed Node.js:");
-  }
-  for (const old of installedVersions().filter((name) => name !== managedNodeVersion)) {
-    const failure = `Failed to clean up old managed Node.js version ${old}:`;
-    await discard(join(getManagedNodeRoot(), old), failure);
   }
 }
 
