@@ -10,13 +10,14 @@ import { showOptions } from "#ui/base/translations/options.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
+import { HtmlPreview } from "./html-preview.tsx";
 import { MarkdownPreview } from "./markdown-preview.tsx";
 import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 const documents = {
   markdown: { label: "Markdown", Preview: MarkdownFilePreview },
-  html: { label: "HTML", Preview: HtmlPreview },
+  html: { label: "HTML", Preview: HtmlFilePreview },
   svg: { label: "SVG", Preview: SvgPreview },
 };
 
@@ -57,18 +58,10 @@ function MarkdownFilePreview(file: ViewedFile) {
   return <WithText file={file}>{(text) => <MarkdownPreview text={text} />}</WithText>;
 }
 
-/** Without `allow-same-origin` its scripts reach neither the window, its storage nor the host. */
-function HtmlPreview(file: ViewedFile) {
+function HtmlFilePreview(file: ViewedFile) {
   return (
     <WithText file={file}>
-      {(text) => (
-        <iframe
-          title={file.filePath}
-          sandbox="allow-scripts"
-          srcDoc={text}
-          className="block size-full bg-on-picture scheme-light"
-        />
-      )}
+      {(text) => <HtmlPreview key={file.filePath} text={text} title={file.filePath} />}
     </WithText>
   );
 }

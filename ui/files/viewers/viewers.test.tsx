@@ -91,6 +91,26 @@ test("a drawing, which may have no end, is drawn in a frame with a process of it
   await expect.element(page.getByText("Not Found")).toBeVisible();
 });
 
+test("an HTML file runs, and reaches the web only when the user asks for it", async () => {
+  const text = `<title>&quot;</title><img src="https://a.example/x.png"><script>
+    document.addEventListener("securitypolicyviolation", ({ blockedURI }) =>
+      parent.parent.postMessage(blockedURI, "*"));
+  </script><img src="https://a.example/y.png">`;
+  new TestHost().answer(appContracts.readAppFile, () => text);
+  const blocked = new Promise((resolve) => {
+    const listen = ({ data }: MessageEvent) => {
+      if (typeof data !== "string" || !data.startsWith("https://a.example/")) return;
+      removeEventListener("message", listen);
+      resolve(data);
+    };
+    addEventListener("message", listen);
+  });
+  await show("report.html");
+  expect(await blocked).toMatch(/[xy]\.png$/);
+  await page.getByRole("button", { name: "Load from the web" }).click();
+  await expect.element(page.getByTitle("report.html")).toHaveAttribute("srcdoc", text);
+});
+
 test("a file without a viewer opens outside, and shows why that failed", async () => {
   new TestHost().answer(appContracts.openFileExternally, () => {
     throw new Error("No program for it");

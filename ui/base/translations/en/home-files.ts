@@ -8,6 +8,9 @@ export const files = {
       "This archive format can't be listed inline. Open it with your default app to browse it.",
     readingArchive: "Reading archive…",
     showingFirst5000: "Showing the first 5,000 entries. Open the archive to see everything.",
+    withoutWeb:
+      "Without what it would load from the web: that way, it could send on what a model has written into it.",
+    loadFromWeb: "Load from the web",
     preview: "Preview",
     code: "Code",
     view: "View",

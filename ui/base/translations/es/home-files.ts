@@ -11,6 +11,9 @@ export const files: Translation<typeof english> = {
       "El contenido de este formato no se puede mostrar aquí. Ábrelo con tu aplicación predeterminada.",
     readingArchive: "Leyendo el archivo comprimido…",
     showingFirst5000: "Se muestran las primeras 5000 entradas. Abre el archivo para verlo todo.",
+    withoutWeb:
+      "Sin lo que cargaría de la web: así podría enviar lo que un modelo haya escrito en él.",
+    loadFromWeb: "Cargar de la web",
     preview: "Vista previa",
     code: "Código",
     view: "Vista",

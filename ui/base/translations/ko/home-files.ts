@@ -11,6 +11,9 @@ export const files: Translation<typeof english> = {
       "이 압축 형식은 여기에 목록을 표시할 수 없습니다. 기본 앱으로 열어 확인하세요.",
     readingArchive: "압축 파일을 읽는 중…",
     showingFirst5000: "처음 5,000개 항목만 표시합니다. 모두 보려면 압축 파일을 여세요.",
+    withoutWeb:
+      "웹에서 불러올 내용은 빠져 있습니다. 모델이 파일에 적은 내용을 그 과정에서 보낼 수 있기 때문입니다.",
+    loadFromWeb: "웹에서 불러오기",
     preview: "미리보기",
     code: "코드",
     view: "보기",

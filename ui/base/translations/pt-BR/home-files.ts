@@ -11,6 +11,9 @@ export const files: Translation<typeof english> = {
       "Este formato de arquivo compactado não pode ser listado aqui. Abra-o no aplicativo padrão para explorá-lo.",
     readingArchive: "Lendo o arquivo compactado…",
     showingFirst5000: "Mostrando as primeiras 5.000 entradas. Abra o arquivo para ver tudo.",
+    withoutWeb:
+      "Sem o que seria carregado da web: assim, ele poderia enviar o que um modelo escreveu nele.",
+    loadFromWeb: "Carregar da web",
     preview: "Visualizar",
     code: "Código",
     view: "Visualização",

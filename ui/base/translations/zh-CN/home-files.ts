@@ -9,6 +9,8 @@ export const files: Translation<typeof english> = {
     archiveFormatCantListed: "无法在此列出这种压缩格式。请用默认应用打开以浏览。",
     readingArchive: "正在读取压缩文件…",
     showingFirst5000: "仅显示前 5,000 个条目。打开压缩文件可查看全部。",
+    withoutWeb: "未加载来自网络的内容：否则此文件可能会把模型写入其中的信息发送出去。",
+    loadFromWeb: "从网络加载",
     preview: "预览",
     code: "代码",
     view: "视图",
