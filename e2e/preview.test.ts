@@ -154,6 +154,9 @@ test("the console lists the page's logs and requests, and a cookie works in the 
 
   const signIn = `fetch("/api/me").then(() => fetch("/api/me")).then((response) => response.text())`;
   expect(await inApp(signIn)).toBe("session=ada");
+  const signInByPage = `document.cookie = "token=eve; path=/; SameSite=Lax", document.cookie`;
+  expect(await inApp(signInByPage)).toBe("token=eve");
+  await inApp(`document.cookie = "token=; path=/; max-age=0"`);
   await inApp(`console.warn("Low tide", { metres: 0.4 })`);
   await page.getByRole("button", { name: /^System Messages/ }).click();
   const entries = page.getByTestId("console-entry");

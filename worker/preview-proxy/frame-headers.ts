@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from "node:http";
+import { cookieForFrame } from "#bridge/shared/preview-page/cookie-for-frame.ts";
 
 /**
  * Without this, all apps would share one process of the browser, since they differ only by their
@@ -21,7 +22,7 @@ export function headersForFrame(
     ...headers,
     // There is only one origin here. The page finds its modules in the cache without naming it.
     ...(vary && !/^origin$/i.test(vary) && { vary }),
-    ...(cookies && { "set-cookie": cookies.map(rewriteCookieForIframe) }),
+    ...(cookies && { "set-cookie": cookies.map(cookieForFrame) }),
     "content-security-policy": [
       ...policies.filter(Boolean),
       `frame-ancestors 'self' ${panelOrigin}`,
@@ -55,15 +56,4 @@ function allowsInline(sources: readonly string[]): boolean {
     sources.includes("'unsafe-inline'") &&
     !sources.some((source) => /^'(?:nonce-|sha\d+-|strict-dynamic')/.test(source))
   );
-}
-
-/** Browsers accept `SameSite=None` only with `Secure`, and that from localhost without TLS. */
-function rewriteCookieForIframe(cookie: string): string {
-  const [nameAndValue, ...attributes] = cookie
-    .split(";")
-    .map((piece) => piece.trim())
-    .filter((piece) => piece !== "");
-  if (nameAndValue === undefined) return cookie;
-  const kept = attributes.filter((piece) => !/^(samesite|secure$|partitioned$)/i.test(piece));
-  return [nameAndValue, ...kept, "Secure", "SameSite=None"].join("; ");
 }

@@ -1,5 +1,6 @@
 // Keeps the panel in step with the page's address, and reports the page's errors.
 import { onPanelMessages, postToPanel } from "../panel.ts";
+import { keepCookies } from "./cookies.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
@@ -10,6 +11,7 @@ import { keepTypedFields } from "./typed-fields.ts";
 
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
+  keepCookies();
   keepTypedFields();
   reportNavigation();
   reportMessageBoxes();
