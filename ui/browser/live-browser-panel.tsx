@@ -11,6 +11,7 @@ import {
 import { useRef, useState } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { shortcutKey } from "#ui/kit/platform.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AddressField } from "./address-field.tsx";
@@ -37,8 +38,9 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
   const go = (text: string) => void browser.go(text);
 
   // Tab stays inside the page, so the keyboard needs a way out.
-  function takesKey({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-    const isCommand = (letter: string) => (ctrlKey || metaKey) && key === letter;
+  function takesKey(event: KeyboardEvent): boolean {
+    const { key, ctrlKey, metaKey } = event;
+    const isCommand = (letter: string) => (ctrlKey || metaKey) && shortcutKey(event) === letter;
     if (key === "F6" || isCommand("l")) addressRef.current?.focus();
     else if (key === "F5" || isCommand("r")) void browser.run({ type: "reload" });
     else return false;

@@ -2,6 +2,7 @@ import { useSetAtom } from "jotai";
 import { type KeyboardEvent, useState } from "react";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { shortcutKey } from "#ui/kit/platform.ts";
 import { Status } from "#ui/kit/status.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -37,7 +38,7 @@ export function AppTerminal({
 
   const onKeyDownCapture = (event: KeyboardEvent<HTMLElement>) => {
     const step = fontSizeSteps[event.key];
-    if (!(event.ctrlKey || event.metaKey) || (!step && event.key !== "f")) return;
+    if (!(event.ctrlKey || event.metaKey) || (!step && shortcutKey(event) !== "f")) return;
     event.preventDefault();
     event.stopPropagation();
     if (step) setFontSize(step);

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { isMacPlatform } from "#ui/kit/platform.ts";
+import { isMacPlatform, shortcutKey } from "#ui/kit/platform.ts";
 
 /** The modifiers that must be held. Others may be held too. */
 interface Modifiers {
@@ -21,7 +21,7 @@ export function useKeyboardShortcut(
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const lacksModifier =
       (ctrl && !event.ctrlKey) || (shift && !event.shiftKey) || (meta && !event.metaKey);
-    if (!enabled || lacksModifier || event.key.toLowerCase() !== key.toLowerCase()) return;
+    if (!enabled || lacksModifier || shortcutKey(event) !== key) return;
     event.preventDefault();
     callback();
   });

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { CommandDialog, CommandGroup, CommandItem } from "#ui/kit/command-list.tsx";
+import { shortcutKey } from "#ui/kit/platform.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { findMatches, type SearchEntry } from "./find-matches.ts";
 
@@ -33,7 +34,7 @@ export function SearchDialog({
 }: SearchDialogProps) {
   const { t } = useTranslator("home");
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key.toLowerCase() !== "k" || !(event.metaKey || event.ctrlKey)) return;
+    if (shortcutKey(event) !== "k" || !(event.metaKey || event.ctrlKey)) return;
     event.preventDefault();
     onOpenChange(!open);
   });

@@ -50,8 +50,15 @@ test("the keyboard reaches every tab and its close button", async () => {
   expect(selected()).toBe("Bookings");
   await userEvent.keyboard("{Tab}{Enter}");
   expect([tabs(), selected()]).toEqual([["Tides", "Night bus"], "Night bus"]);
-  await userEvent.keyboard("{Control>}w{/Control}");
-  expect([tabs(), selected()]).toEqual([["Tides"], "Tides"]);
+  // On a Russian keyboard, where the browser would close the whole window.
+  const w = new KeyboardEvent("keydown", {
+    key: "ц",
+    code: "KeyW",
+    ctrlKey: true,
+    cancelable: true,
+  });
+  expect(dispatchEvent(w)).toBe(false);
+  await expect.poll(() => [tabs(), selected()]).toEqual([["Tides"], "Tides"]);
   await userEvent.keyboard("{Shift>}{F10}{/Shift}");
   expect(address()).toBe("/chat?id=1&appId=1");
 });

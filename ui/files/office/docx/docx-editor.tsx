@@ -14,6 +14,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
+import { shortcutKey } from "#ui/kit/platform.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { EditedFile } from "../edited-file.tsx";
@@ -134,7 +135,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
 
   function handleKey(event: KeyboardEvent) {
     if (!(event.ctrlKey || event.metaKey) || event.getModifierState("AltGraph")) return;
-    const key = event.key.toLowerCase();
+    const key = shortcutKey(event);
     if (key === "s") void session.save();
     else if (key === "z") travel(event.shiftKey ? redo : undo);
     else if (key === "y") travel(redo);

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { shortcutKey } from "#ui/kit/platform.ts";
 import { clearSelection, copy, cut, paste, toggleStyle } from "./commands.ts";
 import { redo, undo } from "../history.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
@@ -42,7 +43,7 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
   // At the grid's edge Tab leaves it; the keyboard has no other way out.
   if (key === "Tab" && session.position.col === (shiftKey ? 0 : session.lastCell.col)) return;
-  const action = (isShortcut(event) ? shortcuts[key.toLowerCase()] : undefined) ?? gridKeys[key];
+  const action = (isShortcut(event) ? shortcuts[shortcutKey(event)] : undefined) ?? gridKeys[key];
   // Any other key types into the cell's field.
   if (!action) return;
   action(session, shiftKey);
@@ -53,7 +54,7 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
 /** The keys that save or end an edit, in the cell's field and in the formula bar. */
 export function handleEditKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
-  if (isShortcut(event) && key.toLowerCase() === "s") {
+  if (isShortcut(event) && shortcutKey(event) === "s") {
     event.preventDefault();
     void session.save();
   }
