@@ -82,7 +82,7 @@ export async function collectCodebaseFiles(
  * Globs are matched against the listed paths, so none can make us search outside the app. A path
  * also matches itself: files have names such as "[id].tsx".
  */
-function matcherOf(entries: ContextPathEntry[]): (path: string) => boolean {
+export function matcherOf(entries: ContextPathEntry[]): (path: string) => boolean {
   const globs = entries.map(({ globPath }) => posix.join(".", globPath.replaceAll("\\", "/")));
   const patterns = globs.flatMap(expandBraces).map((glob) => globToRegExp(glob, { ignoreCase }));
   return (path) => globs.includes(path) || patterns.some((pattern) => pattern.test(path));

@@ -7,6 +7,7 @@ import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscEvents } from "#bridge/contracts/misc.ts";
 import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { db, messages, prompts as library } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { getOllamaBaseUrl } from "#host/models/addresses.ts";
@@ -97,6 +98,22 @@ test("the automatic model is the first candidate that can be called, with its ow
   useSettings({ autoModelCandidates: [] });
   await chat.send("And now?");
   expect(model.requests).toMatchObject([{ model: "small" }, { model: "small" }]);
+});
+
+test("what is kept out of the context stays out while a component is picked", async () => {
+  const { app, chat } = await openChat({
+    "src/a.tsx": "a",
+    "src/b.tsx": "b",
+    "notes/acme.md": "c",
+  });
+  const excludePaths = [{ globPath: "notes/**" }, { globPath: "src/a.tsx" }];
+  updateApp(app.id, {
+    chatContext: { contextPaths: [], smartContextAutoIncludes: [], excludePaths },
+  });
+  const place = { relativePath: "src/a.tsx", lineNumber: 1, columnNumber: 0 };
+  await chat.send("Red", { selectedComponents: [{ id: "a", name: "A", ...place }] });
+  expect(sentText(1)).toMatch(/path="src\/a.tsx">\na\n.*src\/: b.tsx/s);
+  expect(sentText(1)).not.toContain("acme");
 });
 
 test("earlier answers lose their reasoning, and in ask mode their tags", async () => {

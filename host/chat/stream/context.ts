@@ -1,4 +1,5 @@
 import type { ModelMessage, ToolSet } from "ai";
+import type { AppChatContext } from "#bridge/contracts/context.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
@@ -9,6 +10,7 @@ import {
 import { getCodebaseRoom } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
+import { matcherOf } from "../codebase/select-files.ts";
 import { continueCodebase, type SentCodebase } from "../codebase/sent-codebase.ts";
 import { compactChatIfDue } from "../compaction/compact-chat.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
@@ -101,11 +103,11 @@ async function readCodebase(
   { isEngineEnabled, isSmartContextEnabled = false }: ModelClientResult,
 ): Promise<{ files: CodebaseFile[]; sent?: SentCodebase }> {
   const selected = request.selectedComponents?.map(({ relativePath }) => relativePath) ?? [];
-  const chatContext = parseChatContext(
+  const ownContext = parseChatContext(app.chatContext);
+  const chatContext =
     selected.length > 0 && !isSmartContextEnabled
-      ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
-      : app.chatContext,
-  );
+      ? narrowContext(ownContext, selected)
+      : ownContext;
   const rows = loadMessagesSinceCompaction(chatId);
   const prompts = rows.flatMap(({ role, content }) => (role === "user" ? content : [])).join("\n");
   // The gateway does the choosing itself.
@@ -124,6 +126,15 @@ async function readCodebase(
   const focus = (file: CodebaseFile) =>
     isSmartContextEnabled && selected.includes(file.path) ? { ...file, focused: true } : file;
   return { files: files.map(focus) };
+}
+
+/** What the user keeps out stays out, but for the files that he has picked. */
+function narrowContext({ excludePaths }: Required<AppChatContext>, paths: string[]) {
+  return {
+    contextPaths: paths.map((globPath) => ({ globPath })),
+    smartContextAutoIncludes: [],
+    excludePaths: excludePaths.filter((entry) => !paths.some(matcherOf([entry]))),
+  };
 }
 
 /** What the user has asked for. All that he has written before there is an app belongs to that. */
