@@ -36,6 +36,28 @@ export async function gitConflictMarkers({
   return lines.every((line) => ownLines.has(line)) ? "removed" : "left";
 }
 
+/**
+ * Whether a conflict in which git writes no markers is decided: one side has deleted the file, or it is no
+ * text. There git has left our version, or the only one that there is, and whoever wants that stages it.
+ */
+export async function gitIsConflictDecided({
+  path,
+  filepath,
+}: {
+  path: string;
+  filepath: string;
+}): Promise<boolean> {
+  const entries = await gitReadIndexEntries({ path, filepath });
+  const left = entries.find(({ stage }) => stage === ourStage || stage === theirStage);
+  const status = await lstat(join(path, filepath)).catch(() => null);
+  if (!left || !status) return status === null;
+  if (!left.mode.startsWith("100") || !status.isFile()) return false;
+  const hash = async (...options: string[]) =>
+    (await runGit(["hash-object", ...options, "--", filepath], path)).stdout.trim();
+  // Line ends that git would change by itself are no change.
+  return ![await hash(), await hash("--no-filters")].includes(left.oid);
+}
+
 /** To be called before files are staged for a commit: that tells git that they have no conflicts. */
 export async function assertNoConflictMarkers(path: string): Promise<void> {
   for (const filepath of await gitConflictedFiles({ path })) {

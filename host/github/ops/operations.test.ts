@@ -266,6 +266,23 @@ describe("a conflict", () => {
     expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([head, ""]);
   });
 
+  test.each([["changed\n"], [null]])(
+    "over a file that one side has deleted is resolved with %j",
+    async (content) => {
+      const { app, remote, ops } = await linkedApp();
+      remote.commit({ "a.txt": "theirs\n" });
+      const file = join(app.folder, "a.txt");
+      rmSync(file);
+      commit(app, { "b.txt": "ours" });
+      await ops.run(sync);
+      const resolve = (turn: () => void) => ops.resolveInChat(host.addChat(app.id), turn);
+      expect(await resolve(() => {})).toMatchObject({ files: ["a.txt"] });
+      await resolve(() => (content === null ? rmSync(file) : writeFileSync(file, content)));
+      expect(await ops.run(sync)).toMatchObject(pushed);
+      expect(remote.git("ls-tree", "--name-only", "main").includes("a.txt")).toBe(content !== null);
+    },
+  );
+
   test("of a rebase is continued and pushed as a straight history", async () => {
     const { ops, remote, resolveWith } = await divergedApp({ "b.txt": "b\n" });
     await ops.run({ type: "rebase" });

@@ -20,6 +20,7 @@ function resolutionPrompt(files: readonly string[]): string {
     `Please resolve the Git merge conflicts in the following ${files.length > 1 ? "files" : "file"}:`,
     files.map((file) => `- ${file}`).join("\n"),
     "For each listed file, resolve every Git conflict by editing the file in place. Preserve the intended behavior from both sides where compatible, and remove all conflict markers (<<<<<<<, =======, >>>>>>>). Do not only describe the resolution or paste the file contents into chat. Before finishing, verify that none of the listed files contain conflict markers.",
+    "A file without markers was deleted on one side and changed on the other, or is no text. Delete or change it as its resolution requires. To keep it exactly as it is, run `git add` on it with `execute_command`.",
   ].join("\n\n");
 }
 
