@@ -104,10 +104,14 @@ async function waitForRun(
   }
 }
 
+/** A model that may not open one page finds another. */
+const replaceable = new Set(["web_fetch", "web_crawl"]);
+
 function followRefusals(chatId: number) {
   const refusedTools: string[] = [];
   const stopListening = userInputService.onConsentRefused((consent) => {
-    if (consent.chatId === chatId) refusedTools.push(consent.toolName);
+    const { toolName } = consent;
+    if (consent.chatId === chatId && !replaceable.has(toolName)) refusedTools.push(toolName);
   });
   return { refusedTools, stopListening };
 }

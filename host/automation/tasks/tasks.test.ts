@@ -168,6 +168,17 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
     });
 });
 
+test("a run that may not open one page has lacked nothing", async () => {
+  const { id } = createTask({ title: "Sky", prompt: "Report it", enabled: false });
+  model.reply({ tools: { web_fetch: { url: "http://a.example/?city=Rome" } } }, "Sunny");
+  const run = runTask(id, { waitForCompletion: true });
+  const pending = () => userInputService.getPending();
+  await expect.poll(pending).toHaveLength(1);
+  const response = { kind: "agent-consent", decision: "decline" } as const;
+  userInputService.respond(pending()[0]!.descriptor.requestId, response);
+  expect(await run).toMatchObject({ refusedTools: [] });
+});
+
 test("a run makes no further tasks, which would run at once and make more", async () => {
   const fields = {
     title: "Weather",
