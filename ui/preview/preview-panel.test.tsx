@@ -254,6 +254,10 @@ test("a question of the app is answered, and a sync error shows until sync recov
   );
   await button("Yes").click();
   expect(host.take(appContracts.respondToAppInput)).toEqual([{ appId: 1, response: "y" }]);
+  output({ type: "input-requested", message: "Really?" });
+  await expect.element(page.getByText("Really?")).toBeVisible();
+  output({ type: "app-exit", message: "" });
+  await expect.element(page.getByText("Really?")).not.toBeInTheDocument();
 
   output({ type: "sync-error", message: "Offline" }, { type: "sync-error", message: "Offline" });
   const banner = page.getByTestId("preview-error-banner");

@@ -1,3 +1,4 @@
+import { toast } from "sonner";
 import type { AppOutputEvent } from "#bridge/contracts/misc.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { PackageManagerWarningManager } from "#ui/shared/app-run/package-manager-warnings.ts";
@@ -30,16 +31,25 @@ export interface AppOutputServices {
 export function createAppOutputHandler(services: AppOutputServices) {
   const { previewConsole, errors, setWarning, isSelected, wantsReleaseAgeWarning } = services;
   const syncToasts = new Map<number, { message: string; shownAt: number }>();
+  /** The toast with the question for which each app's server waits. The next server knows nothing of it. */
+  const questions = new Map<number, string | number>();
+  const closeQuestion = (appId: number) => {
+    const shown = questions.get(appId);
+    if (shown !== undefined) toast.dismiss(shown);
+    questions.delete(appId);
+  };
 
   const effects: Partial<Record<OutputType, (event: AppOutputEvent) => void>> = {
     "input-requested"({ appId, message }) {
       if (!isSelected(appId)) return;
-      showInputRequiredToast(message, (response) => {
-        ipcClient.app
+      const answer = (response: "y" | "n") =>
+        void ipcClient.app
           .respondToAppInput({ appId, response })
           .catch((error: unknown) => console.error("Failed to respond to app input:", error));
-      });
+      closeQuestion(appId);
+      questions.set(appId, showInputRequiredToast(message, answer));
     },
+    "app-exit": ({ appId }) => closeQuestion(appId),
     "sync-error"({ appId, message }) {
       const last = syncToasts.get(appId);
       const isRepeat = last?.message === message && Date.now() - last.shownAt < syncToastIntervalMs;
