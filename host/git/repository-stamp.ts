@@ -9,11 +9,28 @@ const settledAfterMs = 1_000;
 const stateFiles = ["HEAD", "config", "index", "info/exclude", "logs/HEAD", "packed-refs"];
 
 /**
+ * Has `read` ask git again only once something has changed in the folder. Windows ask for the same after
+ * each key or every few seconds, and mostly nothing has changed.
+ */
+export function untilChanged<Answer>(read: (folder: string) => Promise<Answer>) {
+  const last = new Map<string, { stamp: string; answer: Answer }>();
+  return async (folder: string): Promise<Answer> => {
+    const stamp = readRepositoryStamp(folder);
+    const known = last.get(folder);
+    if (stamp !== null && known?.stamp === stamp) return known.answer;
+    last.delete(folder);
+    const answer = await read(folder);
+    if (stamp !== null) last.set(folder, { stamp, answer });
+    return answer;
+  };
+}
+
+/**
  * Stays the same as long as git would find the same changes in a folder. It costs far less than
  * starting git. Null where it cannot tell: in a large folder, one with a repository inside, or one
  * whose own repository is elsewhere.
  */
-export function readRepositoryStamp(folder: string): string | null {
+function readRepositoryStamp(folder: string): string | null {
   const parts: string[] = [];
   let newest = 0;
   const add = (name: string, { ino, size, mode, ctimeMs }: Stats) => {

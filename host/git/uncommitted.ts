@@ -2,7 +2,7 @@ import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { noLines, readNewFileLineStats, readTrackedLineStats } from "./line-stats.ts";
-import { readRepositoryStamp } from "./repository-stamp.ts";
+import { untilChanged } from "./repository-stamp.ts";
 import { readGit } from "./run.ts";
 import { isUserVisiblePath, statusOf } from "./status-entries.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
@@ -22,18 +22,9 @@ export async function listUncommittedPaths({ path }: { path: string }): Promise<
     .filter(isUserVisiblePath);
 }
 
-/** By folder. Each window that shows an app asks every few seconds, and mostly nothing has changed. */
-const lastAnswers = new Map<string, { stamp: string; files: UncommittedFile[] }>();
+export const listUncommittedFiles = ({ path }: { path: string }) => filesOf(path);
 
-export async function listUncommittedFiles({ path }: { path: string }): Promise<UncommittedFile[]> {
-  const stamp = readRepositoryStamp(path);
-  const last = lastAnswers.get(path);
-  if (stamp !== null && last?.stamp === stamp) return last.files;
-  lastAnswers.delete(path);
-  const files = await readUncommittedFiles(path);
-  if (stamp !== null) lastAnswers.set(path, { stamp, files });
-  return files;
-}
+const filesOf = untilChanged(readUncommittedFiles);
 
 async function readUncommittedFiles(path: string): Promise<UncommittedFile[]> {
   const entries = await expandNewFolders(path, await listEntries(path));

@@ -9,6 +9,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitListProjectFiles } from "#host/git/history.ts";
+import { untilChanged } from "#host/git/repository-stamp.ts";
 
 const logger = createLogger("utils/codebase");
 
@@ -88,9 +89,13 @@ export function matcherOf(entries: ContextPathEntry[]): (path: string) => boolea
   return (path) => globs.includes(path) || patterns.some((pattern) => pattern.test(path));
 }
 
+const listWithGit = untilChanged((path) =>
+  gitListProjectFiles({ path, excludedFiles, excludedDirs }),
+);
+
 async function listCandidates(appPath: string): Promise<string[]> {
   try {
-    return await gitListProjectFiles({ path: appPath, excludedFiles, excludedDirs });
+    return await listWithGit(appPath);
   } catch (error) {
     logger.warn(
       `Git failed to read directory ${appPath} and is falling back to filesystem traversal:`,
