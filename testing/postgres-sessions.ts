@@ -154,9 +154,9 @@ const end = ({ server }: Session) => void server.end(messageOf("X"));
 
 /** A message is a letter, the length of what follows, and that. */
 function onMessage(from: Socket, listen: (kind: string, message: Buffer) => void): void {
-  let rest = Buffer.alloc(0);
+  let rest: Buffer = Buffer.alloc(0);
   from.on("data", (chunk: Buffer) => {
-    rest = Buffer.concat([rest, chunk]);
+    rest = rest.length === 0 ? chunk : Buffer.concat([rest, chunk]);
     while (rest.length >= 5 && rest.length > rest.readUInt32BE(1)) {
       const message = rest.subarray(0, 1 + rest.readUInt32BE(1));
       rest = rest.subarray(message.length);

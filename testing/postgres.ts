@@ -119,7 +119,12 @@ export class TestPostgres {
    * newer servers note at columns for themselves.
    */
   async dumpSchema(database: string): Promise<string[]> {
-    const options = ["--schema-only", "--exclude-schema=morvint_studio"];
+    const options = [
+      "--schema-only",
+      "--exclude-schema=morvint_studio",
+      // Nobody could have set any here, and looking for them takes a sixth of the server's time.
+      "--no-security-labels",
+    ];
     const address = `${this.url(database)}?sslmode=disable&gssencmode=disable`;
     const { stdout } = await promisify(execFile)(
       postgresProgram("pg_dump"),

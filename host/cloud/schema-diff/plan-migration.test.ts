@@ -68,6 +68,11 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
   beforeAll(async () => {
     postgres = await new TestPostgres(version).start();
     await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer");
+    // Each dump would read all of this, and then leave it out.
+    await postgres.query(
+      "template1",
+      "DELETE FROM pg_description; DELETE FROM pg_collation WHERE collname LIKE '%-x-icu'; DROP SCHEMA information_schema CASCADE",
+    );
     current = await postgres.createDatabase();
     desired = await postgres.createDatabase();
   });
