@@ -1,14 +1,25 @@
 // The scaffold's packages and the managed pnpm, installed once for all tests.
 import { execFileSync } from "node:child_process";
-import { createHash } from "node:crypto";
+import { createHash, hash as hashOf } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { copyFile, cp, mkdir, mkdtemp, rename, rm } from "node:fs/promises";
+import {
+  copyFile,
+  cp,
+  mkdir,
+  mkdtemp,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  writeFile,
+} from "node:fs/promises";
 import { join } from "node:path";
 import { globSync } from "tinyglobby";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { defaultPnpmInstallCommand, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { pnpmPackageFor } from "#host/runner/pnpm/managed-pnpm.ts";
+import { bypassLockOption } from "#host/runner/servers/vite-lock.ts";
 
 const root = join(import.meta.dirname, "..");
 const scaffold = join(root, "scaffold");
@@ -23,10 +34,12 @@ export const sharedStoreEnv = {
   pnpm_config_store_dir: join(cache, "pnpm-store"),
 };
 
-/** Apps install their packages from where this machine gets its own. */
+/** Apps install their packages from where this machine gets its own. Each test process inherits the answer. */
 export function packageRegistryEnv(): Record<string, string> {
-  const registry = execFileSync("npm", ["config", "get", "registry"], { encoding: "utf8" }).trim();
-  return { NPM_CONFIG_REGISTRY: registry };
+  process.env.MACHINE_REGISTRY ??= execFileSync("npm", ["config", "get", "registry"], {
+    encoding: "utf8",
+  }).trim();
+  return { NPM_CONFIG_REGISTRY: process.env.MACHINE_REGISTRY };
 }
 
 let installed: Promise<string> | undefined;
@@ -45,6 +58,17 @@ export async function giveInstalledPackages(appFolder: string): Promise<void> {
     await rm(join(to, record));
     await copyFile(join(from, record), join(to, record));
   }
+  await keepBundles(join(to, ".vite", "deps", "_metadata.json"), await realpath(appFolder));
+}
+
+/** Vite would take seconds to bundle the packages again, because the folder of the app is another one. */
+async function keepBundles(record: string, appFolder: string): Promise<void> {
+  const config = await readFile(join(await installScaffold(), viteConfigText), "utf8");
+  const { root: former } = JSON.parse(config) as { root: string };
+  const hash = hashOf("sha256", config.replaceAll(former, appFolder)).slice(0, 8);
+  const text = await readFile(record, "utf8");
+  await rm(record);
+  await writeFile(record, text.replace(/(?<="configHash": ")\w+/, hash));
 }
 
 /** Copies by hard links, as pnpm does: it replaces the files of packages and never writes into them. */
@@ -72,15 +96,24 @@ export async function giveManagedPnpm(userData: string): Promise<void> {
 async function install(): Promise<string> {
   const nodeVersion = await run("node --version", root);
   const hash = createHash("sha256").update(nodeVersion + defaultPnpmInstallCommand);
-  for (const file of globSync(["package.json", "pnpm-*", "vendor/*"], { cwd: scaffold }).toSorted())
+  const files = ["package.json", "pnpm-*", "vendor/*", "vite.config.ts", "src/**"];
+  for (const file of globSync(files, { cwd: scaffold }).toSorted())
     hash.update(readFileSync(join(scaffold, file)));
   return keepInCache(`scaffold-${hash.digest("hex").slice(0, 12)}`, async (staging) => {
     const app = join(staging, "app");
     await run(`npm install --prefix pnpm ${pnpmPackageFor(nodeVersion)}`, staging);
     await cp(scaffold, app, { recursive: true });
     await run(`../pnpm/node_modules/.bin/${defaultPnpmInstallCommand}`, app);
+    const vite = "node_modules/vite/bin/vite.js";
+    await run(`"${process.execPath}" ${vite} optimize`, app);
+    // Started as the application does it, since the options change the configuration.
+    const noteConfig = new URL("vite-config-text.ts", import.meta.url).href;
+    const start = `"${process.execPath}" --import ${noteConfig} ${vite} --host 127.0.0.1 ${bypassLockOption}`;
+    await run(start, app, { VITE_CONFIG_TEXT: join(staging, viteConfigText) });
   });
 }
+
+const viteConfigText = "vite-config.json";
 
 /** What the prompts tell a model to install, and Next.js, in the versions that they teach. */
 const taughtPackages = [
@@ -122,8 +155,8 @@ async function keepInCache(name: string, fill: (staging: string) => Promise<void
   }
 }
 
-async function run(command: string, cwd: string): Promise<string> {
-  const env = { ...machineEnv, ...sharedStoreEnv };
+async function run(command: string, cwd: string, more: NodeJS.ProcessEnv = {}): Promise<string> {
+  const env = { ...machineEnv, ...sharedStoreEnv, ...more };
   const { code, stdout, stderr } = await spawnBuffered({ command, cwd, env });
   if (code !== 0) throw new Error(`"${command}" failed.\n${stdout}\n${stderr}`);
   return stdout.trim();
@@ -131,5 +164,6 @@ async function run(command: string, cwd: string): Promise<string> {
 
 /** For Vitest's `globalSetup`: no journey's time limit has to cover the first install. */
 export async function setup(): Promise<void> {
+  packageRegistryEnv();
   await installScaffold();
 }
