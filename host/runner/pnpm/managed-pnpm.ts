@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { testVariable } from "#host/base/build-mode.ts";
@@ -39,9 +38,9 @@ export async function waitForManagedPnpmInstall(): Promise<void> {
 async function installManagedPnpm(): Promise<string> {
   const cwd = managedPnpmDir();
   await mkdir(cwd, { recursive: true });
+  // Anew each time: a full disk may have left half of it, with which npm installs nothing.
   const manifest = { name: "velkrin-studio-managed-pnpm", private: true };
-  if (!existsSync(join(cwd, "package.json")))
-    await writeFile(join(cwd, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
+  await writeFile(join(cwd, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
   const run = async (command: string, ...args: string[]) =>
     (await runCommandForOutput(command, args, { cwd, env: managedPnpmEnv() })).stdout.trim();
 

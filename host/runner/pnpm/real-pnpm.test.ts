@@ -5,7 +5,7 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { packageRegistryEnv } from "#testing/scaffold.ts";
-import { managedPnpmEntryScript } from "../processes/managed-tools.ts";
+import { managedPnpmDir, managedPnpmEntryScript } from "../processes/managed-tools.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./migration.ts";
@@ -29,7 +29,8 @@ beforeAll(async () => {
   files = { "package.json": JSON.stringify(manifest), ".gitignore": "node_modules" };
 });
 
-test("the host installs a pnpm that runs on the user's Node.js", async () => {
+test("the host installs a pnpm that runs on the user's Node.js, also after an install that broke off", async () => {
+  writeFiles(managedPnpmDir(), { "package.json": "" });
   const { pnpmVersion } = await host.window.request(systemContracts.installPnpm, undefined);
   expect(existsSync(managedPnpmEntryScript())).toBe(true);
   expect(Number.parseInt(pnpmVersion)).toBe(managedPnpmMajor());
