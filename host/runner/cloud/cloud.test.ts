@@ -129,6 +129,17 @@ test("the preview follows a new token after a restart in place, and after a stat
   expect(cloud.sandboxes.has(sandbox.id)).toBe(false);
 });
 
+test("after a failed restart in place the log goes on", async () => {
+  const app = await startCloudApp();
+  server.script(/POST .*\/restart/, failWith(503));
+  await expect(app.restart()).rejects.toThrow("temporarily unavailable");
+  const print = () => {
+    app.sandbox.writeLog("data: still here\n\n");
+    return app.printed();
+  };
+  await expect.poll(print).toContain("still here");
+});
+
 test("an app whose sandbox has expired gets a new one, and a stop from outside reaches its windows", async () => {
   const app = await startCloudApp();
   cloud.sandboxes.delete(app.sandbox.id);

@@ -42,6 +42,8 @@ export async function restartCloudAppInPlace(
   run.logStream?.abort();
   const preview = await restartCloudSandbox(run.sandboxId).catch((error: unknown) => {
     if (isSandboxGone(error)) return null;
+    // It runs on as it was.
+    void streamCloudSandboxLogs(run);
     throw error;
   });
   if (!preview) return false;
