@@ -189,11 +189,19 @@ test("reports loads and history calls, and follows only the panel, only to the w
   await post({ type: "navigate", payload: { url: "/next" } });
   expect((await next("velkrin-studio-document-loaded")).payload).toEqual({
     newUrl: `${proxyUrl}/next`,
-    historyEffect: "push",
+    historyEffect: "replace",
     status: 200,
   });
-  await page.evaluate("setTimeout(() => location.reload())");
-  expect((await next("velkrin-studio-document-loaded")).payload.historyEffect).toBe("replace");
+  const effects = {
+    'location.href = "/last"': "push",
+    "history.back()": "traverse",
+    "location.reload()": "replace",
+  };
+  for (const [step, historyEffect] of Object.entries(effects)) {
+    await page.waitForLoadState();
+    await page.evaluate(`setTimeout(() => ${step})`);
+    expect((await next("velkrin-studio-document-loaded")).payload).toMatchObject({ historyEffect });
+  }
 });
 
 test("reports why a module did not compile, also after a failed request of the app", async () => {
@@ -252,7 +260,10 @@ test("reports thrown values that are no errors, and requests that fail", async (
     await post({ type: "velkrin-studio-take-screenshot", requestId });
     await next("velkrin-studio-screenshot-response");
   }
-  await page.evaluate(`fetch("http://localhost:1/last").catch(String)`);
+  // Also those of a worker, which has no console of its own to report to.
+  await page.evaluate(
+    `new Worker(URL.createObjectURL(new Blob(['fetch("http://localhost:1/last")'])))`,
+  );
   const requests = `received.filter(({ type }) => type === "network-request").map(({ url }) => url)`;
   await expect.poll(() => panel.evaluate(requests)).toContain("http://localhost:1/last");
   const reported = String(await panel.evaluate(requests));

@@ -69,8 +69,10 @@ async function fetchAndReport(event: FetchEvent): Promise<Response> {
   }
 }
 
-/** The page that made the request, or every page when that one is unknown. */
+/** The page that made the request, or every page when that one is unknown, as for one of a worker. */
 async function findPages(clientId: string): Promise<readonly Client[]> {
-  const page = clientId ? await self.clients.get(clientId) : undefined;
-  return page ? [page] : self.clients.matchAll({ type: "window", includeUncontrolled: true });
+  const client = clientId ? await self.clients.get(clientId) : undefined;
+  return client?.type === "window"
+    ? [client]
+    : self.clients.matchAll({ type: "window", includeUncontrolled: true });
 }

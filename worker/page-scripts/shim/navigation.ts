@@ -36,15 +36,17 @@ export function reportNavigation(): void {
   });
 }
 
-const effects: Partial<Record<NavigationTimingType, HistoryEffect>> = {
-  reload: "replace",
-  back_forward: "traverse",
-};
-
+/**
+ * The timing entry calls it a new page also where one takes the place of the last, as when a server
+ * redirects from where the panel has led. "Back" would then lead to the redirect again and again.
+ */
 function describeLoad(): { historyEffect: HistoryEffect; status?: number } {
+  const type = navigation.activation?.navigationType;
   const [entry] = performance.getEntriesByType("navigation");
-  if (!(entry instanceof PerformanceNavigationTiming)) return { historyEffect: "replace" };
-  return { historyEffect: effects[entry.type] ?? "push", status: entry.responseStatus };
+  return {
+    historyEffect: type === "push" || type === "traverse" ? type : "replace",
+    status: entry instanceof PerformanceNavigationTiming ? entry.responseStatus : undefined,
+  };
 }
 
 /** Replaces the location, because the panel keeps a history of its own. */
