@@ -36,10 +36,12 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
     begunFieldAtom<{ content: string; original: string }>(appFieldName("security-rules", appId)),
   );
   const [edited, setEdited] = useAtom(editedAtom);
-  const { content, original } = edited ?? { content: file.data ?? "", original: file.data ?? "" };
   // Saving over a file that is there but could not be read would lose it.
   const isMissing = isVelkrinStudioError(file.error) && file.error.kind === ErrorKind.NotFound;
   const readError = isMissing ? null : file.error;
+  // The cache keeps the text of a file that has been removed since.
+  const saved = isMissing ? "" : (file.data ?? "");
+  const { content, original } = edited ?? { content: saved, original: saved };
 
   const save = useMutation({
     mutationFn: async () => {

@@ -1,7 +1,9 @@
 import { atom, useAtomValue } from "jotai";
 import { renderHook } from "vitest-browser-react";
 import { expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { securityContracts, type SecurityReview } from "#bridge/contracts/security.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
@@ -89,6 +91,20 @@ test("a review still runs after a look at something else", async () => {
   await expect.element(screen.getByText("Security Review")).not.toBeInTheDocument();
   chat.store.set(isShownAtom, true);
   await expect.element(screen.getByText("Security review is running")).toBeVisible();
+});
+
+test("rules that were removed from the project are not shown again", async () => {
+  const { chat, screen, button } = await openPanel([]);
+  chat.host.answer(appContracts.readAppFile, () => "No secrets in logs");
+  await button("Edit rules").click();
+  const rules = screen.getByRole("textbox", { name: "Security rules" });
+  await expect.element(rules).toHaveValue("No secrets in logs");
+  await button("Cancel").click();
+  chat.host.answer(appContracts.readAppFile, () =>
+    Promise.reject(new VelkrinStudioError("Gone", ErrorKind.NotFound)),
+  );
+  await button("Edit rules").click();
+  await expect.element(rules).toHaveValue("");
 });
 
 test("a review without findings says so", async () => {
