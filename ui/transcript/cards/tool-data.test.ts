@@ -36,3 +36,11 @@ test.each([
 ])("%j is shown as people read it", (data, blocks) => {
   expect(readableBlocks(JSON.stringify(data))).toEqual(blocks);
 });
+
+test("a long id keeps all its digits", () => {
+  const id = "1234567890123456789";
+  const [data, note] = readableBlocks(`{"rows": [${id}], "note": "a\\nb"}`);
+  expect([data?.code, note?.code]).toEqual([`{\n  "rows": [\n    ${id}\n  ]\n}`, "a\nb"]);
+  expect(readableBlocks(`[${id}]`)).toMatchObject([{ code: `[\n  ${id}\n]` }]);
+  expect(subjectOfCall(`{"command": "show", "args": [${id}, ""]}`)).toBe(`show ${id} ''`);
+});

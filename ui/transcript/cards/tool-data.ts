@@ -1,8 +1,14 @@
 import { diffLines } from "diff";
-import { parseJson } from "#bridge/shared/json.ts";
 import { commandLine } from "#bridge/shared/command-line.ts";
 import { fileNameOf, languageFromPath } from "#ui/shared/file-names.ts";
-import { asList, asRecord, asText, type JsonRecord, prettyJsonWithLanguage } from "./json.ts";
+import {
+  asList,
+  asRecord,
+  asText,
+  type JsonRecord,
+  parseExactJson,
+  prettyJsonWithLanguage,
+} from "./json.ts";
 
 const fileKeys = ["file_path", "path", "filename"];
 /** What people call a thing by, the best first. Tools of other servers use the same words. */
@@ -12,12 +18,13 @@ const isLine = (text: string) => text !== "" && !text.includes("\n");
 
 /** A model may write a whole line as the command, which quotes would turn into the name of a program. */
 function readCommand({ command, args }: JsonRecord): string {
-  return asText(command) && `${asText(command)} ${commandLine(asList(args).map(String))}`.trim();
+  const words = asList(args).map((one) => (typeof one === "string" ? one : JSON.stringify(one)));
+  return asText(command) && `${asText(command)} ${commandLine(words)}`.trim();
 }
 
 /** What a call works on, such as its file or its command; empty when its arguments name nothing. */
 export function subjectOfCall(argumentsText: string): string {
-  const input = asRecord(parseJson(argumentsText));
+  const input = asRecord(parseExactJson(argumentsText));
   const command = readCommand(input);
   if (command) return command;
   const { from, to } = input;
@@ -40,7 +47,7 @@ export interface DataBlock {
  * diff, a command as a command, a long text as that text. What is left stays JSON.
  */
 export function readableBlocks(text: string): DataBlock[] {
-  const { search, replace, ...data } = asRecord(parseJson(text));
+  const { search, replace, ...data } = asRecord(parseExactJson(text));
   if (typeof search === "string" && typeof replace === "string")
     return [{ code: unifiedDiff(search, replace), language: "diff" }, ...jsonOf(data, fileKeys)];
 
