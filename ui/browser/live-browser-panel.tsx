@@ -9,9 +9,9 @@ import {
   X,
 } from "lucide-react";
 import { useRef, useState } from "react";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { shortcutKey } from "#ui/kit/platform.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AddressField } from "./address-field.tsx";

@@ -1,8 +1,8 @@
 import { useSetAtom } from "jotai";
 import { type KeyboardEvent, useState } from "react";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { shortcutKey } from "#ui/kit/platform.ts";
 import { Status } from "#ui/kit/status.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";

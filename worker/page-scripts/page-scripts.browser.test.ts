@@ -402,6 +402,9 @@ test("picks the card below a layer, and deselects all instances of a component a
   expect(await overlays()).toBe(2);
   await page.press("body", "ControlOrMeta+Shift+C");
   await next("velkrin-studio-select-component-shortcut");
+  await page.evaluate("window.isOld = true");
+  await page.press("body", "ControlOrMeta+R");
+  await expect.poll(() => page.evaluate("window.isOld")).toBeUndefined();
   await page.click("a");
   await page.waitForURL("**/next");
 });

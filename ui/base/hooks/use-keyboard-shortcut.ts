@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
-import { isMacPlatform, shortcutKey } from "#ui/kit/platform.ts";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
+import { isMacPlatform } from "#ui/kit/platform.ts";
 
 /** The modifiers that must be held. Others may be held too. */
 interface Modifiers {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { CommandDialog, CommandGroup, CommandItem } from "#ui/kit/command-list.tsx";
-import { shortcutKey } from "#ui/kit/platform.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { findMatches, type SearchEntry } from "./find-matches.ts";
 

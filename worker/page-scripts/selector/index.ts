@@ -1,4 +1,5 @@
 // Lets the user point at components of the page and select them.
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { announceReadiness } from "./readiness.ts";
 import { ComponentSelector } from "./selector.ts";
@@ -31,6 +32,7 @@ new MutationObserver(() => selector.reposition()).observe(document, {
   childList: true,
 });
 window.addEventListener("keydown", forwardShortcut, true);
+window.addEventListener("keydown", reloadByShortcut);
 document.addEventListener(
   "mouseleave",
   (event) => event.relatedTarget ?? selector.hover(null),
@@ -46,8 +48,17 @@ function forwardShortcut(event: KeyboardEvent): void {
     (target.isContentEditable || target.matches("input, textarea"))
   )
     return;
-  const hasModifiers = event.shiftKey && (isMac ? event.metaKey : event.ctrlKey);
-  if (!hasModifiers || event.key.toLowerCase() !== "c") return;
+  if (!event.shiftKey || !isCommand(event, "c")) return;
   event.preventDefault();
   postToPanel({ type: "velkrin-studio-select-component-shortcut" });
 }
+
+/** The browser would load the whole window anew. An app may have a use of its own for the keys. */
+function reloadByShortcut(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !isCommand(event, "r")) return;
+  event.preventDefault();
+  location.reload();
+}
+
+const isCommand = (event: KeyboardEvent, key: string) =>
+  (isMac ? event.metaKey : event.ctrlKey) && shortcutKey(event) === key;

@@ -11,10 +11,10 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
-import { shortcutKey } from "#ui/kit/platform.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { EditedFile } from "../edited-file.tsx";

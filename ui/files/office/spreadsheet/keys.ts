@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from "react";
-import { shortcutKey } from "#ui/kit/platform.ts";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { clearSelection, copy, cut, paste, toggleStyle } from "./commands.ts";
 import { redo, undo } from "../history.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
