@@ -32,7 +32,15 @@ new MutationObserver(() => selector.reposition()).observe(document, {
   childList: true,
 });
 window.addEventListener("keydown", forwardShortcut, true);
-window.addEventListener("keydown", reloadByShortcut);
+// Last of all listeners, since an app may have a use of its own for the keys.
+window.addEventListener(
+  "keydown",
+  () => {
+    window.removeEventListener("keydown", reloadByShortcut);
+    window.addEventListener("keydown", reloadByShortcut);
+  },
+  true,
+);
 document.addEventListener(
   "mouseleave",
   (event) => event.relatedTarget ?? selector.hover(null),
@@ -53,7 +61,7 @@ function forwardShortcut(event: KeyboardEvent): void {
   postToPanel({ type: "velkrin-studio-select-component-shortcut" });
 }
 
-/** The browser would load the whole window anew. An app may have a use of its own for the keys. */
+/** The browser would load the whole window anew. */
 function reloadByShortcut(event: KeyboardEvent): void {
   if (event.defaultPrevented || !isCommand(event, "r")) return;
   event.preventDefault();
