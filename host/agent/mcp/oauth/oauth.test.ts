@@ -94,6 +94,28 @@ test("a server that moves elsewhere gets neither the tokens nor the consents of 
   expect(await consents()).toEqual([]);
 });
 
+test("a client that the user has registered himself keeps the port of its redirect URI", async () => {
+  const port = await freePort();
+  const client = {
+    redirect_uris: [`http://localhost:${port}/callback`],
+    token_endpoint_auth_method: "none",
+    application_type: "native",
+  };
+  const registered = await fetch(new URL("/reg", guarded.url), {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(client),
+  });
+  const { client_id: oauthClientId } = (await registered.json()) as { client_id: string };
+  const id = await add();
+  await window.request(mcp.updateServer, { id, oauthClientId });
+  const result = connect(id, port);
+  await visit((await nextOpened()).href);
+  expect(await result).toMatchObject({ success: true });
+  await window.request(mcp.disconnectOAuth, id);
+  expect(requireMcpServer(id).oauthCallbackPort).toBe(port);
+});
+
 test("a new attempt takes over the port, and a refusal by the user ends it", async () => {
   const port = await freePort();
   const first = connect(await add(), port);

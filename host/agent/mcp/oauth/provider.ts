@@ -76,7 +76,9 @@ export class McpOAuthClientProvider implements OAuthClientProvider {
 
   saveTokens(tokens: StoredOAuthTokens): void {
     const refreshToken = tokens.refresh_token ?? this.tokens()?.refresh_token;
-    this.#store({ tokens: { ...tokens, refresh_token: refreshToken } });
+    // After a sign-in, the server knows the redirect URI. The user may have registered just that one.
+    const callbackPort = this.#codeVerifier ? this.#interaction?.callbackPort : undefined;
+    this.#store({ tokens: { ...tokens, refresh_token: refreshToken } }, callbackPort);
   }
 
   clientInformation(): StoredOAuthClientInformation | undefined {
