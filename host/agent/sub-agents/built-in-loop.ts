@@ -65,10 +65,15 @@ export async function runBuiltInLoop(
   };
 }
 
-function actionsOf({ toolCalls, toolResults }: StepResult<AgentToolSet>): SubAgentAction[] {
+function actionsOf({ toolCalls, content }: StepResult<AgentToolSet>): SubAgentAction[] {
   return toolCalls.map(({ toolCallId, toolName, input }) => {
-    const result = toolResults.find((other) => other.toolCallId === toolCallId);
-    return { tool: toolName, input, outputPreview: result && previewOf(result.output) };
+    // One that failed, too: without its error, it would count as done, and not be tried again.
+    const end = content.find(
+      (part) =>
+        (part.type === "tool-result" || part.type === "tool-error") &&
+        part.toolCallId === toolCallId,
+    );
+    return { tool: toolName, input, outputPreview: end && previewOf(toolOutputOf(end)) };
   });
 }
 

@@ -47,20 +47,26 @@ export async function loadSubAgentMcpTools(
     );
 
   const usable = listMcpServersFor(run.options.chatId);
-  const loading = serverNames.map(async (wanted) => {
-    const server = usable.find(({ name }) => name.toLowerCase() === wanted.toLowerCase());
-    if (!server) return { missing: `No MCP server called "${wanted}" is enabled here.` };
+  // Nothing keeps the user from giving two servers one name.
+  const serversCalled = (wanted: string) =>
+    usable.filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+  const loading = serverNames.flatMap(serversCalled).map(async (server) => {
     try {
       return { tools: await loadTools(server) };
     } catch (error) {
-      log.warn(`Failed to fetch MCP tools for server ${wanted}`, error);
-      return { missing: `The MCP server "${wanted}" does not answer, so its tools are missing.` };
+      const { name } = server;
+      log.warn(`Failed to fetch MCP tools for server ${name}`, error);
+      return { missing: `The MCP server "${name}" does not answer, so its tools are missing.` };
     }
   });
-  const servers = await Promise.all(loading);
+  const loaded = await Promise.all(loading);
+  const unknown = serverNames.filter((wanted) => serversCalled(wanted).length === 0);
   return {
-    tools: Object.assign({}, ...servers.map(({ tools }) => tools)) as AgentToolSet,
-    missing: servers.flatMap(({ missing }) => missing ?? []),
+    tools: Object.assign({}, ...loaded.map(({ tools }) => tools)) as AgentToolSet,
+    missing: [
+      ...unknown.map((name) => `No MCP server called "${name}" is enabled here.`),
+      ...loaded.flatMap(({ missing }) => missing ?? []),
+    ],
   };
 }
 

@@ -344,6 +344,27 @@ describe("the tools of MCP servers", () => {
     expect(report).toEqual({ result: expect.stringMatching(/^<outside-text .*>\nDone\n/) });
   });
 
+  test("are listed with their errors by a run that ends early", async () => {
+    const { server, execute, spawn } = openWithServer("files");
+    execute.mockRejectedValue(new Error("The disk is full"));
+    db.insert(mcpToolConsents)
+      .values({ serverId: server.id, toolName: "send", consent: "always" })
+      .run();
+    model.reply({ tools: { files__send: {} } });
+    const request = { description: "Save", mcp_servers: ["files"], max_steps: 1 };
+    expect((await spawn(request)).outputs).toEqual({
+      result: expect.stringMatching(/files__send\(\{\}\) -> .*The disk is full/),
+    });
+  });
+
+  test("come from every server of the name", async () => {
+    const { spawn } = openWithServer("twin");
+    db.insert(mcpServers).values({ name: "Twin", transport: "http", enabled: true }).run();
+    model.reply("Done");
+    await spawn({ description: "Send", tool_allowlist: ["none"], mcp_servers: ["twin"] });
+    expect(offeredTools()).toEqual(["twin__send", "Twin__send"]);
+  });
+
   test("meet the mission's gate under their joined name, before the consent", async () => {
     const turn = openWithServer("gmail");
     const mission = { title: "Launch", objective: "Mail", milestones: [], teamRoster: [] };
