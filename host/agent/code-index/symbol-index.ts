@@ -8,7 +8,7 @@ import { readProjectText } from "#host/base/project-folder.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { projectTreeSkippedFolders } from "../project-folders.ts";
 import { parseFileSymbols } from "./parse-symbols.ts";
-import { type SymbolRow, SymbolStore } from "./symbol-store.ts";
+import { deleteStore, isDamage, type SymbolRow, SymbolStore } from "./symbol-store.ts";
 
 const log = createLogger("code_index");
 
@@ -55,11 +55,21 @@ function withIndex<T>(appPath: string, work: (store: SymbolStore) => Promise<T>)
     "code-index-cache",
     `${hash("sha256", resolve(appPath))}.db`,
   );
-  return withKeyedLock(path, () => {
+  const run = async () => {
     const store = storesByPath.get(path) ?? new SymbolStore(path);
     storesByPath.set(path, store);
     return work(store);
-  });
+  };
+  return withKeyedLock(path, () =>
+    run().catch((error: unknown) => {
+      if (!isDamage(error)) throw error;
+      log.warn("The code index is damaged, and is built again:", error);
+      storesByPath.get(path)?.close();
+      storesByPath.delete(path);
+      deleteStore(path);
+      return run();
+    }),
+  );
 }
 
 /** File by file, so that the host serves requests in between. */

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import Sqlite from "better-sqlite3";
 import type { ParsedSymbol } from "./parse-symbols.ts";
@@ -34,6 +34,15 @@ export interface SymbolRow {
   dependencies: string | null;
 }
 
+/** Whether the file itself is broken, as after a power failure. */
+export const isDamage = (error: unknown): boolean =>
+  error instanceof Sqlite.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
+
+/** For one that is closed. */
+export function deleteStore(path: string): void {
+  for (const end of ["", "-wal", "-shm"]) rmSync(path + end, { force: true });
+}
+
 /** The database with the symbols of one app: one row for each file and name. */
 export class SymbolStore {
   readonly #database: Sqlite.Database;
@@ -42,11 +51,16 @@ export class SymbolStore {
   constructor(path: string) {
     mkdirSync(dirname(path), { recursive: true });
     this.#database = new Sqlite(path);
-    this.#database.pragma("journal_mode = WAL");
-    // The index can be built again, so no write waits for the disk.
-    this.#database.pragma("synchronous = OFF");
-    this.#database.exec(schema);
-    this.#statements = prepareStatements(this.#database);
+    try {
+      this.#database.pragma("journal_mode = WAL");
+      // The index can be built again, so no write waits for the disk.
+      this.#database.pragma("synchronous = OFF");
+      this.#database.exec(schema);
+      this.#statements = prepareStatements(this.#database);
+    } catch (error) {
+      this.close();
+      throw error;
+    }
   }
 
   /** By path, the stamps with which files were indexed: all, or those at or below a path. */

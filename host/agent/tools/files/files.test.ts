@@ -15,8 +15,10 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
+import { getUserDataPath } from "#host/core/folders.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
+import { closeCodeSymbolIndexes } from "../../code-index/symbol-index.ts";
 import { createMissionLedger, readMissionLedger } from "../../missions/ledger.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
 
@@ -464,6 +466,16 @@ test("code_search follows changes that no tool made", async () => {
   app.git("rm", "a.ts");
   app.write({ "b.ts": "function edited() {}", "lib/c.ts": "function added() {}" });
   expect(await symbols()).toEqual(["added", "edited"]);
+});
+
+test("code_search builds a damaged index again", async () => {
+  const { call } = open({ "a.ts": "function first() {}" });
+  const found = "a.ts:1-1 function first() {}";
+  expect(await call("code_search", { query: "first" })).toBe(found);
+  closeCodeSymbolIndexes();
+  const folder = join(getUserDataPath(), "code-index-cache");
+  for (const name of readdirSync(folder)) writeFileSync(join(folder, name), "x".repeat(9999));
+  expect(await call("code_search", { query: "first" })).toBe(found);
 });
 
 test("what is too long is shortened by meaning, and says how to get the rest", async () => {
