@@ -121,6 +121,9 @@ test("tells what a project lacks, and finds the app of a workspace", async () =>
   expect((await explore(app.folder, "main")).files).toMatchObject([
     { path: "apps/web/src/main.ts" },
   ]);
+
+  installTypeScript(join(app.folder, "apps/web"), 7);
+  expect((await explore(app.folder, "main")).notes[0]).toContain("used bundled TypeScript 6");
 });
 
 test("survives a crash, gives up on a project after two, and yields to a type check", async () => {

@@ -9,8 +9,9 @@ import {
   exclusiveWorkerSlot,
   type ResidentHandle,
 } from "#host/runner/processes/exclusive-worker-slot.ts";
-import { findTypeScriptPackage, readTypeScriptPackage } from "#host/apps/find-typescript.ts";
+import { readTypeScriptPackage } from "#host/apps/find-typescript.ts";
 import { ExplorerProcess, type ProcessExit } from "./explorer-process.ts";
+import { findProjectTypeScript } from "./find-config.ts";
 import { type CodeExplorerInput, type ExplorationReport, projectKey } from "./protocol.ts";
 
 const log = createLogger("code-explorer");
@@ -158,7 +159,7 @@ export class CodeExplorer {
 function typeScriptInstallFingerprint(appPath: string): string {
   const unavailable = "typescript-unavailable";
   try {
-    const packagePath = findTypeScriptPackage(appPath);
+    const packagePath = findProjectTypeScript(appPath);
     if (!packagePath) return unavailable;
     const { version, compilerPath } = readTypeScriptPackage(packagePath);
     const files = [packagePath, compilerPath].map((path) => {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
-import { join } from "node:path";
-import { findTsconfig } from "#host/apps/find-typescript.ts";
+import { dirname, join } from "node:path";
+import { findTsconfig, findTypeScriptPackage } from "#host/apps/find-typescript.ts";
 
 const mainPackage = /\b(web|dashboard|frontend|front|client|app)\b/i;
 const sidePackage = /\b(docs?|examples?|storybook|playground|e2e|tests?)\b/i;
@@ -12,6 +12,12 @@ export function findProjectConfig(appPath: string): string | undefined {
     if (config) return config;
   }
   return undefined;
+}
+
+/** The compiler that belongs to the configuration: the root of a workspace may have none. */
+export function findProjectTypeScript(appPath: string): string | undefined {
+  const config = findProjectConfig(appPath);
+  return findTypeScriptPackage(config ? dirname(config) : appPath);
 }
 
 function* candidateFolders(appPath: string): Generator<string> {

@@ -1,9 +1,8 @@
 import { createRequire } from "node:module";
-import { dirname } from "node:path";
 import type TS from "typescript6";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { findTypeScriptPackage, readTypeScriptPackage } from "#host/apps/find-typescript.ts";
-import { findProjectConfig } from "../find-config.ts";
+import { readTypeScriptPackage } from "#host/apps/find-typescript.ts";
+import { findProjectTypeScript } from "../find-config.ts";
 
 export type Compiler = typeof TS;
 
@@ -53,9 +52,7 @@ export function resolveCodeExplorerCompiler(
     return { module, source: "own", version: module.version };
   }
   const failure = `Failed to load TypeScript from ${appPath}`;
-  // The root of a workspace may have none.
-  const config = findProjectConfig(appPath);
-  const packagePath = findTypeScriptPackage(config ? dirname(config) : appPath);
+  const packagePath = findProjectTypeScript(appPath);
   if (!packagePath)
     throw new Error(`${failure} because it is not installed: Cannot find module 'typescript'`);
 
