@@ -37,9 +37,10 @@ export function registerManagedNodeHandlers(shell: RunnerServices["shell"]): voi
   registerContractHandler(systemContracts.cancelManagedNodeInstall, cancelManagedNodeInstall);
 
   registerContractHandler(systemContracts.removeManagedNode, async () => {
-    await rm(getManagedNodeRoot(), { recursive: true, force: true });
+    // Windows deletes no program that runs: then half of it is left, which no app should be given.
     writeSettings({ nodeRuntimePreference: "system" });
     await refreshNodeSearchPath();
+    await rm(getManagedNodeRoot(), { recursive: true, force: true });
   });
 }
 
