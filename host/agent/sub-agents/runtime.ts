@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
 import { missionWorkers } from "../missions/workers.ts";
 import { estimateModelCostUsd } from "./model-prices.ts";
@@ -13,7 +14,7 @@ import {
   toSubAgentRole,
 } from "./roles.ts";
 import { runSubtask, type SubAgentRuntimeContext, type SubAgentTask } from "./run-subtask.ts";
-import type { SubtaskResult } from "./subtask.ts";
+import { previewOf, type SubtaskResult } from "./subtask.ts";
 import { runTaskGraph, type TaskGraph } from "./task-graph.ts";
 import { recordTaskEnd, recordTaskStart } from "./task-records.ts";
 
@@ -84,7 +85,9 @@ function modelOf({ model, role }: SubAgentTask) {
 
 function finish(task: SubAgentTask, result: SubtaskResult): string {
   const { taskId, role } = task;
-  const { status, notes, inputTokens, outputTokens, actionsTaken } = result;
+  const { status, notes, inputTokens, outputTokens } = result;
+  // Their inputs hold whole files, which whoever goes on with the work can read.
+  const actionsTaken = mapTexts(result.actionsTaken, (text) => previewOf(text));
   const costUsd = estimateModelCostUsd(task.model.name, inputTokens, outputTokens);
   const figures = { inputTokens, outputTokens, costUsd };
   const outputs = { result: result.text };

@@ -116,6 +116,22 @@ test("a run that uses up its steps is partial, and can be resumed", async () => 
   );
 });
 
+test("a report stays whole, however much was written, and its actions name no whole files", async () => {
+  const { spawn } = open();
+  const write = { tools: { write_file: { file_path: "long.txt", content: "x\n".repeat(20_000) } } };
+  model.reply(write, "Go on", "y".repeat(40_000));
+  const partial = await spawn({ description: "Write", max_steps: 1 });
+  expect(partial).toMatchObject({ status: "partial", actionsTaken: [{ tool: "write_file" }] });
+  const { taskId, outputs } = await spawn({ description: "Go on", resume_from: partial.taskId });
+  expect(model.requests[1]?.messages[1]?.content?.length).toBeLessThan(2000);
+  expect(outputs).toEqual({ result: "Go on" });
+  expect(taskId).not.toBe(partial.taskId);
+  expect(await spawn({ description: "Tell all" })).toMatchObject({
+    status: "complete",
+    outputs: { result: expect.stringMatching(/^y+\n\n\[… \d+ chars omitted …\]\n\ny+$/) },
+  });
+});
+
 test("a fast role's result is reused until the app changes, and never for another app or turn", async () => {
   const first = open();
   model.reply("one", "two", "three", "four");

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { defineTool } from "../tool-set/tool.ts";
-import { failIfBlocked } from "./sub-agent-report.ts";
+import { passOnReport } from "./sub-agent-report.ts";
 
 const subtaskSchema = z
   .object({
@@ -34,7 +34,8 @@ export const planTaskGraphTool = defineTool({
   }),
   failure: () => "Error running task graph",
   lengthFactor: 4,
-  async run(graph, { planTaskGraph }) {
-    return planTaskGraph ? failIfBlocked(await planTaskGraph(graph)) : "Orchestrator not attached.";
+  async run(graph, { planTaskGraph, maxLength }) {
+    if (!planTaskGraph) return "Orchestrator not attached.";
+    return passOnReport(await planTaskGraph(graph), maxLength);
   },
 });

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { defineTool, notAvailable } from "../tool-set/tool.ts";
-import { failIfBlocked } from "./sub-agent-report.ts";
+import { passOnReport } from "./sub-agent-report.ts";
 
 const text = (description: string) => z.string().describe(description).optional();
 const list = (description: string) => z.array(z.string()).describe(description).optional();
@@ -30,7 +30,7 @@ export const spawnSubagentTool = defineTool({
   }),
   failure: () => "Error running sub-agent",
   lengthFactor: 2,
-  async run(input, { spawnSubAgent }) {
+  async run(input, { spawnSubAgent, maxLength }) {
     if (!spawnSubAgent) return notAvailable;
     const report = await spawnSubAgent({
       description: input.description,
@@ -45,6 +45,6 @@ export const spawnSubagentTool = defineTool({
       missionSlug: input.mission_slug,
       botName: input.bot_name,
     });
-    return failIfBlocked(report);
+    return passOnReport(report, maxLength);
   },
 });
