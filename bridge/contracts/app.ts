@@ -7,6 +7,9 @@ import { editedFilesOf, projectLists, workingTreeOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
+/** In characters of its data URL: a longer picture of an app is refused. */
+export const maxScreenshotLength = 5 * 1024 * 1024;
+
 /** The production or the development branch of an app's database. */
 export const databaseBranchTypeSchema = z.enum(["production", "development"]);
 export type DatabaseBranchType = z.infer<typeof databaseBranchTypeSchema>;

@@ -1,4 +1,4 @@
-import { appContracts } from "#bridge/contracts/app.ts";
+import { appContracts, maxScreenshotLength } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -7,8 +7,6 @@ import { isCommitHash, listScreenshots, saveScreenshot } from "../screenshots.ts
 import { workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");
-
-const maxUrlLength = 5 * 1024 * 1024;
 
 /** Handles the requests on the pictures of an app, each as it looks at one commit. */
 export function registerScreenshots(): void {
@@ -30,7 +28,7 @@ export function registerScreenshots(): void {
     const { appId, dataUrl, commitHash } = input;
     const [prefix] = /^data:image\/(png|jpeg|jpg|webp);base64,/.exec(dataUrl) ?? [];
     if (prefix === undefined) throw validationError("Invalid screenshot data URL format");
-    if (dataUrl.length > maxUrlLength)
+    if (dataUrl.length > maxScreenshotLength)
       throw validationError("Screenshot data URL exceeds maximum allowed size");
     if (!isCommitHash(commitHash)) {
       log.warn(`Skipping screenshot save for app ${appId}: unexpected commit hash format`);

@@ -38,7 +38,10 @@ const respond = (index: number, ok = true) =>
     ok,
     dataUrl: `picture ${index}`,
   });
-const saved = () => host.take(appContracts.saveAppScreenshot);
+const saved = async () => {
+  await pass(0);
+  return host.take(appContracts.saveAppScreenshot);
+};
 
 test("waits for a frame, then for 3 s after its newest load", async () => {
   manager.requestCapture(1, "stream");
@@ -55,7 +58,7 @@ test("waits for a frame, then for 3 s after its newest load", async () => {
   await pass(1);
   respond(0);
   await pass(10_000);
-  expect(saved()).toEqual([{ appId: 1, commitHash: "abc", dataUrl: "picture 0" }]);
+  expect(await saved()).toEqual([{ appId: 1, commitHash: "abc", dataUrl: "picture 0" }]);
   expect(asked).toHaveLength(1);
 });
 
@@ -69,7 +72,7 @@ test("requests during a capture make one more, also when it fails", async () => 
   await pass(3000);
   respond(1);
   await pass(10_000);
-  expect(saved()).toMatchObject([{ dataUrl: "picture 1" }]);
+  expect(await saved()).toMatchObject([{ dataUrl: "picture 1" }]);
   expect(asked).toHaveLength(2);
 });
 
@@ -82,7 +85,7 @@ test("the picture of a page that is replaced meanwhile, or still blank, is not s
   send("IFRAME_LOADED");
   await pass(3000);
   respond(1);
-  expect(saved()).toMatchObject([{ dataUrl: "picture 1" }]);
+  expect(await saved()).toMatchObject([{ dataUrl: "picture 1" }]);
 });
 
 test("the picture of uncommitted work does not replace that of the last commit", async () => {
@@ -93,7 +96,7 @@ test("the picture of uncommitted work does not replace that of the last commit",
   manager.requestCapture(1, "stream");
   await pass(3000);
   respond(0);
-  expect(saved()).toMatchObject([{ commitHash: "0".repeat(40) }]);
+  expect(await saved()).toMatchObject([{ commitHash: "0".repeat(40) }]);
 });
 
 test("looks once whether an app lacks a picture, and takes none without a commit", async () => {

@@ -9,6 +9,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { KeyedControllerHost } from "#ui/machines/keyed-controller-host.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import type { PreviewIframeManager } from "../frame/manager.ts";
+import { shortenPicture } from "./shorten-picture.ts";
 import {
   initialScreenshotCaptureState,
   type ScreenshotCaptureCommand as Command,
@@ -102,7 +103,8 @@ export class ScreenshotManager {
     { commitHash, dataUrl }: MessageOfType<Command, "save-screenshot">,
   ): Promise<Event> {
     try {
-      await ipcClient.app.saveAppScreenshot({ appId, commitHash, dataUrl });
+      const picture = await shortenPicture(dataUrl);
+      await ipcClient.app.saveAppScreenshot({ appId, commitHash, dataUrl: picture });
     } catch (error) {
       console.error("Failed to save app screenshot:", error);
       return { type: "SAVE_FAILED" };
