@@ -5,7 +5,6 @@ import { promptText } from "./text.ts";
 const optionalTools = [
   "browser_automation",
   "code_search",
-  "execute_sandbox_script",
   "explore_code",
   "generate_test_assertions",
   "generate_image",

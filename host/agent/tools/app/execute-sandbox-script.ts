@@ -9,7 +9,9 @@ export const executeSandboxScriptTool = defineTool({
   isUsable: ({ settings }) => settings.enableSandboxScriptExecution === true,
   offeredTo: ["main", "tester", "editor"],
   summary: "Run a short script in an isolated sandbox and return its output.",
-  description: "Run JavaScript that computes from files.",
+  // Sub-agents have no prompt that would teach it.
+  description:
+    'Run JavaScript that computes from data that is too large to read. Its last value is the result. It reaches files only through `await read_file(path, { start, length, encoding })`, `await list_files(directory)` and `await file_stats(path)`; an attachment is "attachments:<name>".',
   input: z.object({ script: z.string() }),
   failure: () => "Error running sandbox script",
   run: ({ script }, { inFolder, abortSignal }) =>
