@@ -11,6 +11,7 @@ async function run(subtasks: TaskGraphSubtask[]) {
     const outputs =
       request.description === "blocked" ? { error: "no" } : { result: `did ${requests.length}` };
     return JSON.stringify({
+      taskId: `agent-task:${requests.length}`,
       status: request.description,
       outputs,
       inputTokens: 10,
@@ -33,6 +34,7 @@ test("passes outputs on, also partial ones, and sums the figures", async () => {
   expect(result.requests[2]?.context).toBe("Mine\n\nPrevious outputs:\n[a]: did 1\n\n[b]: did 2");
   expect(result).toMatchObject({
     status: "partial",
+    taskIds: { a: "agent-task:1" },
     inputTokens: 30,
     outputTokens: 3,
     costUsd: 0.3,

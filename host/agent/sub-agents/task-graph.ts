@@ -23,6 +23,7 @@ export interface TaskGraph {
 const figure = z.number().catch(0);
 const text = z.string().optional().catch(undefined);
 const envelopeSchema = z.object({
+  taskId: text,
   status: z.enum(["complete", "partial", "blocked"]).catch("complete"),
   outputs: z.object({ result: text, error: text }).catch({}),
   inputTokens: figure,
@@ -107,6 +108,9 @@ function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string
   const all = [...outcomes.values()];
   const byId = (field: "output" | "status") =>
     Object.fromEntries(Array.from(outcomes, ([id, outcome]) => [id, outcome[field]]));
+  const unfinished = Array.from(outcomes, ([id, { status, taskId }]) =>
+    taskId && status !== "complete" ? [[id, taskId]] : [],
+  ).flat();
   const sum = (field: "inputTokens" | "outputTokens" | "costUsd") =>
     all.reduce((total, outcome) => total + outcome[field], 0);
   const isComplete = all.filter(({ status }) => status === "complete").length === subtaskCount;
@@ -114,6 +118,8 @@ function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string
     status: isComplete ? "complete" : "partial",
     outputs: byId("output"),
     statuses: byId("status"),
+    // By which another sub-agent goes on with them.
+    ...(unfinished.length > 0 && { taskIds: Object.fromEntries(unfinished) }),
     inputTokens: sum("inputTokens"),
     outputTokens: sum("outputTokens"),
     costUsd: roundUsd(sum("costUsd")),

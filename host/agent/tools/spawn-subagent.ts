@@ -24,7 +24,7 @@ export const spawnSubagentTool = defineTool({
     office: z.boolean().describe("Gives it the office tools.").optional(),
     mcp_servers: list("Names of MCP servers whose tools it gets."),
     max_steps: z.number().describe("1 to 30.").optional(),
-    resume_from: text("The id of an earlier subtask that it goes on with."),
+    resume_from: text("The taskId of an earlier subtask that it goes on with."),
     mission_slug: z.string().optional(),
     bot_name: z.string().optional(),
   }),
