@@ -167,7 +167,7 @@ export const versionContracts = {
     input: appRefSchema,
     output: z.object({
       branch: z.string(),
-      /** Here, or on the server that it came from: projects of others may have no "main". */
+      /** Whether the user can go to "main" from there: projects of others may have none. */
       hasMain: z.boolean(),
       /** There are branches, but none is checked out. */
       isDetached: z.boolean().optional(),

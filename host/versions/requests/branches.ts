@@ -8,13 +8,11 @@ import { gitCurrentBranch } from "#host/git/refs.ts";
 import { remoteOfApp } from "#host/github/repository/link.ts";
 import { hasRepository } from "../repository.ts";
 
-/** Git makes a branch of the same name for one that only the remote has. */
-async function hasMain(path: string): Promise<boolean> {
-  const branches = await Promise.all([
-    gitListLocalBranches({ path }),
-    gitListRemoteBranches({ path }),
-  ]);
-  return branches.flat().includes("main");
+/** Whether the user can go to "main" from this branch. */
+async function hasMain(path: string, branch: string): Promise<boolean> {
+  if ((await gitListLocalBranches({ path })).includes("main")) return true;
+  // Git makes a branch of the same name for one that only the remote has. "master" can take that name.
+  return branch !== "master" && (await gitListRemoteBranches({ path })).includes("main");
 }
 
 export function registerBranchQueries(): void {
@@ -24,7 +22,7 @@ export function registerBranchQueries(): void {
     const branch = isRepository ? await gitCurrentBranch({ path }) : null;
     if (branch === null)
       return { branch: noBranch, hasMain: false, ...(isRepository && { isDetached: true }) };
-    return { branch, hasMain: await hasMain(path) };
+    return { branch, hasMain: await hasMain(path, branch) };
   });
 
   registerContractHandler(githubContracts.listLocalBranches, async (_event, { appId }) => {

@@ -52,6 +52,11 @@ test("tells whether there is a main branch to return to, also only on the server
   expect(await current()).toEqual({ branch: "feature", hasMain: false });
   app.git("update-ref", "refs/remotes/origin/main", "HEAD");
   expect(await current()).toEqual({ branch: "feature", hasMain: true });
+  // That one can be renamed to "main", as long as there is none here.
+  app.git("checkout", "-qb", "master");
+  expect(await current()).toEqual({ branch: "master", hasMain: false });
+  app.git("branch", "main");
+  expect(await current()).toEqual({ branch: "master", hasMain: true });
 });
 
 test("what other programs do to a project refreshes what windows show of it", async () => {

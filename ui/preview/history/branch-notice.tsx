@@ -17,12 +17,17 @@ interface BranchNoticeProps {
 /** Says that the app is not on "main", and offers the way there if there is one. */
 export function BranchNotice({ appId, branch, hasMain }: BranchNoticeProps) {
   const { t } = useTranslator("chat");
-  const switchToMain = hasMain && <SwitchToMainButton appId={appId} />;
   return (
     <Banner
       variant="warn"
       className="mx-3 mt-2"
-      action={branch === "master" ? <RenameMasterButton appId={appId} /> : switchToMain}
+      action={
+        hasMain ? (
+          <SwitchToMainButton appId={appId} />
+        ) : (
+          branch === "master" && <RenameMasterButton appId={appId} />
+        )
+      }
     >
       {t("header.onBranch", { name: branch })}
     </Banner>

@@ -40,7 +40,10 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
     structuredClone(branch === noBranch && !ref ? versions.slice(1) : versions),
   );
   host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
-  host.answer(versionContracts.getCurrentBranch, () => ({ branch, hasMain: branch !== "develop" }));
+  host.answer(versionContracts.getCurrentBranch, () => ({
+    branch,
+    hasMain: branch !== "develop" && branch !== "master",
+  }));
   host.answer(versionContracts.releasePreviewWindowInterest, () => ({ cleanupStarted: false }));
   host.answer(gitContracts.getUncommittedFiles, () => [...files]);
   const { screen } = await renderChat(
@@ -313,11 +316,18 @@ test("another branch offers the way to main, and leaving the app ends its previe
     .toMatchObject([{ appId: chat.appId, exit: { type: "switch-app", nextAppId: 9 } }]);
 });
 
-test("a project without a main branch offers no way there", async () => {
-  const { screen, button } = await render(notices, "develop");
-  await expect.element(screen.getByText("You are on the branch develop.")).toBeVisible();
-  expect(button("Switch to main").elements()).toEqual([]);
-});
+test.each([
+  ["develop", 0],
+  ["master", 1],
+])(
+  "a project without a main branch offers no way there, but %s may become it",
+  async (branch, count) => {
+    const { screen, button } = await render(notices, branch);
+    await expect.element(screen.getByText(`You are on the branch ${branch}.`)).toBeVisible();
+    expect(button("Switch to main").elements()).toEqual([]);
+    expect(button("Rename master to main").elements()).toHaveLength(count);
+  },
+);
 
 test("while an old version is checked out, the chat says which, and leads back", async () => {
   const { chat, host, button, screen } = await render(
