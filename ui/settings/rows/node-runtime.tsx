@@ -35,11 +35,9 @@ export function NodeRuntimeSetting() {
     onError: ({ message }) => showError(message || t("general.managedNodeInstallFailed")),
   });
   const remove = useMutation({
-    async mutationFn() {
-      await ipcClient.system.removeManagedNode();
-      await updateSettings({ nodeRuntimePreference: "system" });
-      await refresh();
-    },
+    mutationFn: () => ipcClient.system.removeManagedNode(),
+    // The host prefers the system's own by now, even if it could not delete the other.
+    onSettled: () => Promise.all([refreshSettings(), refresh()]),
     onSuccess: () => showSuccess(t("general.managedNodeRemoved")),
     onError: ({ message }) => showError(message || t("general.managedNodeRemoveFailed")),
   });

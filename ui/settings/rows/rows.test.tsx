@@ -127,7 +127,11 @@ test("Node.js is installed with progress, removed, and chosen by its folder", as
   }));
   const install = Promise.withResolvers<{ nodeVersion: string }>();
   host.answer(systemContracts.installManagedNode, () => install.promise);
-  host.answer(systemContracts.removeManagedNode, () => void (isInstalled = false));
+  host.answer(systemContracts.removeManagedNode, () => {
+    isInstalled = false;
+    host.settings = { ...host.settings, nodeRuntimePreference: "system" };
+    throw new Error("A file is in use");
+  });
   host.accept(systemContracts.reloadEnvPath);
   await render(NodeRuntimeSetting, NodePathSetting);
   await shows("No usable Node.js found");
@@ -143,7 +147,7 @@ test("Node.js is installed with progress, removed, and chosen by its folder", as
   await expect.element(page.getByRole("radio", { name: /^Managed/ })).toBeChecked();
   await button("Remove managed Node.js").click();
   await shows("No usable Node.js found");
-  await expect.poll(() => host.settings.nodeRuntimePreference).toBe("system");
+  await expect.element(page.getByRole("radio", { name: /^System/ })).toBeChecked();
 
   const picks = [null, "/opt/node/bin"];
   host.answer(systemContracts.selectNodeFolder, () => ({
