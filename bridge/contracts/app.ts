@@ -24,6 +24,8 @@ export const appViewSchema = z.object({
   path: z.string(),
   /** The folder that the user chose for a chat project; null while it is in its own. */
   directory: textOrNull.optional(),
+  /** Whether an app is in a folder that the user has chosen, which is mostly a project of his own. */
+  isUsedInPlace: z.boolean().optional(),
   createdAt: z.date(),
   updatedAt: z.date(),
   githubOrg: textOrNull,

@@ -1,9 +1,11 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { isAbsolute, join } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { authError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
+import { getDefaultAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { ownFolderOf, resolveAppDirectory } from "./names.ts";
 
@@ -83,7 +85,14 @@ export function toAppView(app: AppRecord): AppView {
     ...app,
     path: app.type === "chat" ? "" : app.path,
     directory: isInOwnFolder ? null : app.directory,
+    isUsedInPlace: isUsedInPlace(app),
   });
+}
+
+/** Imported copies, too, and apps from before a change of the apps folder are stored with a whole path. */
+function isUsedInPlace({ type, path }: AppRecord): boolean {
+  if (type === "chat" || !isAbsolute(path)) return false;
+  return !isInsideAppsFolder(path) && !isWithin(getDefaultAppsFolder(), path);
 }
 
 export function toLocatedAppView(app: AppRecord): AppView & { resolvedPath: string } {

@@ -6,6 +6,7 @@ import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getDefaultAppsFolder } from "#host/core/folders.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { toAppView } from "../app-records.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerCustomAppsFolderHandlers } from "./apps-folder.ts";
 
@@ -37,6 +38,8 @@ test("apps stay where they are when new ones go elsewhere", async () => {
       .map(({ path }) => path);
   const expected = [elsewhere.folder, join(standard, "shop"), older, ""];
   expect(paths()).toEqual(expected);
+  const inPlace = db.query.apps.findMany().sync().map(toAppView);
+  expect(inPlace.map(({ isUsedInPlace }) => isUsedInPlace)).toEqual([true, false, false, false]);
   expect(await window.request(getCustomAppsFolder, undefined)).toEqual({
     path: custom,
     isPathAvailable: true,

@@ -7,6 +7,7 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
+import { toAppView } from "../app-records.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerImportHandlers } from "./import.ts";
 
@@ -42,6 +43,7 @@ test("a project is copied with its history, and without what it ignores", async 
     installCommand: "make",
     startCommand: "make start",
   });
+  expect(toAppView(app).isUsedInPlace).toBe(false);
   expect(readdirSync(folder)).toEqual([".git", ".gitignore", "a.txt"]);
   const initialCommitHash = shop.git("rev-parse", "HEAD");
   expect(allChats()).toMatchObject([{ id: chatId, appId, chatMode: null, initialCommitHash }]);
@@ -103,6 +105,7 @@ test.each([
   const path = makeFolder();
   await window.request(importApp, { path, appName: "Shop", skipCopy });
   expect(allApps()).toMatchObject([{ path, installCommand: null }]);
+  expect(toAppView(allApps()[0]!).isUsedInPlace).toBe(skipCopy);
   expect(existsSync(join(path, ".git"))).toBe(true);
   expect(allChats()[0]?.initialCommitHash).toMatch(/^[0-9a-f]{40}$/);
 });

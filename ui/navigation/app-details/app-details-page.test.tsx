@@ -110,7 +110,7 @@ test("a chat project keeps its folder, whatever is done with it", async () => {
 });
 
 test("the folder of a project that is used in place stays, unless the user wants it away", async () => {
-  host.apps[0]!.path = "/home/ann/shop";
+  host.apps[0]!.isUsedInPlace = true;
   const { screen, click } = await openDetails(host.apps[0]!.id);
   await click("More options");
   await screen.getByRole("menuitem", { name: "Delete" }).click();

@@ -13,7 +13,6 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { isUsedInPlace } from "../data/is-used-in-place.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 const texts = {
@@ -25,7 +24,7 @@ const texts = {
 
 export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
   const { t } = useTranslator("home");
-  const [keepProjectFiles, setKeepProjectFiles] = useState(isUsedInPlace(app));
+  const [keepProjectFiles, setKeepProjectFiles] = useState(app.isUsedInPlace ?? false);
   const [deleteFromDrive, setDeleteFromDrive] = useState(false);
   const isSyncedWithDrive = useQuery(driveSyncStatusQuery(app.id)).data?.enabled;
   const [isDeleting, setDeleting] = useState(false);

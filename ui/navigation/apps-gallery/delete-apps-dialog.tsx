@@ -10,7 +10,6 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { isUsedInPlace } from "../data/is-used-in-place.ts";
 
 interface DeleteAppsDialogProps {
   open: boolean;
@@ -29,7 +28,9 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
   const { apps, refreshApps } = useApps();
   const [selectedAppId, selectApp] = useAtom(selectedAppIdAtom);
   const selected = apps.filter(({ id }) => selection.has(id));
-  const [keepProjectFiles, setKeepProjectFiles] = useState(selected.some(isUsedInPlace));
+  const [keepProjectFiles, setKeepProjectFiles] = useState(
+    selected.some((app) => app.isUsedInPlace),
+  );
   const [isDeleting, setDeleting] = useState(false);
   const count = selection.size;
 
