@@ -37,6 +37,14 @@ const cases: [string, string, unknown[]][] = [
     [["write", { a: '"&lt;' }, "<&lt;&quot;>", true], "&lt;"],
   ],
   [
+    "code that is stored as it is",
+    '<v-mcp-tool-call>{"a":"&lt;b&gt; ＜/think>"}</v-mcp-tool-call><think>&amp;</think>',
+    [
+      ["mcp-tool-call", {}, '{"a":"&lt;b&gt; </think>"}', true],
+      ["think", {}, "&amp;", true],
+    ],
+  ],
+  [
     "attributes in other forms",
     `<v-write\na='1' b=2 c="3" c="4" call-id="">`,
     [["write", { c: "4", "call-id": "" }, "", false]],

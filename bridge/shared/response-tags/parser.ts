@@ -1,5 +1,6 @@
 // One reader for the host, which carries tags out, and the window, which shows them.
 import { decodeXmlAttribute, decodeXmlText } from "../escaping.ts";
+import { unescapeVelkrinTags } from "./escaping.ts";
 import { readFileText } from "./file-text.ts";
 import { MODEL_TAGS } from "./model-tags.ts";
 import { RESPONSE_TAG_NAMES, RESPONSE_TAG_PREFIX, type ResponseTagName } from "./vocabulary.ts";
@@ -19,7 +20,7 @@ export interface CustomTagBlock {
   readonly id: number;
   readonly tag: ResponseTagName;
   readonly attributes: TagAttributes;
-  /** With its entities decoded. */
+  /** With its entities decoded, and with quoted tags as they were. */
   readonly content: string;
   /** True once its closing tag has been read. */
   readonly complete: boolean;
@@ -57,6 +58,8 @@ const tagsWithBody = (...bodies: string[]): ReadonlySet<string> =>
 /** Tags that are also written as `<name ... />`. In any other tag a final slash means nothing. */
 export const selfClosingTags = tagsWithBody("none");
 const fileTags = tagsWithBody("file");
+/** The host stores their texts without escaping entities, which belong to the code in them. */
+const rawTags: ReadonlySet<string> = new Set(["think", "velkrin-studio-mcp-tool-call"]);
 
 /** Goes on from the state's cursor. `text` is the whole text so far, not only its new part. */
 function parseStreamingText(previous: StreamParseState, text: string): StreamParseState {
@@ -107,14 +110,14 @@ function parseStreamingText(previous: StreamParseState, text: string): StreamPar
 /** Where the beginning of a tag's name or of an entity stands at the end of the text. */
 function startOfUndecidedEnd(text: string, cursor: number): number {
   const from = Math.max(cursor, text.length - longestTag);
-  const at = text.slice(from).search(/(?:<\/?[a-z-]*|&[a-z]*)$/);
+  const at = text.slice(from).search(/(?:[<＜]\/?[a-z-]*|&[a-z]*)$/i);
   return at < 0 ? text.length : from + at;
 }
 
 function extend(block: MessageBlock | null, text: string, id: number): MessageBlock {
   if (!block) return { kind: "markdown", id, content: text, complete: false };
   const isRaw = block.kind === "markdown" || fileTags.has(block.tag);
-  return { ...block, content: block.content + (isRaw ? text : decodeXmlText(text)) };
+  return { ...block, content: block.content + (isRaw ? text : readText(block.tag, text)) };
 }
 
 function complete(block: MessageBlock): MessageBlock {
@@ -123,9 +126,12 @@ function complete(block: MessageBlock): MessageBlock {
   return { ...block, content, complete: true };
 }
 
+const readText = (tag: string, raw: string) =>
+  unescapeVelkrinTags(rawTags.has(tag) ? raw : decodeXmlText(raw));
+
 /** What the raw text between the tags of an element says. */
 export function readTagContent(tag: string, raw: string, { path }: TagAttributes): string {
-  return fileTags.has(tag) ? readFileText(raw, path) : decodeXmlText(raw);
+  return fileTags.has(tag) ? readFileText(raw, path) : readText(tag, raw);
 }
 
 /** Only pairs of a name and a value in double quotes count; the last of a name holds. */

@@ -1,4 +1,5 @@
 import { codeBlock } from "#bridge/shared/code-block.ts";
+import { unescapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import type { ResponseTagName } from "#bridge/shared/response-tags/vocabulary.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
 import {
@@ -79,7 +80,7 @@ const codeOrGap = /^(`{3,})(?!`)[^]*?\n\1$|\n{3,}/gm;
 
 /** An answer as Markdown that reads well elsewhere. Tags without a conversion stay as they are. */
 export function messageToMarkdown(text: string): string {
-  return text
+  const converted = text
     .replaceAll(
       convertedTag,
       (_, tag: keyof typeof conversions, attributes?: string, content = "") => {
@@ -92,4 +93,5 @@ export function messageToMarkdown(text: string): string {
     )
     .replaceAll(codeOrGap, (found, codeFence?: string) => (codeFence ? found : "\n\n"))
     .trim();
+  return unescapeVelkrinTags(converted);
 }

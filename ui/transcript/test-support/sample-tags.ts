@@ -8,7 +8,10 @@ const code = `export function TideTable({ tides }: Props) {
 const columns = "id bigint primary key\nheight numeric";
 
 export const toolCall = (id: string, tool: string, input: object, attributes = {}) =>
-  tag("mcp-tool-call", { server: "", tool, "call-id": id, ...attributes }, JSON.stringify(input));
+  tag("mcp-tool-call", { server: "", tool, "call-id": id, ...attributes }).replace(
+    "><",
+    () => `>\n${JSON.stringify(input)}\n<`,
+  );
 export const toolResult = (id: string, result: string, attributes = {}) =>
   tag("mcp-tool-result", { "call-id": id, ...attributes }, result);
 
