@@ -31,16 +31,12 @@ export function approvalPrompt(blueprint: AppBlueprint): string {
 
 /** What such a prompt says of the fields that the user could edit. */
 export function readApproval(prompt: string) {
-  const read = (label: string) =>
-    new RegExp(`^${label}: ([^]*?)(?=\\n[A-Z][\\w ]+:|\\n\\n)`, "m").exec(prompt)?.[1] ?? "";
   // Not translated: a prompt is read.
-  return {
-    appName: read("App Name"),
-    templateId: read("Template"),
-    themeId: read("Theme"),
-    primaryColor: read("Primary Color"),
-    designDirection: read("Design Direction"),
-  };
+  const fields =
+    /^App Name: ([^]*?)\nTemplate: (.*)\nTheme: (.*)\nPrimary Color: (.*)\nDesign Direction: ([^]*?)\n\nVisual Assets:$/m;
+  const [, appName = "", templateId = "", themeId = "", primaryColor = "", designDirection = ""] =
+    fields.exec(prompt) ?? [];
+  return { appName, templateId, themeId, primaryColor, designDirection };
 }
 
 export interface BlueprintTarget {

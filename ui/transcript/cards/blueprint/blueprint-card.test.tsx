@@ -205,11 +205,13 @@ test("what another window has approved meanwhile is not approved again", async (
 
 test("a window that opens later sees the approval in the chat", async () => {
   const chat = new TestChat();
-  const approved = { ...sampleBlueprint, designDirection: "Changed before" };
+  const approved = { ...sampleBlueprint, designDirection: "Changed before\n\nFonts: two" };
   chat.setMessages("Build it", sampleTags.blueprint, approvalPrompt(approved));
   const { screen } = await renderChat(chat);
   await expect.element(screen.getByText("Plan approved", { exact: true })).toBeVisible();
   await expect.element(screen.getByText("Changed before", { exact: true })).toBeVisible();
+  // In the card as well as in the prompt.
+  expect(screen.getByText("Fonts: two", { exact: true }).elements()).toHaveLength(2);
 });
 
 test("a blueprint that the host has forgotten offers nothing", async () => {
