@@ -22,7 +22,9 @@ test("media files are found below the app's id or its folder, and thumbnails by 
 test("a file that can't be opened fails nobody, and no path asks for nothing", async () => {
   const host = new TestHost();
   host.answer(systemContracts.openFilePath, () => Promise.reject(new Error("gone")));
+  host.answer(systemContracts.showItemInFolder, () => Promise.reject(new Error("gone")));
   await openLocalFile("");
-  await openLocalFile("/a.png");
-  expect(host.take(systemContracts.openFilePath)).toEqual(["/a.png"]);
+  await openLocalFile("/a.docx");
+  expect(host.take(systemContracts.openFilePath)).toEqual(["/a.docx"]);
+  expect(host.take(systemContracts.showItemInFolder)).toEqual(["/a.docx"]);
 });

@@ -29,9 +29,14 @@ export function buildMediaThumbnailUrl(
   return `${buildAppPathMediaUrl(appPath, fileName)}?${query}`;
 }
 
-/** Opens a file with the system's own program for it. */
+/** The host opens only harmless types with the system's own program; others show in their folder. */
 export async function openLocalFile(path: string | undefined): Promise<void> {
-  if (path) await tryToOpen("file", ipcClient.system.openFilePath(path));
+  if (!path) return;
+  const { openFilePath, showItemInFolder } = ipcClient.system;
+  await tryToOpen(
+    "file",
+    openFilePath(path).catch(() => showItemInFolder(path)),
+  );
 }
 
 export async function openAppMediaFile(appId: number, fileName: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { chatContracts, messagesPerPage } from "#bridge/contracts/chat.ts";
+import { systemContracts } from "#bridge/contracts/system.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
@@ -234,6 +235,24 @@ test("a card that was cut off stays so while a later answer streams", async () =
   await expect.element(screen.getByText("Did not finish")).toBeVisible();
   expect(screen.getByText("Cancelled", { exact: true }).elements()).toHaveLength(2);
   expect(screen.getByTestId("restore-to-message-button").elements()).toHaveLength(1);
+});
+
+test("an attachment opens where its app's folder is by now", async () => {
+  const path = ".morvint/media/tides.zip";
+  const file = tag("attachment", { name: "tides.zip", path: `/apps/before/${path}` });
+  const chat = new TestChat();
+  chat.app.resolvedPath = "/apps/slipway";
+  chat.host.answer(systemContracts.openFilePath, () => {});
+  chat.setMessages(file);
+  const { screen } = await renderChat(chat);
+  const button = screen.getByRole("button", { name: "tides.zip Context" });
+  // The app's record comes after the messages.
+  await expect
+    .poll(async () => {
+      await button.click();
+      return chat.host.take(systemContracts.openFilePath);
+    })
+    .toContain(`/apps/slipway/${path}`);
 });
 
 test.each([

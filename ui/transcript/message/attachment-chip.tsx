@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { ExternalLink, File, ImageOff } from "lucide-react";
 import { useState } from "react";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
@@ -7,6 +8,8 @@ import { mediaKindOf } from "#ui/shared/media/media-kind.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { openLocalFile } from "#ui/shared/media/media-addresses.ts";
 import type { MessageAttachment } from "#bridge/shared/response-tags/attachment-tags.ts";
+import { useApp } from "#ui/base/data/use-apps.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolCardTitle } from "../cards/frame/card-texts.tsx";
 import { ToolCard, ToolCardBadge, ToolCardHeader } from "../cards/frame/tool-card.tsx";
@@ -20,10 +23,18 @@ interface MessageAttachmentChipProps {
   size: keyof typeof thumbnailSizes;
 }
 
+/** The message names the file where it was when it was sent, and the app's folder may have moved since. */
+const pathInApp = (path: string, appFolder: string | undefined) =>
+  appFolder === undefined
+    ? path
+    : path.replace(/^.*(?=[/\\]\.(?:morvint|velkrinStudio)[/\\]media[/\\])/, () => appFolder);
+
 /** A picture as a thumbnail, any other file as a small card. */
 export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChipProps) {
   const { t } = useTranslator("chat");
-  const { name, type, path, attachmentType } = attachment;
+  const { name, type, attachmentType } = attachment;
+  const { app } = useApp(useAtomValue(selectedAppIdAtom));
+  const path = pathInApp(attachment.path, app?.resolvedPath);
   const url = toPagePath(attachment.url);
   const [isViewing, setViewing] = useState(false);
   const [failedUrl, setFailedUrl] = useState<string>();
