@@ -37,7 +37,8 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   <svg style="position:fixed;inset:0 auto auto 60px" width="20" height="20">
     <use xlink:href="/icons.svg#square"/>
   </svg>
-  <img src="/photo.svg" style="position:fixed;inset:0 auto auto 90px">
+  <img src="/photo.svg?lime" style="position:fixed;inset:0 auto auto 90px">
+  <img src="/photo.svg?blue" style="position:fixed;inset:0 auto auto 110px">
   <style>.logo { fill: blue }</style>
   <svg style="position:fixed;inset:0 auto auto 30px" width="20" height="20">
     <path class="logo" d="M0 0h20v20H0z"/>
@@ -97,7 +98,9 @@ const serveHtml = (html: () => string) =>
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     // Like a development server, it notices a new file after a moment.
     else if (url.startsWith("/photo.svg") || (url === "/new.svg" && ++newImageRequests > 2))
-      response.setHeader("content-type", "image/svg+xml").end(newImage);
+      response
+        .setHeader("content-type", "image/svg+xml")
+        .end(url.endsWith("?blue") ? newImage.replace("lime", "blue") : newImage);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     else if (url === "/failing-data") response.writeHead(500).end();
     // Like a development server, it has the page for a map that is missing.
@@ -510,6 +513,9 @@ test.each([
 ])("captures %s, once for all requests, despite a broken image", async (_, length, height) => {
   await page.evaluate(`document.body.style.height = "${length}px"; scrollTo(0, 900)`);
   const type = "velkrin-studio-take-screenshot";
+  // A later picture takes its images from the files of the first one.
+  await post({ type, requestId: "earlier" });
+  await next("velkrin-studio-screenshot-response");
   await post({ type, requestId: "one" }, { type, requestId: "two" });
   const first = await next("velkrin-studio-screenshot-response");
   expect(first).toMatchObject({ requestId: "one", success: true });
@@ -518,12 +524,13 @@ test.each([
   const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 600, height });
   const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
-  // Two icons, a drawing and a photo lie on the header.
-  expect([pixel(5), pixel(40), pixel(70), pixel(93), pixel(100)]).toEqual([
+  // Two icons, a drawing and two photos lie on the header.
+  expect([5, 40, 70, 93, 100, 113].map(pixel)).toEqual([
     [0, 255, 0, 255],
     [0, 0, 255, 255],
     [0, 255, 0, 255],
     [0, 255, 0, 255],
     [255, 0, 0, 255],
+    [0, 0, 255, 255],
   ]);
 });

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+import { ownRequest, pictureFileTimeoutMs } from "#bridge/shared/preview-page/own-request.ts";
 
 const libraries = {
   "html-to-image.js": "html-to-image/dist/html-to-image.js",
@@ -24,10 +24,17 @@ const pageScripts = [
 /** Inside a page, a library's comment would be taken for the source map of the whole page. */
 const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 
-/** Marks the requests of a library that loads the page's pictures, styles and fonts anew as ours. */
+/**
+ * Marks the requests of a library that loads the page's pictures, styles and fonts anew as ours, and
+ * ends each that takes too long: the library would wait for ever.
+ */
 const withOwnRequests = (library: string) =>
   `((fetch) => {${library}
-})((url, init) => globalThis.fetch(url, { ...init, ...${JSON.stringify(ownRequest)} }));`;
+})((url, init) => globalThis.fetch(url, {
+  ...init,
+  ...${JSON.stringify(ownRequest)},
+  signal: AbortSignal.timeout(${pictureFileTimeoutMs}),
+}));`;
 
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 

@@ -6,3 +6,6 @@ export const ownRequest = {
   referrer: "/morvint-own-request",
   referrerPolicy: "unsafe-url",
 } as const;
+
+/** After this, a picture of the page does without a file. That of a camera never ends. */
+export const pictureFileTimeoutMs = 10_000;

@@ -1,4 +1,4 @@
-import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+import { ownRequest, pictureFileTimeoutMs } from "#bridge/shared/preview-page/own-request.ts";
 import { fileLink } from "./copies.ts";
 
 const svgNamespace = "http://www.w3.org/2000/svg";
@@ -37,6 +37,7 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
 }
 
 async function loadFile(url: string): Promise<Document> {
-  const text = await (await fetch(url, ownRequest)).text();
+  const signal = AbortSignal.timeout(pictureFileTimeoutMs);
+  const text = await (await fetch(url, { ...ownRequest, signal })).text();
   return new DOMParser().parseFromString(text, "image/svg+xml");
 }

@@ -42,6 +42,8 @@ async function captureScreenshot(): Promise<string> {
       prepareCopy(node);
       return !(node instanceof Element && node.matches(leftOut));
     },
+    // The library keeps what it has loaded, by addresses that would else end at the question mark.
+    includeQueryParams: true,
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
