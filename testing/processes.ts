@@ -1,10 +1,17 @@
 import { type ChildProcess, execFileSync } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { vi } from "vitest";
 
 /** False also for a process that has ended and only waits for a parent to take note of it. */
 export function isAlive(pid: number): boolean {
   try {
+    if (process.platform === "linux") {
+      // Tests ask again and again, and to start `ps` costs a hundred times as much as to read this.
+      const status = readFileSync(`/proc/${pid}/status`, "utf8");
+      // By now the id may be that of a thread.
+      return status.includes(`\nTgid:\t${pid}\n`) && !/^State:\s*[XZ]/m.test(status);
+    }
     const state = execFileSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
     return !state.trim().startsWith("Z");
   } catch {
