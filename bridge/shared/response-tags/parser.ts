@@ -142,6 +142,11 @@ export function parseTagAttributes(text: string): TagAttributes {
   );
 }
 
+/** The package specs of an `add-dependency` tag. Models write them as a list in several ways. */
+export function readPackages({ packages = "" }: TagAttributes): string[] {
+  return packages.match(/[^\s,'"[\]]+/g) ?? [];
+}
+
 /** The unfinished end of the text, with every character that has arrived. */
 export function openBlockPreview({ openBlock, pending, blocks }: StreamParseState) {
   return pending ? extend(openBlock, pending, blocks.length) : openBlock;

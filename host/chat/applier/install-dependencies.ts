@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { parseTagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import { parseTagAttributes, readPackages } from "#bridge/shared/response-tags/parser.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
@@ -10,7 +10,6 @@ import {
   type InstallResult,
 } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
-import { readPackages } from "../response-tags/parsers.ts";
 import type { ApplyReport } from "./report.ts";
 
 interface TagInstall {

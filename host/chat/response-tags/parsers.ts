@@ -4,6 +4,7 @@ import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
 import {
   parseMessageBlocks,
   parseTagAttributes,
+  readPackages,
   readTagContent,
   type TagAttributes,
 } from "#bridge/shared/response-tags/parser.ts";
@@ -127,10 +128,6 @@ export function parseDeleteTags(text: string): string[] {
 export function parseAddDependencyTags(text: string): string[] {
   const specs = readTags(text, "add-dependency").flatMap((tag) => readPackages(tag.attributes));
   return [...new Set(specs)];
-}
-
-export function readPackages({ packages = "" }: TagAttributes): string[] {
-  return packages.match(/[^\s,'"[\]]+/g) ?? [];
 }
 
 export function parseExecuteSqlTags(text: string): SqlTag[] {

@@ -1,5 +1,6 @@
 import { Package } from "lucide-react";
 import { use } from "react";
+import { readPackages } from "#bridge/shared/response-tags/parser.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
@@ -18,11 +19,11 @@ import {
 } from "./frame/tool-card.tsx";
 import { useFold } from "./frame/use-fold.ts";
 
-export function AddDependencyCard({ properties: { packages = "" }, content }: CardInput) {
+export function AddDependencyCard({ properties, content }: CardInput) {
   const { t } = useTranslator("chat");
   const fold = useFold();
   const isAsking = use(DecisionContext) === "waits";
-  const specs = packages.split(" ").filter(Boolean);
+  const specs = readPackages(properties);
   return (
     <ToolCard fold={content.trim() ? fold : undefined}>
       <ToolCardHeader icon={<Package />}>

@@ -54,7 +54,7 @@ export const sampleTags = {
   rename: tag("rename", { from: "src/Tide.tsx", to: "src/TideTable.tsx" }),
   copy: tag("copy", { from: ".morvint/media/a1.png", to: "public/logo.png" }),
   delete: tag("delete", { path: "src/old.ts" }),
-  addDependency: tag("add-dependency", { packages: "date-fns@4 @tanstack/react-query@5" }),
+  addDependency: tag("add-dependency", { packages: "date-fns@4, @tanstack/react-query@5" }),
   executeSql: tag("execute-sql", { description: "Drop the old table" }, "drop table tides;"),
   addIntegration: tag("add-integration", {}, "Bookings need a database."),
   enableNitro: tag("enable-nitro"),
