@@ -5,6 +5,7 @@ import { apps, db } from "#host/core/database/index.ts";
 import {
   ensureDefaultAppsFolder,
   getAppsFolder,
+  isProductAppsFolder,
   isWritableDirectory,
   resetAppsFolderCache,
   resolveAppPath,
@@ -25,6 +26,11 @@ export async function changeAppsFolder(chosen: string | null): Promise<void> {
     throw validationError("Directory path is not absolute");
   if (chosen !== null && !isWritableDirectory(chosen))
     throw validationError("Path is not a directory");
+  // It would be stored, and never used.
+  if (chosen !== null && isProductAppsFolder(chosen))
+    throw validationError(
+      `${chosen} counts as a folder of an earlier version. Choose another one.`,
+    );
   resetAppsFolderCache();
   const custom = chosen === null ? null : normalize(chosen);
   const folder = custom ?? ensureDefaultAppsFolder();

@@ -66,7 +66,7 @@ function ensureFolder(path: string): string {
 }
 
 /** True for folders of the product itself, which don't count as the user's own choice. */
-function isProductAppsFolder(path: string): boolean {
+export function isProductAppsFolder(path: string): boolean {
   const folder = resolve(path).toLowerCase();
   return (
     folder === resolve(homedir(), "documents", appsPath).toLowerCase() ||

@@ -62,6 +62,12 @@ test.each([
   await expect(window.request(setCustomAppsFolder, path)).rejects.toThrow(message);
 });
 
+test("a folder that would not be used is refused", async () => {
+  const folder = projects.folder("velkrin-studio-apps");
+  await expect(window.request(setCustomAppsFolder, folder)).rejects.toThrow("an earlier version");
+  expect(readSettings().customAppsFolder).toBeUndefined();
+});
+
 test("the user chooses a folder that can hold apps, or none", async () => {
   const select = () => window.request(selectCustomAppsFolder, undefined);
   const folder = projects.folder("custom");

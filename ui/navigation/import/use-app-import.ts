@@ -37,7 +37,9 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const { refreshApps } = useApps();
   const beginImport = useOpenFirstChat();
 
-  const change = (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes });
+  /** Keeps what was typed while a folder was being read. */
+  const change = (changes: Partial<typeof blankForm>) =>
+    setForm((last) => ({ ...last, ...changes }));
 
   useEffect(() => {
     if (checkError)
