@@ -116,6 +116,19 @@ test.each([
   },
 );
 
+test("a key that can't be read now survives a change of the field beside it", async () => {
+  const host = new TestModelHost();
+  host.answer(settingsContracts.revealProviderSetting, () => ({ projectId: "p" }));
+  await open("vertex");
+  await page.getByLabelText("Location").fill("global");
+  await button("Save Settings").click();
+  await shows("Saved");
+  // Strictly: a field without a value would remove the stored one.
+  expect(host.take(settingsContracts.setUserSettings)).toStrictEqual([
+    { providerSettings: { vertex: { location: "global" } } },
+  ]);
+});
+
 test("a custom model is edited by its id, and the default model follows its new name", async () => {
   const selectedModel = { provider: "openai", name: "tuned", customModelId: 4 };
   const host = new TestModelHost({ selectedModel });

@@ -15,13 +15,13 @@ export function VertexSettings() {
   const saved = {
     projectId: entry?.projectId ?? "",
     location: entry?.location ?? "",
-    key: entry?.serviceAccountKey?.value ?? "",
+    serviceAccountKey: entry?.serviceAccountKey?.value ?? "",
   };
   const { values, edit, save } = useCredentials("vertex", saved, (fields) => ({
     projectId: fields.projectId.trim() || undefined,
     // The location becomes part of a host name, which a pasted blank would break.
     location: fields.location.trim() || undefined,
-    serviceAccountKey: secretOrNone(checkedJson(fields.key)),
+    serviceAccountKey: secretOrNone(checkedJson(fields.serviceAccountKey)),
   }));
   if (!entry) return <Skeleton className="h-xs" />;
   const isComplete = [saved, values].some((fields) =>
@@ -62,8 +62,8 @@ export function VertexSettings() {
           spellCheck={false}
           className="max-h-sm"
           placeholder={t("providerPage.pasteFullJsonContents")}
-          value={values.key}
-          onChange={({ target }) => edit("key", target.value)}
+          value={values.serviceAccountKey}
+          onChange={({ target }) => edit("serviceAccountKey", target.value)}
         />
       </Field>
     </CredentialsForm>
