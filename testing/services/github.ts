@@ -101,7 +101,15 @@ export class GitHubService implements LocalService {
     }
     // The emulator knows nothing of what was pushed.
     const [, owner, name] = /^\/repos\/([^/]+)\/([^/]+)\/branches$/.exec(path) ?? [];
-    return name ? Response.json(this.repo(name, owner).branches()) : response;
+    if (!name) return response;
+    const query = new URL(request.url).searchParams;
+    const size = Number(query.get("per_page") ?? 30);
+    const start = size * (Number(query.get("page") ?? 1) - 1);
+    return Response.json(
+      this.repo(name, owner)
+        .branches()
+        .slice(start, start + size),
+    );
   }
 
   async #serveGit(request: Request, path: string): Promise<Response> {

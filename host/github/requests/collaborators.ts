@@ -13,7 +13,7 @@ export function registerCollaboratorHandlers(): void {
   const { listCollaborators, inviteCollaborator, removeCollaborator } = githubContracts;
 
   handle(listCollaborators, async (_event, { appId }) => {
-    const response = await requestGitHub(collaboratorsPath(appId));
+    const response = await requestGitHub(`${collaboratorsPath(appId)}?per_page=100`);
     if (!response.ok) throw new Error(`Failed to list collaborators: ${statusOf(response)}`);
     return listCollaborators.output.parse(await response.json());
   });

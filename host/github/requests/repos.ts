@@ -1,3 +1,4 @@
+import type { z } from "zod";
 import { type GitHubRepoAvailability, githubContracts } from "#bridge/contracts/github.ts";
 import { createLoggedContractHandler, registerContractHandler } from "#bridge/host/registrar.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
@@ -16,7 +17,7 @@ export function registerRepoHandlers(): void {
   const { listRepos, getRepoBranches, isRepoAvailable } = githubContracts;
   handle(listRepos, () => readGitHub("/user/repos?per_page=100&sort=updated", listRepos.output));
   handle(getRepoBranches, (_event, repo) =>
-    readGitHub(`${repoApiPath(repo)}/branches`, getRepoBranches.output),
+    readAllPages(`${repoApiPath(repo)}/branches`, getRepoBranches.output),
   );
   handle(isRepoAvailable, (_event, { org, repo }) =>
     isGitHubRepoAvailable(org, repo).catch((error: unknown) => unavailable(errorMessage(error))),
@@ -28,6 +29,18 @@ export function registerRepoHandlers(): void {
   registerContractHandler(githubContracts.cloneRepoFromUrl, (_event, request) =>
     cloneRepoFromUrl(request),
   );
+}
+
+const pageSize = 100;
+
+/** Without its "main", the form that links a repository would offer another branch. */
+async function readAllPages<T>(path: string, schema: z.ZodType<T[]>): Promise<T[]> {
+  const all: T[] = [];
+  for (let page = 1; ; page++) {
+    const entries = await readGitHub(`${path}?per_page=${pageSize}&page=${page}`, schema);
+    all.push(...entries);
+    if (entries.length < pageSize) return all;
+  }
 }
 
 /** Checks the name that a new repository would really get. */

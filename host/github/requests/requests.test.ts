@@ -34,6 +34,14 @@ test("lists repositories and their branches, and checks a name in the form that 
   expect(
     await window.request(contracts.getRepoBranches, { owner: "ann", repo: "my-shop" }),
   ).toEqual([{ name: "master", commit: { sha: expect.any(String) } }]);
+  const busy = await gitHub.addRepo("busy");
+  busy.commit({ "a.txt": "a" });
+  const input = Array.from({ length: 200 }, (_, at) => `create refs/heads/fix-${at} HEAD\n`);
+  execFileSync("git", ["update-ref", "--stdin"], { cwd: busy.folder, input: input.join("") });
+  const branches = await window.request(contracts.getRepoBranches, { owner: "ann", repo: "busy" });
+  expect(branches.map(({ name }) => name)).toContain("main");
+  expect(branches).toHaveLength(201);
+
   expect(await check("My Shop")).toEqual({ available: false, error: "Repository already exists." });
   expect(await check("My Blog")).toEqual({ available: true });
 
