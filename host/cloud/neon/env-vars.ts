@@ -23,10 +23,10 @@ const withoutAuth: EnvChanges = { NEON_AUTH_BASE_URL: null, NEON_AUTH_COOKIE_SEC
 const databaseUrls = (uri: string): EnvChanges => ({ DATABASE_URL: uri, POSTGRES_URL: uri });
 
 /** Keeps the app's own tooling from changing the schema while it shows an old version. */
+const isDbPushDisabled = "VELKRIN_STUDIO_DISABLE_DB_PUSH";
+
 export function setDbPushDisabledEnv(request: { appPath: string; disabled: boolean }) {
-  return changeEnvLocal(request.appPath, {
-    VELKRIN_STUDIO_DISABLE_DB_PUSH: String(request.disabled),
-  });
+  return changeEnvLocal(request.appPath, { [isDbPushDisabled]: String(request.disabled) });
 }
 
 /** The app's own database while it shows an old version: it has to return there also without Neon. */
@@ -67,7 +67,8 @@ export function writeNeonEnvVars(request: {
 
 /** The address of a database that is not Neon's stays. */
 export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promise<void> {
-  const changes: EnvChanges = { ...withoutAuth, [ownDatabase]: null };
+  // An app that shows an old version now returns from it without a database.
+  const changes: EnvChanges = { ...withoutAuth, [ownDatabase]: null, [isDbPushDisabled]: null };
   // When a key is assigned several times, the last one counts.
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
   for (const key of ["DATABASE_URL", "POSTGRES_URL"])

@@ -17,10 +17,14 @@ import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.
 import { found } from "#testing/services/routes.ts";
 import { applyAnswer, sqlTag } from "../test-support/answers.ts";
 import { restoreNeonBranch } from "./branches.ts";
-import { writeDatabaseUrlEnv } from "./env-vars.ts";
+import { setDbPushDisabledEnv, writeDatabaseUrlEnv } from "./env-vars.ts";
 import { neonRetentionWindowText } from "./errors.ts";
 import { getNeonContext } from "./prompt-context.ts";
-import { createNeonTestBranch, reconcileNeonTestBranches } from "./test-branches.ts";
+import {
+  createNeonTestBranch,
+  reconcileNeonTestBranch,
+  reconcileNeonTestBranches,
+} from "./test-branches.ts";
 
 const neon = new NeonService();
 const server = serveForTests(neon, new OAuthRelayService());
@@ -103,6 +107,7 @@ test("an app gets a project, moves between its branches, and is left as it was",
     require_email_verification: true,
   });
 
+  await setDbPushDisabledEnv({ appPath: app.folder, disabled: true });
   await window.request(neonContracts.unsetAppProject, { appId });
   expect(envText(app)).toBe(ownLines);
   expect(loadApp(appId).neonProjectId).toBeNull();
@@ -199,6 +204,14 @@ test("after a crash in a test run the real branch comes back before the copy is 
   await reconcileNeonTestBranches();
   expect(neon.branches.has(branchId)).toBe(false);
   expect(loadApp(app.id).neonTestBranchId).toBeNull();
+});
+
+test("an app that was disconnected after such a crash can run again", async () => {
+  const app = await addLinkedApp();
+  const { branchId } = await createNeonTestBranch(loadApp(app.id));
+  await window.request(neonContracts.unsetAppProject, { appId: app.id });
+  expect(await reconcileNeonTestBranch(loadApp(app.id))).toBe(true);
+  expect(loadApp(app.id).neonTestBranchId).toBe(cleanupOnlyBranchPrefix + branchId);
 });
 
 test("a template's migration tool gets Enter for a question that arrives in pieces", async () => {

@@ -156,7 +156,8 @@ export async function reconcileNeonTestBranch({
     const app = findApp(appId);
     if (!app?.neonTestBranchId) return app !== undefined;
     try {
-      if (isOnTestBranch(app)) await restoreRealBranchEnv(app);
+      // Whoever has disconnected the project took its settings out of the file.
+      if (isOnTestBranch(app) && app.neonProjectId) await restoreRealBranchEnv(app);
     } catch (error) {
       logger.warn(
         `Failed to restore .env.local for app ${appId} before deleting test branch ${app.neonTestBranchId}; leaving the branch tracked for retry:`,

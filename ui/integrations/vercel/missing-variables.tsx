@@ -14,7 +14,8 @@ export function MissingVariables({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");
   const { keys = [] } = useEnvVars(app.id);
   const missing = keys.filter(
-    (key) => !key.startsWith("VELKRIN_STUDIO_") && !(app.neonProjectId && fromNeon.includes(key)),
+    (key) =>
+      !/^(VELKRIN_STUDIO|MORVINT)_/.test(key) && !(app.neonProjectId && fromNeon.includes(key)),
   );
   if (missing.length === 0) return null;
   return (
