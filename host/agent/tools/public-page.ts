@@ -3,7 +3,9 @@ import { get as getPlainly, type IncomingMessage, type RequestOptions } from "no
 import { get as getSecurely } from "node:https";
 import { BlockList, connect, isIP, isIPv6, type TcpNetConnectOpts } from "node:net";
 import { networkInterfaces } from "node:os";
+import { pipeline, type Readable } from "node:stream";
 import { connect as encrypt, type ConnectionOptions } from "node:tls";
+import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
 const privateRanges = [
@@ -31,7 +33,7 @@ interface PageRequest {
 export async function getPublicPage(
   address: string,
   { headers, signal, isTrusted }: PageRequest,
-): Promise<IncomingMessage> {
+): Promise<Readable> {
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
     // What the fetch of browsers and of Node sends too. Some sites refuse requests without it.
@@ -43,11 +45,21 @@ export async function getPublicPage(
     };
     const response = await get(url, options);
     const { location } = response.headers;
-    if (!location || !/^30[12378]$/.test(String(response.statusCode))) return response;
+    if (!location || !/^30[12378]$/.test(String(response.statusCode))) return unpack(response);
     response.destroy();
     if (redirects === maxRedirects) throw new Error("The page redirects too often.");
     url = new URL(location, url);
   }
+}
+
+const unpackers = { gzip: createGunzip, deflate: createInflate, br: createBrotliDecompress };
+
+/** Some services compress every answer, whatever the request says. */
+function unpack(response: IncomingMessage): Readable {
+  const encoding = response.headers["content-encoding"]?.toLowerCase();
+  const createUnpacker = unpackers[encoding as keyof typeof unpackers];
+  // Whoever reads the result learns of a failure there.
+  return createUnpacker ? pipeline(response, createUnpacker(), () => {}) : response;
 }
 
 function get(url: URL, options: RequestOptions): Promise<IncomingMessage> {

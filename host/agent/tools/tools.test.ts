@@ -1,3 +1,4 @@
+import { gzipSync } from "node:zlib";
 import { describe, expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
@@ -22,10 +23,12 @@ const pages: Record<string, () => string | ReadableStream> = {
 const web: LocalService = {
   path: "/web",
   env: (url) => ({ MORVINT_WEB_SEARCH_URL: url }),
-  respond: (_request, path) =>
-    path === "/elsewhere"
-      ? Response.redirect("http://127.0.0.1:9/")
-      : new Response(pages[path]?.() ?? "Gone", { status: path in pages ? 200 : 404 }),
+  respond(_request, path) {
+    if (path === "/elsewhere") return Response.redirect("http://127.0.0.1:9/");
+    if (path === "/compressed")
+      return new Response(gzipSync("Unpacked"), { headers: { "content-encoding": "gzip" } });
+    return new Response(pages[path]?.() ?? "Gone", { status: path in pages ? 200 : 404 });
+  },
 };
 
 const server = serveForTests(web);
@@ -97,6 +100,7 @@ describe("the web tools", () => {
   test.each([
     ["web_crawl", "/page", "Title Text &amp; more"],
     ["web_fetch", "/missing", "Gone"],
+    ["web_fetch", "/compressed", "Unpacked"],
   ])("%s reads %s", async (name, path, text) => {
     const url = `${server.url}/web${path}`;
     expect(await call(name, { url }, server.url)).toBe(markOutsideText(text, url));
