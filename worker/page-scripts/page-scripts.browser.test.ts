@@ -74,6 +74,15 @@ const brokenModule = `<!DOCTYPE html><script type="module">
   const error = {"message":"No ./About","id":"/app/main.ts?t=1","frame":"1 | import"}
 </script>`;
 
+const offlineWorker = `oninstall = () => skipWaiting();
+onactivate = (event) => event.waitUntil(clients.claim());`;
+
+/** Shows its new version as soon as there is one. */
+const offlineApp = `<!doctype html><html><head></head><body><script>
+  navigator.serviceWorker.addEventListener("controllerchange", () => location.reload());
+  navigator.serviceWorker.register("/offline.js");
+</script></body></html>`;
+
 const folder = mkdtempSync(join(tmpdir(), "page-scripts-"));
 const servers: Server[] = [];
 let browser: Browser;
@@ -101,6 +110,9 @@ const serveHtml = (html: () => string) =>
       response
         .setHeader("content-type", "image/svg+xml")
         .end(url.endsWith("?blue") ? newImage.replace("lime", "blue") : newImage);
+    else if (url === "/offline.js")
+      response.setHeader("content-type", "text/javascript").end(offlineWorker);
+    else if (url === "/offline") response.setHeader("content-type", "text/html").end(offlineApp);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     else if (url === "/failing-data") response.writeHead(500).end();
     // Like a development server, it has the page for a map that is missing.
@@ -272,6 +284,16 @@ test("reports thrown values that are no errors, and requests that fail", async (
   const reported = String(await panel.evaluate(requests));
   expect(reported).not.toMatch(/@vite|vendor/);
   expect(reported.match(/photo.svg.2/g)).toHaveLength(1);
+});
+
+test("an app that works offline keeps its own service worker, and so comes to rest", async () => {
+  await page.waitForFunction("navigator.serviceWorker.controller");
+  const rest = panel.waitForEvent("console", (line) =>
+    /already active: .*offline\.js/.test(line.text()),
+  );
+  await post({ type: "navigate", payload: { url: "/offline" } });
+  await rest;
+  await page.evaluate("navigator.serviceWorker.ready.then((worker) => worker.unregister())");
 });
 
 test("tells that a box of the browser stops the page, while it is open", async () => {

@@ -1,14 +1,34 @@
 // Registers the service worker that observes the app's requests, and relays its reports.
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+
+const scriptPath = "/velkrinStudio-sw.js";
+
+/**
+ * An origin has one worker. If each load of an app with its own brought back ours, the two would replace
+ * each other for ever: such apps load their page anew whenever that happens.
+ */
+async function register(workers: ServiceWorkerContainer): Promise<void> {
+  const { controller } = workers;
+  if (controller && (await isInUse(controller))) {
+    console.log("[VelkrinStudio] Service Worker controller already active:", controller.scriptURL);
+    return;
+  }
+  const registration = await workers.register(scriptPath, { scope: "/" });
+  console.log("[VelkrinStudio] Service Worker registered:", registration.scope);
+}
+
+/** The app may have given up its worker since. Then its server has nothing there, or the app's page. */
+async function isInUse({ scriptURL }: ServiceWorker): Promise<boolean> {
+  // The browser itself looks for a newer one with each load.
+  if (new URL(scriptURL).pathname === scriptPath) return true;
+  const { ok, headers } = await fetch(scriptURL, { cache: "no-cache", ...ownRequest });
+  return ok && /javascript/.test(headers.get("content-type") ?? "");
+}
+
 if ("serviceWorker" in navigator) {
   const workers = navigator.serviceWorker;
-  workers.register("/velkrinStudio-sw.js", { scope: "/" }).then(
-    (registration) => {
-      console.log("[VelkrinStudio] Service Worker registered:", registration.scope);
-      registration.addEventListener("updatefound", () =>
-        console.log("[VelkrinStudio] Service Worker update found"),
-      );
-    },
-    (error: unknown) => console.error("[VelkrinStudio] Service Worker registration failed:", error),
+  register(workers).catch((error: unknown) =>
+    console.error("[VelkrinStudio] Service Worker registration failed:", error),
   );
   workers.addEventListener("message", ({ data }) => {
     try {
@@ -17,7 +37,6 @@ if ("serviceWorker" in navigator) {
       console.error("[VelkrinStudio] Failed to forward message to parent:", error);
     }
   });
-  if (workers.controller) console.log("[VelkrinStudio] Service Worker controller already active");
 } else {
   console.warn("[VelkrinStudio] Service Workers are not supported in this browser");
 }
