@@ -53,6 +53,23 @@ export function findBlueprint(chatId: number): ReviewedBlueprint | undefined {
   return readBlueprints(chatId).findLast(({ requestId }) => present.has(requestId));
 }
 
+/** For a chat that begins with messages of another one. What is approved only there can be changed. */
+export function copyBlueprints(fromChatId: number, chatId: number): void {
+  const copied = db
+    .select({ requestId: messages.requestId, content: messages.content })
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .orderBy(messages.id)
+    .all();
+  const blueprints = readBlueprints(fromChatId).flatMap((blueprint) => {
+    const answer = copied.findIndex(({ requestId }) => requestId === blueprint.requestId);
+    if (answer < 0) return [];
+    const later = copied.slice(answer + 1);
+    return { ...blueprint, approved: later.some((one) => one.content.startsWith(approvalOpening)) };
+  });
+  if (blueprints.length > 0) writeHostDraft(chatId, field, blueprints);
+}
+
 /** To be called when turns with these prompts are undone or come back: one may hold the approval. */
 export async function followApproval(
   { appId, chatId }: { appId: number; chatId: number },

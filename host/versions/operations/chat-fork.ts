@@ -1,5 +1,6 @@
 import { asc, eq } from "drizzle-orm";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
+import { copyBlueprints } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { countPrompts, losesSummary } from "#host/chat/compaction/messages.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
@@ -61,12 +62,13 @@ export function readForkPoint({
   };
 }
 
-/** Creates a chat with copies of the earlier messages and their plan, and returns its id. */
+/** Creates a chat with copies of the earlier messages and what they propose, and returns its id. */
 export async function forkChat(
   point: ForkPoint,
   initialCommitHash: string | null,
 ): Promise<number> {
   const chatId = copyChat(point, initialCommitHash);
+  copyBlueprints(point.chat.id, chatId);
   const texts = point.earlierMessages.map(({ content }) => content);
   await followPlansOfAnswers({ appId: point.chat.appId, chatId }, texts);
   return chatId;

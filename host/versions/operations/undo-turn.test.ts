@@ -254,6 +254,28 @@ test("the approval of a blueprint is undone with the turn that it has started", 
   expect(await state()).toEqual({ isOpen: true, mayChange: false });
 });
 
+test("a blueprint can be approved anew in a chat that begins before its approval", async () => {
+  const { app, chat, preview, send } = await setUp();
+  updateApp(app.id, { needsAppBlueprint: true });
+  const { approve, getOpen } = appBlueprintContracts;
+  const input = { app_name: "Cups", design_direction: "Warm", primary_color: "#aa3300" };
+  model.reply({ tools: { write_app_blueprint: input } });
+  await send("A shop", "local-agent");
+  await host.window.request(approve, { chatId: chat.id });
+  model.reply("Built.", "Because.");
+  await send(`${approvalOpening} Build it.`, "local-agent");
+  await send("Why?", "local-agent");
+
+  const { messages } = await chat.load();
+  const openBefore = async (index: number) => {
+    const place = { chatId: chat.id, messageId: messages[index]!.id, restoreCodebase: false };
+    const fork = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+    return host.window.request(getOpen, { chatId: fork.createdChatId! });
+  };
+  expect(await openBefore(2)).toMatchObject({ appName: "Cups" });
+  expect(await openBefore(4)).toBe(null);
+});
+
 test("an undo brings back the skills that an answer has changed or deleted", async () => {
   const { undo, redo, send } = await setUp();
   const description = "When it matters";
