@@ -1,6 +1,7 @@
 import { z } from "zod";
 import {
   buildDocxFromToolInput,
+  describeUnshownText,
   type DocumentInput,
   hasDocumentContent,
 } from "#host/office/documents/builders/docx.ts";
@@ -20,9 +21,11 @@ const format: OfficeFormat<DocumentInput & WithValues, DocumentChange> = {
   kind: "docx",
   noun: "document",
   hasContent: hasDocumentContent,
-  generate: async (input) => ({
-    bytes: await generateOfficeDocument(fillContent(buildDocxFromToolInput(input), input.values)),
-  }),
+  generate: async (input) => {
+    const tree = buildDocxFromToolInput(input);
+    const bytes = await generateOfficeDocument(fillContent(tree, input.values));
+    return { bytes, remark: describeUnshownText(input, tree) };
+  },
   change: async (bytes, changes, isSealed) => {
     const { changeDocument } = await import("#host/office/documents/edits/document.ts");
     const { tree, replaced } = changeDocument(await parseOfficeFile("docx", bytes), changes);
@@ -55,7 +58,7 @@ const createInput = z.object({
   ),
   content: content.describe("Markdown string or array of document blocks."),
   blocks: recordList.describe(
-    "Structured blocks: heading, paragraph, bullet_list, table, callout, divider, spacer.",
+    "Each has a type, and what that shows. heading: text and level. paragraph and callout: text. bullet_list and numbered_list: items. table: headers and rows. divider and spacer: nothing.",
   ),
   sections,
 });

@@ -10,7 +10,7 @@ import {
 import { officeTreeToText } from "../model/to-markdown.ts";
 import { sampleMarkdown, sampleSheet, sampleSlides } from "../test-support/builder-samples.ts";
 import { partsOf, validationErrors } from "../test-support/office-files.ts";
-import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
+import { buildDocxFromToolInput, describeUnshownText, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput, describeUnshown } from "./pptx.ts";
 import { buildXlsxFromToolInput } from "./xlsx.ts";
 import { typedColumns } from "./xlsx-table.ts";
@@ -123,6 +123,24 @@ describe("documents", () => {
     [{ title: "T", sections: [{ children: [{ paragraph: { text: "As given" } }] }] }, "As given"],
   ])("%j gives %s", (input, expected) => {
     expect(texts(blocksOf(input))).toBe(expected);
+  });
+
+  test("a table is shown however it is passed, and what the document does not show is told", () => {
+    const [headers, rows] = [["Name", "Price"], [["Rent", "900 €"]]];
+    const blocks = [
+      { table: { headers, rows } },
+      { type: "table", rows: [headers, ...rows] },
+      { type: "bullet_list", points: ["**Heat** it"] },
+      { type: "paragraph", text: "See [the **list**](https://example.com)", align: "center" },
+    ];
+    const input = { title: "Costs", blocks, sections: [{ heading: "Later" }] };
+    const table = "Name|Price|Rent|900 €";
+    expect(texts(blocksOf(input))).toBe(`Costs|${table}|${table}|See |the |list`);
+    expect(describeUnshownText(input, buildDocxFromToolInput(input))).toBe(
+      'It does not show "**Heat** it", "Later".',
+    );
+    const { sections } = input;
+    expect(describeUnshownText({ sections }, buildDocxFromToolInput({ sections }))).toBe("");
   });
 });
 

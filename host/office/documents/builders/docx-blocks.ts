@@ -12,14 +12,14 @@ import {
   styledParagraphs,
 } from "./docx-paragraphs.ts";
 import {
-  cellTexts,
   isFilledText,
   itemText,
   listOf,
   type LooseRecord,
+  recordOf,
   textOf,
-  textsOf,
 } from "./loose-input.ts";
+import { tableRowsOf } from "./table-rows.ts";
 
 type BlockBuilder = (
   block: LooseRecord,
@@ -31,10 +31,11 @@ const heading: BlockBuilder = (block, scheme) => {
   const spacing = { before: level === 1 ? 240 : 180, after: 80 };
   return styledHeading(textOf(block.text), level, spacing, scheme);
 };
-const table: BlockBuilder = ({ headers, rows, columnWidths }, scheme) =>
-  Array.isArray(headers) && Array.isArray(rows)
-    ? styledDocxTable(textsOf(headers), rows.map(cellTexts), scheme, { columnWidths })
-    : [];
+const table: BlockBuilder = (block, scheme) => {
+  const [headers = [], ...rows] = tableRowsOf(block);
+  if (rows.length === 0 && !Array.isArray(block.rows)) return [];
+  return styledDocxTable(headers, rows, scheme, { columnWidths: block.columnWidths });
+};
 const list: BlockBuilder = ({ items }) =>
   listOf(items).map((item) => styledListItem(itemText(item)));
 const numberedList: BlockBuilder = ({ items }) => {
@@ -45,10 +46,14 @@ const numberedList: BlockBuilder = ({ items }) => {
 const callout: BlockBuilder = ({ text }, scheme) => styledCallout(textOf(text), scheme);
 const rule: BlockBuilder = () => ruleParagraph();
 
-const otherBlock: BlockBuilder = (block) => {
-  if (typeof block.text === "string") return styledParagraphs(block.text);
-  return block.paragraph || block.table ? (block as DocumentBlock) : [];
-};
+const otherBlock: BlockBuilder = (block, scheme) =>
+  typeof block.text === "string" ? styledParagraphs(block.text) : table(block, scheme);
+
+/** Whether it is finished, as the codec writes it. */
+export const isDocumentNode = (value: unknown): value is DocumentBlock =>
+  isRecord(value) &&
+  (isRecord(value.paragraph) ||
+    listOf(recordOf(value.table).rows).some((row) => Array.isArray(recordOf(row).cells)));
 
 const buildersByType = new Map<unknown, BlockBuilder>([
   ["heading", heading],
@@ -67,11 +72,11 @@ const buildersByType = new Map<unknown, BlockBuilder>([
 ]);
 
 export function blocksToDocxBlocks(blocks: unknown[], scheme: OfficeColorScheme): DocumentBlock[] {
-  return (
-    blocks
-      .filter(isRecord)
-      // Models call it either.
-      .map((block) => (isFilledText(block.content) ? { text: block.content, ...block } : block))
-      .flatMap((block) => (buildersByType.get(block.type) ?? otherBlock)(block, scheme))
-  );
+  return blocks.filter(isRecord).flatMap((block) => {
+    if (isDocumentNode(block)) return block;
+    // Models call it any of these.
+    const text = [block.text, block.content, block.paragraph].find(isFilledText);
+    const build = buildersByType.get(block.type) ?? otherBlock;
+    return build(text === undefined ? block : { ...block, text }, scheme);
+  });
 }

@@ -19,7 +19,8 @@ import {
   titleParagraph,
 } from "../model/docx-elements.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
-import { blocksToDocxBlocks } from "./docx-blocks.ts";
+import { describeMissing } from "./describe-missing.ts";
+import { blocksToDocxBlocks, isDocumentNode } from "./docx-blocks.ts";
 import { markdownToDocxBlocks } from "./docx-markdown.ts";
 import { hasChildWith, isFilledList, isFilledText, listOf, recordOf } from "./loose-input.ts";
 
@@ -67,6 +68,26 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
   };
 }
 
+/** For the model: which of its texts the document has no place for. Empty when it shows all. */
+export function describeUnshownText(input: DocumentInput, { sections }: DocumentTree): string {
+  const { title, subtitle, author, date, content, blocks } = input;
+  const lists = [isFilledList(content) && content, blocks, input.sections];
+  // Names of types, and whole nodes with their fonts, are no texts of the document.
+  const isOther = (key: string, value: unknown) =>
+    ["type", "align", "alignment"].includes(key) || isDocumentNode(value);
+  const texts: unknown = JSON.parse(
+    JSON.stringify([title, subtitle, author, date, ...lists], (key, value: unknown) =>
+      isOther(key, value) ? undefined : value,
+    ),
+  );
+  const scheme = resolveColorScheme();
+  const linesOf = (text: string) =>
+    markdownToDocxBlocks(text, scheme).map((block) => collectOfficeText(block).join(""));
+  return isDocumentSectionTree(input.sections ?? [])
+    ? ""
+    : describeMissing(texts, collectOfficeText(sections).join(""), { name: "It", linesOf });
+}
+
 const headingOf = (block: DocumentBlock | undefined) =>
   block && "paragraph" in block && block.paragraph.heading
     ? collectOfficeText(block).join("").trim()
@@ -87,9 +108,10 @@ function contentToBlocks(content: unknown, scheme: OfficeColorScheme): DocumentB
 
 function sectionToBlocks(section: unknown, scheme: OfficeColorScheme): DocumentBlock[] {
   if (typeof section === "string") return markdownToDocxBlocks(section, scheme);
-  const { title, markdown, content, blocks, children } = recordOf(section);
+  const { markdown, content, text, blocks, children, ...others } = recordOf(section);
+  const title = others.title ?? others.heading;
   const body =
-    [markdown, content].find(isFilledText) ?? [blocks, children, content].find(isFilledList);
+    [markdown, content, text].find(isFilledText) ?? [blocks, children, content].find(isFilledList);
   return [
     ...(typeof title === "string" ? [headingParagraph(title)] : []),
     ...contentToBlocks(body, scheme),

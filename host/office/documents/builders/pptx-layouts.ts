@@ -24,17 +24,15 @@ import {
   slideTopBar,
 } from "../model/pptx-elements.ts";
 import {
-  cellTexts,
   isFilledText,
   itemText,
   listOf,
   longestRow,
   type LooseRecord,
-  recordOf,
   textOf,
   widthsOf,
 } from "./loose-input.ts";
-import { markdownRuns, parseMarkdown } from "./markdown.ts";
+import { tableRowsOf } from "./table-rows.ts";
 
 interface SlideSpec extends LooseRecord {
   title: string;
@@ -185,35 +183,6 @@ export const statsLayout: SlideLayout = (spec, scheme) => {
   );
   return [...slideHeader(spec, scheme), ...cards];
 };
-
-/** The header and the rows, however a model has passed them. None when the slide has no table. */
-export function tableRowsOf(spec: LooseRecord): string[][] {
-  const { headers, rows, data }: LooseRecord = Array.isArray(spec.table)
-    ? { data: spec.table }
-    : { ...spec, ...recordOf(spec.table) };
-  const records = [...listOf(data), ...listOf(rows)];
-  const [first] = records;
-  const header = headers ?? (isRecord(first) ? Object.keys(first) : undefined);
-  const given = [...(header ? [header] : []), ...records].map(cellTexts);
-  const found = given.filter((row) => row.length > 0);
-  return found.length > 0 ? found : [spec.text, spec.content].flatMap(markdownRows);
-}
-
-/** Those of a table in Markdown. */
-function markdownRows(text: unknown): string[][] {
-  if (typeof text !== "string" || !/^\s*\|.*\|\s*$/m.test(text)) return [];
-  return parseMarkdown(text).flatMap((node) =>
-    node.type === "table"
-      ? node.children.map((row) =>
-          row.children.map((cell) =>
-            markdownRuns(cell, {})
-              .map((run) => run.text)
-              .join(""),
-          ),
-        )
-      : [],
-  );
-}
 
 export const tableLayout: SlideLayout = (spec, scheme) => {
   const rows = tableRowsOf(spec);

@@ -3,6 +3,7 @@ import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { type ColorChoice, resolveColorScheme } from "../model/color-schemes.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import { wideSlide } from "../model/pptx-elements.ts";
+import { describeMissing } from "./describe-missing.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
 import {
   bulletsLayout,
@@ -15,8 +16,8 @@ import {
   splitLayout,
   statsLayout,
   tableLayout,
-  tableRowsOf,
 } from "./pptx-layouts.ts";
+import { tableRowsOf } from "./table-rows.ts";
 
 export interface PresentationInput extends ColorChoice {
   title?: string;
@@ -61,15 +62,10 @@ const withoutMarks = (text: string) =>
 
 /** For the model: which of its texts a slide has no place for. Empty when it shows all. */
 export function describeUnshown(spec: unknown, slide: Slide | undefined, name: string): string {
-  const letters = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
+  if (isSlideTree(spec)) return "";
   const { layout: _layout, type: _type, ...content } = recordOf(spec);
-  const shown = letters([...collectOfficeText(slide), slide?.notes].join(""));
-  const missing = new Set<string>();
-  mapTexts(isSlideTree(spec) ? {} : content, (text) => {
-    if (!shown.includes(letters(withoutMarks(text)))) missing.add(JSON.stringify(text));
-    return text;
-  });
-  return missing.size > 0 ? `${name} does not show ${[...missing].join(", ")}.` : "";
+  const shown = [...collectOfficeText(slide), slide?.notes].join("");
+  return describeMissing(content, shown, { name, linesOf: (text) => [withoutMarks(text)] });
 }
 
 /** A slide in words, for a presentation with a design of its own. Undefined for one that is drawn. */
