@@ -8,6 +8,7 @@ import { evaluateHitlPolicy } from "./hitl-policy.ts";
 import { createMissionLedger, readMissionLedger, writeMissionLedger } from "./ledger.ts";
 import { parseMissionLedger } from "./parse-ledger.ts";
 import { missionLedgerPath, slugifyMissionTitle } from "./paths.ts";
+import { renderMissionLedger } from "./render-ledger.ts";
 
 const slug = "launch-q3";
 const launch = {
@@ -100,14 +101,21 @@ test("no value can add a line to the ledger", () => {
 
 test("a ledger that somebody wrote by hand is read as far as it goes", () => {
   const text =
-    "STATUS: in progress\r\nHITL_GIT_PUSH: no\r\n## Milestones\r\n - [X] Plan [bot: Ada]\r\n## Team Roster\r\n- Bob: tests";
-  expect(parseMissionLedger(text, slug)).toMatchObject({
+    "STATUS: in progress\r\nHITL_GIT_PUSH: no\r\n## Milestones\r\n - [X] Plan [bot: Ada]\r\n## Team Roster\r\n- Bob: tests\r\n- **Ann:** builds";
+  const mission = parseMissionLedger(text, slug);
+  expect(mission).toMatchObject({
     title: slug,
     status: "IN PROGRESS",
     hitlPolicy: { enabled: true, blockGitPush: false },
     milestones: [{ title: "Plan", status: "done", botName: "Ada" }],
-    teamRoster: [{ name: "Bob", role: "Worker", responsibilities: "tests" }],
+    teamRoster: [
+      { name: "Bob", role: "Worker", responsibilities: "tests" },
+      { name: "Ann", role: "Worker", responsibilities: "builds" },
+    ],
   });
+  expect(parseMissionLedger(renderMissionLedger(mission), slug).teamRoster).toEqual(
+    mission.teamRoster,
+  );
 });
 
 test("lines of any length are read at once", () => {

@@ -108,8 +108,10 @@ function parseMember(line: string): MissionTeamMember {
   const [, name, role, rest = ""] =
     /^\*\*((?:[^*]|\*(?!\*))+)\*\*\s*(?:\((.*?)\)\s*)?:(.*)/.exec(text) ?? [];
   if (name === undefined) {
-    const [before = "", between = ""] = text.split(":").map((part) => part.trim());
-    return { name: before || "Worker", role: "Worker", responsibilities: between || text };
+    // As "**Ann:** tests". Each write would put further asterisks around those that stay.
+    const plain = text.replaceAll("**", "");
+    const [before = "", between = ""] = plain.split(":").map((part) => part.trim());
+    return { name: before || "Worker", role: "Worker", responsibilities: between || plain };
   }
   // As we write it, the names go to the end of the line, and may hold periods of their own.
   const tools = /(?:Equipped with:?|MCPs?:)(.*(?= MCPs\.$)|[^.]*)/i.exec(rest);
