@@ -81,14 +81,7 @@ export async function createVercelProject(
   const project = await client.createProject(slug, { org, repo }, framework);
   if (!project.id) throw externalError("Failed to create project: No project ID returned.");
   const teamId = teamIdOf(project);
-  // The project exists and has taken its name, so the app is linked to it without an address, too. That
-  // is found with the first deployment.
-  const url = await findProductionUrl(client, { projectId: project.id, teamId }).catch(
-    (error: unknown) => {
-      logger.warn(`Failed to find the address of ${slug}:`, error);
-      return undefined;
-    },
-  );
+  const url = await findAddress(client, project);
   saveVercelProjectLink(appId, project, { teamId, url });
   logger.info(
     `Successfully created Vercel project: ${project.id} with GitHub repo: ${org}/${repo}`,
@@ -130,11 +123,20 @@ export async function connectExistingVercelProject(appId: number, idOrName: stri
     projects.find(({ id }) => id === idOrName) ?? projects.find(({ name }) => name === idOrName);
   if (!project) throw notFoundError("Project not found. Please check the project ID.");
   const teamId = teamIdOf(project);
-  const url = project.targets?.production
-    ? await findProductionUrl(client, { projectId: project.id, teamId })
-    : undefined;
+  const url = project.targets?.production ? await findAddress(client, project) : undefined;
   saveVercelProjectLink(appId, project, { teamId, url });
   logger.info(`Successfully connected to Vercel project: ${project.id}`);
+}
+
+/** The app is linked to the project without an address, too. A look at its deployments finds that later. */
+async function findAddress(client: VercelClient, project: VercelProject) {
+  const { id: projectId, name } = project;
+  try {
+    return await findProductionUrl(client, { projectId, teamId: teamIdOf(project) });
+  } catch (error) {
+    logger.warn(`Failed to find the address of ${name}:`, error);
+    return undefined;
+  }
 }
 
 /** Also keeps the app's live address, once there is a production deployment. */

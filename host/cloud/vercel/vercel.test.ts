@@ -101,10 +101,13 @@ test("creates a project, deploys the app's branch, and keeps the production addr
   expect(await window.request(contracts.getDeployments, { appId })).toEqual([deployment]);
 });
 
-test("links a new project whose address can't be read yet", async () => {
+test("links a project whose address can't be read yet", async () => {
   const { id: appId } = host.addApp({}, repository);
   server.script(/domains$/, serverError);
   await window.request(contracts.createProject, { appId, name: "addressless" });
+  server.script(/domains$/, serverError);
+  await window.request(contracts.connectExistingProject, { appId, projectId: "addressless" });
+  expect(loadApp(appId).vercelDeploymentUrl).toBeNull();
   await window.request(contracts.getDeployments, { appId });
   expect(loadApp(appId).vercelDeploymentUrl).toBe("https://addressless.vercel.app");
 });
