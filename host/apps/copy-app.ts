@@ -87,7 +87,7 @@ async function leaveTestBranch(cloud: AppCloud, app: AppRecord): Promise<void> {
 function assertOnRealDatabase(app: AppRecord): void {
   if (!isOnTestBranch(app)) return;
   throw preconditionError(
-    "Velkrin Studio couldn't restore this app's real database settings from a previous test or recording session. Retry after checking the Neon connection.",
+    "Morvint Studio couldn't restore this app's real database settings from a previous test or recording session. Retry after checking the Neon connection.",
   );
 }
 

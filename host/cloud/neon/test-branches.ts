@@ -92,7 +92,7 @@ export async function deleteNeonTestBranch(app: AppRecord): Promise<boolean> {
   const branchId = stripCleanupOnlyPrefix(app.neonTestBranchId);
   if (!app.neonProjectId) {
     logger.warn(
-      `App ${app.id} still tracks temporary Neon test branch ${branchId}, but the app is no longer linked to a Neon project; Velkrin Studio cannot delete it and it must be removed manually.`,
+      `App ${app.id} still tracks temporary Neon test branch ${branchId}, but the app is no longer linked to a Neon project; Morvint Studio cannot delete it and it must be removed manually.`,
     );
     return false;
   }

@@ -114,12 +114,12 @@ async function createAuthUser(project: SupabaseProject, user: object): Promise<s
   const body = await response.text().catch(() => "");
   if (status === 401 && /legacy api keys/i.test(body)) {
     throw preconditionError(
-      "This Supabase project has its legacy API keys (anon, service_role) disabled, and Velkrin Studio couldn't find a secret key to use instead. Create a secret key in Supabase under Settings → API Keys, then run the tests again.",
+      "This Supabase project has its legacy API keys (anon, service_role) disabled, and Morvint Studio couldn't find a secret key to use instead. Create a secret key in Supabase under Settings → API Keys, then run the tests again.",
     );
   }
   const refused =
     [401, 403].includes(status) && /bad_jwt|invalid jwt/i.test(body)
-      ? `the ${isLegacyJwt ? "legacy service_role" : "secret"} key Velkrin Studio used to create the test user`
+      ? `the ${isLegacyJwt ? "legacy service_role" : "secret"} key Morvint Studio used to create the test user`
       : "the test-user creation";
   throw externalError(`Supabase rejected ${refused} (${status}). ${body}`);
 }

@@ -18,4 +18,4 @@ export async function leaveTestBranch(appId: number): Promise<void> {
 }
 
 export const notRestoredFrom = (previous: "session" | "operation") =>
-  `Velkrin Studio couldn't restore this app's real database settings from the previous ${previous}. Retry after checking the Neon connection.`;
+  `Morvint Studio couldn't restore this app's real database settings from the previous ${previous}. Retry after checking the Neon connection.`;

@@ -82,7 +82,7 @@ async function returnToRealBranch(
   } catch (error) {
     log.error(`Failed to restore .env.local for app ${app.id}: ${errorMessage(error)}`);
     emit(
-      "Warning: Velkrin Studio couldn't restore your real database settings, so the temporary Neon branch was kept tracked for retry. Restore .env.local before running more tests.\n",
+      "Warning: Morvint Studio couldn't restore your real database settings, so the temporary Neon branch was kept tracked for retry. Restore .env.local before running more tests.\n",
     );
     return { envRestored: false };
   }
@@ -91,7 +91,7 @@ async function returnToRealBranch(
   } catch (error) {
     log.error(`Failed to restart app ${app.id} back onto its real branch: ${errorMessage(error)}`);
     emit(
-      "Warning: Velkrin Studio restored your real database settings, but couldn't restart the preview. Restart the app manually before continuing.\n",
+      "Warning: Morvint Studio restored your real database settings, but couldn't restart the preview. Restart the app manually before continuing.\n",
     );
   }
   await retireNeonTestBranch(app, branchId);

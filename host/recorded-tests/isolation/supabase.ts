@@ -80,7 +80,7 @@ export async function setupSupabaseTestUser(
 
 function rlsIsolationWarning({ tablesWithoutRls: tables, unverified }: RlsCheckResult) {
   if (unverified)
-    return "Tests ran as an isolated test user, but Velkrin Studio couldn't verify Row-Level Security — some real data may be reachable.";
+    return "Tests ran as an isolated test user, but Morvint Studio couldn't verify Row-Level Security — some real data may be reachable.";
   if (tables.length === 0) return undefined;
   const unnamed = tables.length - maxNamedTables;
   const names = [

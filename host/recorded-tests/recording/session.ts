@@ -119,7 +119,7 @@ export class HostRecordingSession implements RecordingSession {
     this.#started.resolve(result);
     if (!end.envRestored) {
       const message =
-        "Velkrin Studio couldn't restore your app's real database settings after recording. Restore .env.local before running the app again.";
+        "Morvint Studio couldn't restore your app's real database settings after recording. Restore .env.local before running the app again.";
       ending = { reason: "error", message };
     }
     const event = ending && { appId, sessionId: this.#sessionId, ...ending };

@@ -19,7 +19,7 @@ export async function startRecording(request: SessionRequest): Promise<Recording
     return refusedStart(
       appId,
       holder
-        ? `Wait for Velkrin Studio to ${holder} before starting a recording.`
+        ? `Wait for Morvint Studio to ${holder} before starting a recording.`
         : "A recording session is already in progress for this app.",
     );
   }

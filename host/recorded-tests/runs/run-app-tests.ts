@@ -23,7 +23,7 @@ import { runPlaywrightTests, type TestSelection, withoutVerdict } from "./playwr
 const log = createLogger("tests_handlers");
 
 const restoreWarning =
-  "Velkrin Studio couldn't restore your app's real database settings after the test run. Restore .env.local before running the app again.";
+  "Morvint Studio couldn't restore your app's real database settings after the test run. Restore .env.local before running the app again.";
 
 export interface TestRunOptions extends TestSelection {
   source: TestRunStateEvent["source"];

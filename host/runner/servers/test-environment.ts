@@ -30,7 +30,7 @@ export async function ensureTestBranchRestored(app: AppRecord): Promise<void> {
   });
   if (isRestored || !isOnTestBranch(findApp(app.id) ?? app)) return;
   throw new VelkrinStudioError(
-    "Velkrin Studio couldn't restore this app's real database settings after recording, so starting it now would run against the temporary test branch. Check your Neon connection, then try again so Velkrin Studio can finish recovery.",
+    "Morvint Studio couldn't restore this app's real database settings after recording, so starting it now would run against the temporary test branch. Check your Neon connection, then try again so Morvint Studio can finish recovery.",
     ErrorKind.Precondition,
   );
 }
