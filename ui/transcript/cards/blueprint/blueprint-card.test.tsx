@@ -6,6 +6,7 @@ import { templateContracts } from "#bridge/contracts/template.ts";
 import type { IpcContract } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
+import { readDraft } from "#ui/shared/drafts.ts";
 import { renderChat } from "../../test-support/render-chat.tsx";
 import { sampleBlueprint, sampleTags } from "../../test-support/sample-tags.ts";
 import { TestChat } from "../../test-support/test-chat.ts";
@@ -141,6 +142,16 @@ test.each([
     .element(isApproved ? screen.getByText("Plan approved with issues") : approve)
     .toBeVisible();
   await expect.poll(() => chat.submitted()).toHaveLength(isApproved ? 1 : 0);
+});
+
+test("an approval that the chat refuses can be sent from the composer", async () => {
+  const { chat, screen, approve } = await showBlueprint();
+  await approve.click();
+  await expect.poll(() => chat.submitted()).toHaveLength(1);
+  const { intentId = "", prompt } = chat.submitted()[0] ?? {};
+  chat.publishStream({ lastAcceptance: { intentId, acceptance: "rejected", error: "No room" } });
+  await expect.poll(() => readDraft(chat.store, chat.chatId).text).toBe(prompt);
+  await expect.element(screen.getByText("Plan approved with issues")).toBeVisible();
 });
 
 test("a name that is taken is replaced by a free one", async () => {

@@ -1,10 +1,11 @@
 import { useQueryClient } from "@tanstack/react-query";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { useRef, useState } from "react";
 import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { restoreWhenRefused } from "#ui/shared/drafts.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
@@ -17,6 +18,7 @@ const followUpFailure = phrase("chat:transcript.cards.blueprintApprovedButFollow
 /** Turns the blueprint into the app, and hands the work back to the agent. */
 export function useBlueprintApproval(editor: BlueprintEditor) {
   const { t } = useTranslator("chat");
+  const store = useStore();
   const appId = useAtomValue(selectedAppIdAtom);
   const queryClient = useQueryClient();
   const { streamMessage } = useChatStream();
@@ -51,11 +53,15 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
 
     const { chatId } = editor;
     await ipcClient.appBlueprint.approve({ chatId });
+    const prompt = approvalPrompt({ ...blueprint, appName: application.appName });
+    const reportFailure = () => report(String(followUpFailure));
+    // Nothing else tells the agent what the user has changed in the blueprint.
     streamMessage({
       chatId,
-      prompt: approvalPrompt({ ...blueprint, appName: application.appName }),
-      onAcceptanceError: () => report(String(followUpFailure)),
-      onAcceptanceRejected: () => report(String(followUpFailure)),
+      prompt,
+      ...restoreWhenRefused(store, chatId, { text: prompt, attachments: [] }),
+      onAcceptanceError: reportFailure,
+      onAcceptanceRejected: reportFailure,
     });
     return true;
   };
