@@ -17,22 +17,25 @@ function goTo(view: editor.ICodeEditor, { lineNumber, column }: IPosition): void
 
 /**
  * Keeps the editor's cursor and the one that the chat tab remembers in step, until the editor is
- * disposed. Returns whether there was a cursor to restore.
+ * disposed. Whoever sets that one shows its line. Returns whether there was a cursor to restore.
  */
 export function rememberCursor(
   view: editor.ICodeEditor,
   { appId, filePath: path }: AppFile,
   store: ReturnType<typeof useStore>,
 ): boolean {
+  let isNoting = false;
   const restore = () => {
     const cursor = store.get(editorCursorAtom);
-    if (cursor?.appId !== appId || cursor.path !== path) return false;
-    if (!view.getPosition()?.equals(cursor)) goTo(view, cursor);
+    if (isNoting || cursor?.appId !== appId || cursor.path !== path) return false;
+    goTo(view, cursor);
     return true;
   };
   view.onDidDispose(store.sub(editorCursorAtom, restore));
-  view.onDidChangeCursorPosition(({ position: { lineNumber, column } }) =>
-    store.set(editorCursorAtom, { appId, path, lineNumber, column }),
-  );
+  view.onDidChangeCursorPosition(({ position: { lineNumber, column } }) => {
+    isNoting = true;
+    store.set(editorCursorAtom, { appId, path, lineNumber, column });
+    isNoting = false;
+  });
   return restore();
 }

@@ -1,4 +1,4 @@
-import { createStore } from "jotai";
+import { createStore, useAtomValue } from "jotai";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -9,7 +9,9 @@ import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import "#ui/styles/base.css";
+import { AppFileEditor } from "../editor/app-file-editor.tsx";
 import { editStatesAtom, savedState } from "../editor/edit-states.ts";
+import { monaco } from "../monaco/monaco.ts";
 import { FileTreePanel } from "./file-tree-panel.tsx";
 import { withFileMention } from "./mention-button.tsx";
 import { buildFileTree, filterFileTree, visibleNodes } from "./tree-nodes.ts";
@@ -60,6 +62,60 @@ test("a text is searched for anew each time, since other programs change files t
     await field.fill("");
     await expect.poll(rows).toEqual(["shop.ts"]);
   }
+});
+
+test("a match shows its line, also when it is clicked again after a look elsewhere", async () => {
+  const host = new TestHost();
+  const matches = { "a.ts": [5, 90], "b.ts": [1] };
+  host.answer(appContracts.readAppFile, () => "line\n".repeat(200));
+  host.answer(appContracts.searchAppFiles, () =>
+    Object.entries(matches).map(([path, lines]) => ({
+      path,
+      matchesContent: true,
+      snippets: lines.map((line) => ({ before: "", match: `${path}:${line}`, after: "", line })),
+    })),
+  );
+  function CodePanes() {
+    const file = useAtomValue(selectedCodeFileAtom);
+    return (
+      <div style={{ display: "flex", height: 400 }}>
+        <FileTreePanel appId={appId} files={[]} appRootPath="/apps/shop" />
+        {file && (
+          <div style={{ width: 300 }}>
+            <AppFileEditor
+              key={file.path}
+              appId={appId}
+              filePath={file.path}
+              initialLine={file.line}
+              persistCursor
+            />
+          </div>
+        )}
+      </div>
+    );
+  }
+  await renderWithToasts(CodePanes, { store: createStore() });
+  await page.getByTestId("file-tree-search").fill("line");
+  for (const path of Object.keys(matches)) await page.getByText(path, { exact: true }).click();
+
+  const view = () => monaco.editor.getEditors().at(-1);
+  const shownLine = () => {
+    const line = view()?.getPosition()?.lineNumber ?? 0;
+    const isInView = view()
+      ?.getVisibleRanges()
+      .some((range) => range.startLineNumber <= line && line <= range.endLineNumber);
+    return [view()?.getModel()?.uri.path.split("/").at(-1), isInView ? line : "out of view"].join(
+      ":",
+    );
+  };
+  for (const match of ["a.ts:5", "b.ts:1", "a.ts:90"]) {
+    await page.getByText(match).click();
+    await expect.poll(shownLine).toBe(match);
+  }
+  view()?.setScrollTop(0);
+  await expect.poll(shownLine).toBe("a.ts:out of view");
+  await page.getByText("a.ts:90").click();
+  await expect.poll(shownLine).toBe("a.ts:90");
 });
 
 test("folders come first, two levels start open, and markers rise to the folders", async () => {
