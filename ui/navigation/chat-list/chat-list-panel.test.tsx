@@ -186,6 +186,19 @@ test("all chats go at once, and only those of the app", async () => {
   answer.resolve([]);
 });
 
+test("deleting all chats takes nobody from the page to which he has gone", async () => {
+  const { screen, address, router, store } = await openPanel();
+  const deleted = Promise.withResolvers<{ deletedCount: number }>();
+  host.answer(chatContracts.clearAppChats, () => deleted.promise);
+  await screen.getByRole("button", { name: "Chat list actions" }).click();
+  await screen.getByRole("menuitem", { name: "Delete all chats" }).click();
+  await screen.getByRole("button", { name: "Delete all chats" }).click();
+  await router.navigate({ to: "/settings" });
+  deleted.resolve({ deletedCount: 3 });
+  await expect.poll(() => store.get(openChatTabsAtom)).toEqual([]);
+  expect(address()).toBe("/settings");
+});
+
 test("a search finds chats by what was said, and keeps its text", async () => {
   host.answer(chatContracts.searchChats, ({ query }) =>
     query === "harbour"

@@ -1,4 +1,4 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useRouter } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -17,19 +17,24 @@ export function useClearChats(appId: number | null, { cleared, failed }: ClearCh
   const { chats, invalidateChats } = useChats(appId);
   const forgetChats = useForgetChats();
   const selectChat = useSetAtom(selectedChatIdAtom);
-  const navigate = useNavigate();
+  const router = useRouter();
   const [isOpen, setOpen] = useState(false);
   const [isClearing, setClearing] = useState(false);
 
   const clear = async (ofAppId: number) => {
     setClearing(true);
     const chatIds = chats.map(({ id }) => id);
+    const page = router.state.location.href;
     try {
       await ipcClient.chat.clearAppChats(ofAppId);
       showSuccess(cleared);
       forgetChats(chatIds);
-      selectChat(null);
-      void navigate({ to: "/chat", search: { appId: ofAppId } });
+      // The answers that run in them end first. Meanwhile he may have gone on elsewhere.
+      const { href, search } = router.state.location;
+      if (href === page || ("id" in search && chatIds.includes(Number(search.id)))) {
+        selectChat(null);
+        void router.navigate({ to: "/chat", search: { appId: ofAppId } });
+      }
       invalidateChats();
     } catch (error) {
       showError(failed(error));
