@@ -6,6 +6,8 @@ import type { McpClients, McpTool } from "../services.ts";
 import { requireMcpServer } from "./server-rows.ts";
 
 const disposalWaitMs = 1500;
+/** As a command's. Few tools report progress, and a timeout ends the server in the midst of its work. */
+const callTimeoutMs = 30 * 60_000;
 
 interface Connection {
   client: Promise<Client>;
@@ -65,8 +67,8 @@ class McpClientManager implements McpClients {
 
   #callTool(serverId: number, name: string, input: unknown, signal?: AbortSignal) {
     const call = { name, arguments: input as Record<string, unknown> };
-    // A tool may take as long as it reports progress.
-    const options = { signal, resetTimeoutOnProgress: true, onprogress() {} };
+    const timeout = callTimeoutMs;
+    const options = { signal, timeout, resetTimeoutOnProgress: true, onprogress() {} };
     return this.#use(serverId, (client) => client.callTool(call, options), signal);
   }
 
