@@ -2,8 +2,8 @@ import { useState } from "react";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
-import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { EnvValueField } from "#ui/shared/env-value-field.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -47,7 +47,7 @@ export function EnvVarForm({
       className="grid grid-cols-[1fr_2fr] gap-x-2 gap-y-3"
       onSubmit={(event) => {
         event.preventDefault();
-        save();
+        if (!isSaving) save();
       }}
     >
       <Field label={t("integrations.configure.key")} className="min-w-0">
@@ -60,21 +60,11 @@ export function EnvVarForm({
         />
       </Field>
       <Field label={t("integrations.configure.value")} className="min-w-0">
-        {/* A text field would drop the line breaks of a private key. */}
-        {initial?.value.includes("\n") ? (
-          <TextArea
-            mono
-            value={value}
-            onChange={(event) => change({ value: event.target.value })}
-          />
-        ) : (
-          <TextField
-            mono
-            placeholder={t("integrations.configure.httpsApiExampleCom")}
-            value={value}
-            onValueChange={(next) => change({ value: next })}
-          />
-        )}
+        <EnvValueField
+          placeholder={t("integrations.configure.httpsApiExampleCom")}
+          value={value}
+          onValueChange={(next) => change({ value: next })}
+        />
       </Field>
       <div className="col-span-2 flex gap-2">
         <Button type="submit" variant="ink" busy={isSaving}>

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { EnvValueField } from "#ui/shared/env-value-field.tsx";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -155,6 +156,8 @@ function RowForm({ row, texts, disabled, onSave, onCancel }: RowFormProps) {
   const { t } = useTranslator("settings");
   const [key, setKey] = useState(row[0]);
   const [value, setValue] = useState(row[1]);
+  // A header has one line.
+  const ValueField = texts === environmentTexts ? EnvValueField : TextField;
   const field = {
     mono: true,
     autoComplete: "off",
@@ -167,7 +170,7 @@ function RowForm({ row, texts, disabled, onSave, onCancel }: RowFormProps) {
       className={rowLook}
       onSubmit={(event) => {
         event.preventDefault();
-        onSave([key.trim(), value.trim()]);
+        if (!disabled) onSave([key.trim(), value.trim()]);
       }}
     >
       <TextField
@@ -178,7 +181,7 @@ function RowForm({ row, texts, disabled, onSave, onCancel }: RowFormProps) {
         value={key}
         onValueChange={setKey}
       />
-      <TextField
+      <ValueField
         {...field}
         aria-label={t("toolsMcp.value")}
         placeholder={t(texts.value)}
