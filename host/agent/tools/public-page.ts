@@ -33,7 +33,7 @@ interface PageRequest {
 export async function getPublicPage(
   address: string,
   { headers, signal, isTrusted }: PageRequest,
-): Promise<Readable> {
+): Promise<AsyncIterable<string>> {
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
     // What the fetch of browsers and of Node sends too. Some sites refuse requests without it.
@@ -45,7 +45,7 @@ export async function getPublicPage(
     };
     const response = await get(url, options);
     const { location } = response.headers;
-    if (!location || !/^30[12378]$/.test(String(response.statusCode))) return unpack(response);
+    if (!location || !/^30[12378]$/.test(String(response.statusCode))) return readText(response);
     response.destroy();
     if (redirects === maxRedirects) throw new Error("The page redirects too often.");
     url = new URL(location, url);
@@ -60,6 +60,27 @@ function unpack(response: IncomingMessage): Readable {
   const createUnpacker = unpackers[encoding as keyof typeof unpackers];
   // Whoever reads the result learns of a failure there.
   return createUnpacker ? pipeline(response, createUnpacker(), () => {}) : response;
+}
+
+/** As browsers do, in the encoding that the server or the page names. Many older sites have their own. */
+async function* readText(response: IncomingMessage): AsyncGenerator<string> {
+  let decoder: TextDecoder | undefined;
+  for await (const piece of unpack(response) as AsyncIterable<Buffer>) {
+    decoder ??= createDecoder(response.headers["content-type"] ?? "", piece);
+    yield decoder.decode(piece, { stream: true });
+  }
+}
+
+function createDecoder(contentType: string, start: Buffer): TextDecoder {
+  const [, name] =
+    /charset=["']?([\w-]+)/i.exec(contentType) ??
+    /<meta\s[^>]*charset=["']?([\w-]+)/i.exec(start.toString("latin1")) ??
+    [];
+  try {
+    return new TextDecoder(name);
+  } catch {
+    return new TextDecoder();
+  }
 }
 
 function get(url: URL, options: RequestOptions): Promise<IncomingMessage> {

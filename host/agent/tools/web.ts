@@ -110,9 +110,8 @@ async function fetchText(
     if (isPreviewOf(appId, page)) await assertNoServedSecret(page);
     return page.origin === ownOrigin || isPreviewOf(appId, page);
   };
-  const response = await getPublicPage(url, { headers, signal, isTrusted });
   let text = "";
-  for await (const piece of response.setEncoding("utf8")) {
+  for await (const piece of await getPublicPage(url, { headers, signal, isTrusted })) {
     text += piece;
     if (text.length > maxLength) break;
   }
