@@ -77,6 +77,11 @@ const rules: Rule[] = [
     refuses: ({ text }) => /"data":"[^"]{5000000}/.test(text),
   },
   {
+    providers: ["anthropic"],
+    message: "The image was specified using the image/png media type, but is another.",
+    refuses: ({ text }) => /"media_type":"image\/png","data":"(\/9j\/|R0lGOD|UklGR)/.test(text),
+  },
+  {
     providers: everywhere,
     status: 404,
     message: "The model `retired` does not exist or you do not have access to it.",

@@ -121,6 +121,19 @@ test.each([
   expect(Math.max(size.width, size.height)).toBeLessThanOrEqual(8000);
 });
 
+test.each(["jpeg", "tiff"] as const)(
+  "a %s is sent as a JPEG, whatever its name tells",
+  async (format) => {
+    mock.on({}, { content: "A picture" });
+    const image = sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } });
+    const data = await image.toFormat(format).toBuffer();
+    const model = { provider: "anthropic", name: "claude-opus-4-8" };
+    const messages = [user([{ type: "file", mediaType: "image/png", data }])];
+    await streamTurn(model, { providerSettings: keysFor("anthropic") }, { messages });
+    expect(JSON.stringify(calls()[0]?.body)).toMatch(/"media_type":"image\/jpeg","data":"\/9j\//);
+  },
+);
+
 const apiError = (responseBody: string, message = "Bad Request") =>
   new APICallError({ message, url: "", requestBodyValues: {}, statusCode: 502, responseBody });
 

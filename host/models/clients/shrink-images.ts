@@ -12,23 +12,31 @@ const usefulArea = 4_000_000;
 
 type Bytes = string | Uint8Array;
 
-/** Makes pictures smaller that a provider would refuse for their size. */
+interface Picture {
+  mediaType: string;
+  data: Bytes;
+}
+
+/** As `sharp` names them. */
+const acceptedFormats = new Set(["jpeg", "png", "gif", "webp"]);
+
+/** Makes pictures smaller that a provider would refuse for their size, and names their real format. */
 export function shrinkLargeImages(): LanguageModelV4Middleware {
   // Each step of a turn sends its pictures again, and they have to stay the same.
-  const shrunk = new Map<Bytes, Promise<Bytes>>();
+  const fitted = new Map<Bytes, Promise<Picture | undefined>>();
   const fit = async (part: LanguageModelV4FilePart): Promise<LanguageModelV4FilePart> => {
     if (!part.mediaType.startsWith("image") || part.data.type !== "data") return part;
     const { data } = part.data;
     // One that cannot be read is the provider's to refuse.
-    if (!shrunk.has(data))
-      shrunk.set(
+    if (!fitted.has(data))
+      fitted.set(
         data,
-        shrink(data).catch(() => data),
+        fitPicture(data).catch(() => undefined),
       );
-    const fitting = await shrunk.get(data)!;
-    return fitting === data
-      ? part
-      : { ...part, mediaType: "image/jpeg", data: { type: "data", data: fitting } };
+    const picture = await fitted.get(data);
+    return picture
+      ? { ...part, mediaType: picture.mediaType, data: { type: "data", data: picture.data } }
+      : part;
   };
   return {
     specificationVersion: "v4",
@@ -48,17 +56,20 @@ async function fitMessage(
   return { ...message, content: await Promise.all(content) };
 }
 
-async function shrink(data: Bytes): Promise<Bytes> {
+async function fitPicture(data: Bytes): Promise<Picture> {
   const bytes = typeof data === "string" ? Buffer.from(data, "base64") : data;
   const { default: sharp } = await import("sharp");
   const image = sharp(bytes, { autoOrient: true });
-  const { width, height } = (await image.metadata()).autoOrient;
+  const { format, autoOrient } = await image.metadata();
+  const { width, height } = autoOrient;
   const side = Math.max(width, height);
-  if (bytes.length <= maxBytes && side <= maxSide) return data;
+  // The type so far comes from the name of a file, and many a "photo.png" is a JPEG.
+  if (bytes.length <= maxBytes && side <= maxSide && acceptedFormats.has(format))
+    return { mediaType: `image/${format}`, data };
   const scale = Math.min(1, maxSide / side, Math.sqrt(usefulArea / (width * height)));
   const small = image
     .resize({ width: Math.max(1, Math.floor(width * scale)) })
     .flatten({ background: "white" })
     .jpeg();
-  return (await small.toBuffer()).toString("base64");
+  return { mediaType: "image/jpeg", data: (await small.toBuffer()).toString("base64") };
 }
