@@ -1,3 +1,4 @@
+import { useQueryClient } from "@tanstack/react-query";
 import { useNavigate } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -6,6 +7,7 @@ import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { appsQuery } from "#ui/base/data/use-apps.ts";
 import { useChats } from "#ui/base/data/use-chats.ts";
 import { useForgetChats } from "./use-forget-chats.ts";
 
@@ -17,6 +19,7 @@ export function useChatActions(appId: number | null) {
   const openNewChat = useOpenNewChat();
   const { invalidateChats } = useChats(appId);
   const forgetChats = useForgetChats();
+  const queryClient = useQueryClient();
 
   /** Returns the new chat's id, if there is one. */
   const startChat = async (): Promise<number | undefined> => {
@@ -46,9 +49,10 @@ export function useChatActions(appId: number | null) {
     const selected = store.get(selectedChatIdAtom);
     if (selected === chatId || (wasSelected && selected === null)) {
       store.set(selectedChatIdAtom, null);
-      void (appId === null
-        ? navigate({ to: "/" })
-        : navigate({ to: "/app-details", search: { appId } }));
+      const app = queryClient.getQueryData(appsQuery.queryKey)?.find(({ id }) => id === appId);
+      // The project of the chats without one is nothing that a user knows of.
+      const to = app?.isDefaultChatProject ? "/chat" : "/app-details";
+      void (appId === null ? navigate({ to: "/" }) : navigate({ to, search: { appId } }));
     }
     invalidateChats();
   };

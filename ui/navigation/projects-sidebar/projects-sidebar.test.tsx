@@ -148,7 +148,8 @@ test("chats without a project are started and deleted here", async () => {
 
 test("a chat without a project is renamed and deleted by a right click", async () => {
   addProjects();
-  const { screen, text } = await openSidebar();
+  const { screen, text, address } = await openSidebar();
+  await screen.getByRole("button", { name: /^Naming/ }).click();
   const chooseFor = async (chat: RegExp, action: string) => {
     await screen.getByRole("button", { name: chat }).click({ button: "right" });
     await screen.getByRole("menuitem", { name: action }).click();
@@ -160,6 +161,7 @@ test("a chat without a project is renamed and deleted by a right click", async (
   await chooseFor(/^A sauna/, "Delete chat");
   await screen.getByRole("button", { name: "Delete chat" }).click();
   await vi.waitFor(() => expect(text()).toContain("No conversations yet"));
+  await expect.poll(address).toBe("/chat?appId=5");
 });
 
 test("an app opens in a window of its own where the user allows several", async () => {
