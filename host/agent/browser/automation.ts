@@ -81,8 +81,15 @@ export class BrowserAutomation {
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
     if (window && isDone) this.#finishTask(window, args);
-    else if (window) this.#recording(window).push({ tool: operation.name, args });
+    else if (window) this.#record(window, { tool: operation.name, args });
     return output;
+  }
+
+  #record(window: WindowEndpoint, step: RecipeStep): void {
+    const steps = this.#recording(window);
+    // Else a recipe would grow with each replay whose end is read once more.
+    const isReadAgain = step.tool === "read_page" && steps.at(-1)?.tool === "read_page";
+    if (!isReadAgain) steps.push(step);
   }
 
   #recording(window: WindowEndpoint): RecipeStep[] {
@@ -114,9 +121,12 @@ export class BrowserAutomation {
 
     const variables = isRecord(args.variables) ? args.variables : {};
     const outputs: string[] = [];
-    for (const step of fillRecipeVariables(recipe.steps, variables)) {
+    for (const recorded of recipe.steps) {
+      const [step = recorded] = fillRecipeVariables([recorded], variables);
       try {
         outputs.push(await this.#replayStep(step, replay));
+        // The task may go on from here, and the recipe that it leaves has to begin where this one does.
+        this.#record(window, recorded);
       } catch (error) {
         // A turn that the user stops says nothing about the recipe.
         call.abortSignal?.throwIfAborted();

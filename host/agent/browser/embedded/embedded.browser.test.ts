@@ -423,6 +423,10 @@ describe("the agent's tool", () => {
     const replay = await result("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
     expect(replay).toMatchObject({ completed: true });
     expect(replay).toHaveProperty("outputs.4", expect.stringContaining("Welcome Grace"));
+    // The same task again, so its recipe is replaced, and has to lead the whole way still.
+    await run("read_page");
+    await run("done", { text: "Sign in" });
+    expect(await result("find_recipe")).toMatchObject([{ fingerprint, variables: ["input_1"] }]);
 
     server.script(/GET \/site\/$/, () => new Response("Closed for today"));
     expect(await result("run_recipe", { fingerprint })).toMatchObject({
@@ -430,6 +434,6 @@ describe("the agent's tool", () => {
       outputs: { length: 2 },
       error: "No mapped element at index 0; call browser_read_page again.",
     });
-    expect(await result("find_recipe")).toMatchObject([{ successCount: 2, failureCount: 1 }]);
+    expect(await result("find_recipe")).toMatchObject([{ successCount: 1, failureCount: 1 }]);
   });
 });
