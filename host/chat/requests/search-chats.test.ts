@@ -47,10 +47,10 @@ test("finds words of other languages in upper and lower case, with and without a
     expect(await search(query), query).toHaveLength(1);
 });
 
-test("gives the ten newest titles and the ten newest messages", async () => {
+test("gives the ten newest chats by their titles, and ten by what was said, however often", async () => {
   db.insert(apps).values({ name: "Shop", path: "shop" }).run();
   for (let day = 1; day <= 12; day++) addChat(1, `Cart ${day}`, day);
-  for (let day = 13; day <= 24; day++) addChat(1, `Chat ${day}`, day, "the cart");
+  for (let day = 13; day <= 24; day++) addChat(1, `Chat ${day}`, day, "the cart", "my cart");
   const titles = (await search("cart")).map(([title]) => title);
   expect(titles).toHaveLength(20);
   expect([titles[0], titles[9], titles[10], titles[19]]).toEqual([

@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, sql } from "drizzle-orm";
+import { and, desc, eq, sql } from "drizzle-orm";
 import { type ChatSearchHit, chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { chats, contains, db, messages } from "#host/core/database/index.ts";
@@ -45,19 +45,19 @@ function searchMessages(appId: number, query: string): ChatSearchHit[] {
     .where(eq(chats.appId, appId))
     .orderBy(desc(chats.createdAt), desc(chats.id))
     .all();
-  const inChat = db
+  // One a chat, or a chat that is all about it would hide the others.
+  const newestInChat = db
     .select({ matchedMessageContent: messages.content })
     .from(messages)
     .where(and(eq(messages.chatId, sql.placeholder("chatId")), contains(messages.content, query)))
-    .orderBy(asc(messages.id))
-    .limit(sql.placeholder("limit"))
+    .orderBy(desc(messages.id))
+    .limit(1)
     .prepare();
   const hits: ChatSearchHit[] = [];
   for (const chat of ofApp) {
-    const limit = maxHitsOfAKind - hits.length;
-    if (limit === 0) break;
-    const found = inChat.all({ chatId: chat.id, limit });
-    hits.push(...found.map((message) => ({ ...chat, ...message })));
+    if (hits.length === maxHitsOfAKind) break;
+    const found = newestInChat.get({ chatId: chat.id });
+    if (found) hits.push({ ...chat, ...found });
   }
   return hits;
 }
