@@ -1,4 +1,7 @@
-/** One row for each table, enum, policy, function and trigger of the public schema; `data` is JSON text. */
+/**
+ * One row for each table, enum, policy, function and trigger of the public schema; `data` is JSON text. The
+ * hundreds of functions that an extension may bring are left out: models know them.
+ */
 export const supabaseSchemaContextSql = `
 SELECT 'tables' AS result_type, json_build_object(
   'name', t.table_name,
@@ -57,7 +60,9 @@ UNION ALL SELECT 'functions', json_build_object(
 )::text
 FROM pg_proc p
 JOIN pg_language l ON l.oid = p.prolang
-WHERE p.pronamespace = 'public'::regnamespace AND p.prokind = 'f'
+WHERE p.pronamespace = 'public'::regnamespace AND p.prokind = 'f' AND NOT EXISTS (
+  SELECT FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid AND deptype = 'e'
+)
 
 UNION ALL SELECT 'triggers', json_build_object(
   'name', t.trigger_name,

@@ -99,7 +99,7 @@ test.each(["..", "a/../../organizations?"])(
 test("SQL goes on after a failure, becomes a migration, and shows in the next prompt", async () => {
   writeSettings({ enableSupabaseWriteSqlMigration: true });
   const { app, link } = await addLinkedApp({ "supabase/migrations/0007_first.sql": "" });
-  const schema = `create table notes (body text); create policy own on notes using (true);
+  const schema = `create extension citext; create table notes (body citext); create policy own on notes using (true);
     create function touch() returns trigger language plpgsql as $$ begin return new; end $$;
     create trigger touched before update on notes for each row execute function touch();`;
   const tags = [sqlTag("drop table missing"), sqlTag("select 1"), sqlTag(schema)];
@@ -113,7 +113,7 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
   expect(context).toMatch(
     /MAIL_KEY.*"functions".*touch.*"policies".*own.*"tables".*body.*"triggers"/s,
   );
-  expect(context).not.toMatch(/mail-secret|sb_secret/);
+  expect(context).not.toMatch(/mail-secret|sb_secret|citext_eq/);
 });
 
 test("the logs of edge functions come since a time, the oldest first", async () => {
