@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { PageEndpoint } from "#host/desktop/types.ts";
 import { connectTelemetry, isExpectedError, reportExceptionTelemetry } from "./telemetry.ts";
 
@@ -8,6 +8,7 @@ const named = (name: string, message: string) => Object.assign(new Error(message
 test.each([
   [new VelkrinStudioError("", ErrorKind.UserCancelled), true],
   [new VelkrinStudioError("", ErrorKind.Internal), false],
+  [externalError("Neon did not answer.", new TypeError("fetch failed")), true],
   [named("RateLimitError", "slow down (429)"), true],
   [named("RateLimitError", "slow down"), false],
   [new TypeError("fetch failed"), true],

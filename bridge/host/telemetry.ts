@@ -56,14 +56,20 @@ export function reportExceptionTelemetry(
 
 /** True when no exception report is due. */
 export function isExpectedError(thrown: unknown): boolean {
-  if (isVelkrinStudioError(thrown)) return isExpectedErrorKind(thrown.kind);
-  if (thrown instanceof Error) {
-    if (thrown.name === "RateLimitError" && thrown.message.includes("(429)")) return true;
-    // The HTTP client's way of saying that the network is down.
-    if (thrown.name === "TypeError" && thrown.message === "fetch failed") return true;
-  }
-  return benignMessages.has(textOf(thrown));
+  if (isVelkrinStudioError(thrown))
+    return isExpectedErrorKind(thrown.kind) || isNetworkDown(thrown.cause);
+  if (
+    thrown instanceof Error &&
+    thrown.name === "RateLimitError" &&
+    thrown.message.includes("(429)")
+  )
+    return true;
+  return isNetworkDown(thrown) || benignMessages.has(textOf(thrown));
 }
+
+/** By the words of the HTTP client. */
+const isNetworkDown = (thrown: unknown) =>
+  thrown instanceof Error && thrown.name === "TypeError" && thrown.message === "fetch failed";
 
 function textOf(thrown: unknown): string {
   return thrown === undefined || thrown === null ? "Unknown error" : errorMessage(thrown);

@@ -57,6 +57,7 @@ export async function refreshTokens(
     );
   }
   const response = await fetchWithRateLimitRetry(
+    "The sign-in service",
     `${relay}${relayPaths[provider]}/refresh`,
     {
       method: "POST",

@@ -1,3 +1,4 @@
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger, type Logger } from "#host/base/logging.ts";
 
 const maxBackoffMs = 30_000;
@@ -89,19 +90,29 @@ export function retryWithRateLimit<T>(operation: () => Promise<T>, label: string
   return retryRequest(operation, label, rateLimitPolicy);
 }
 
-/** One request that gives up on a service that hangs. */
-export function fetchWithTimeout(url: string, init: RequestInit): Promise<Response> {
-  return fetch(url, { signal: AbortSignal.timeout(requestTimeoutMs), ...init });
+/** One request that gives up on a service that hangs. The user reads the name of the service. */
+export async function fetchWithTimeout(
+  service: string,
+  url: string,
+  init: RequestInit,
+): Promise<Response> {
+  try {
+    return await fetch(url, { signal: AbortSignal.timeout(requestTimeoutMs), ...init });
+  } catch (cause) {
+    const message = `${service} did not answer. Check your connection and try again.`;
+    throw externalError(message, cause);
+  }
 }
 
 /** Returns any response but a 429. */
 export function fetchWithRateLimitRetry(
+  service: string,
   url: string,
   init: RequestInit,
   label: string,
 ): Promise<Response> {
   return retryWithRateLimit(async () => {
-    const response = await fetchWithTimeout(url, init);
+    const response = await fetchWithTimeout(service, url, init);
     if (response.status !== 429) return response;
     await response.body?.cancel();
     throw new RateLimitError(response);

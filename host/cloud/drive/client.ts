@@ -59,14 +59,12 @@ async function driveApiFetch(
   const { drive, driveUpload } = googleAddresses();
   const isUpload = "uploadType" in query;
   const url = `${isUpload ? driveUpload : drive}${path}?${new URLSearchParams(query).toString()}`;
-  const request = {
+  const isTransfer = isUpload || query.alt === "media";
+  const response = await fetchWithTimeout("Google Drive", url, {
     ...init,
+    ...(isTransfer && { signal: AbortSignal.timeout(transferTimeoutMs) }),
     headers: { ...headers, Authorization: `Bearer ${await getGoogleDriveAccessToken()}` },
-  };
-  const response =
-    isUpload || query.alt === "media"
-      ? await fetch(url, { ...request, signal: AbortSignal.timeout(transferTimeoutMs) })
-      : await fetchWithTimeout(url, request);
+  });
   if (response.ok) return response;
   const body = await response.text();
   logger.error(`Drive API error ${response.status} for ${url}: ${body}`);

@@ -69,7 +69,7 @@ export async function requestGoogleTokens(
 ): Promise<GoogleTokens> {
   const { clientId, clientSecret } = getGoogleDriveOAuthConfig();
   const client = { client_id: clientId, ...(clientSecret && { client_secret: clientSecret }) };
-  const response = await fetchWithTimeout(googleAddresses().token, {
+  const response = await fetchWithTimeout("Google", googleAddresses().token, {
     method: "POST",
     body: new URLSearchParams({ ...client, ...grant }),
   });

@@ -67,12 +67,10 @@ function createNeonClient(token: string) {
   const base = serviceAddress("neonApi") ?? "https://console.neon.tech/api/v2";
 
   async function send<T>(method: string, path: string, body?: object): Promise<T> {
-    const response = await fetchWithTimeout(base + path, {
+    const response = await fetchWithTimeout("Neon", base + path, {
       method,
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
       body: body && JSON.stringify(body),
-    }).catch((cause: unknown) => {
-      throw externalError("Neon did not answer. Check your connection and try again.", cause);
     });
     if (response.status === 401) throw signInExpired("neon");
     if (!response.ok) throw new NeonApiError(response.status, await serviceMessageOf(response));

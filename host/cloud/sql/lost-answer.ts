@@ -1,4 +1,4 @@
-import { errorMessage, externalError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { statusOf } from "../rate-limit.ts";
 
 /** In the message of an error after which nobody knows whether the SQL has run. */
@@ -16,8 +16,9 @@ export function explainLostAnswer(error: unknown): never {
 
 function isAnswerLost(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
-  // Neon's driver keeps the error of the request in a field of its own.
-  const { sourceError = error } = error as { sourceError?: Error };
+  // Our own error and that of Neon's driver each keep the request's in a field.
+  const ours = isVelkrinStudioError(error) && error.cause instanceof Error ? error.cause : error;
+  const { sourceError = ours } = error as { sourceError?: Error };
   const { code = "" } = (sourceError.cause ?? {}) as { code?: string };
   // A gateway gives up earlier than the database behind it.
   const isGateway =

@@ -46,6 +46,7 @@ export async function requestSupabaseWithToken<T>(
   const isForm = body instanceof FormData;
   if (!isForm) headers.set("Content-Type", "application/json");
   const response = await fetchWithRateLimitRetry(
+    "Supabase",
     (serviceAddress("supabaseApi") ?? "https://api.supabase.com") + path,
     { method, headers, body: isForm ? body : body && JSON.stringify(body) },
     `${method} ${path.split("?", 1)[0]}`,

@@ -96,6 +96,7 @@ async function requestUsers(project: SupabaseProject, method: string, path: stri
     ...(isLegacyJwt && { Authorization: `Bearer ${apiKey}` }),
   };
   const response = await fetchWithRateLimitRetry(
+    "Supabase",
     `${supabaseProjectUrl(project.supabaseProjectId)}/auth/v1/admin/users${path}`,
     { method, headers, body: body && JSON.stringify(body) },
     `${method} test user of ${project.supabaseProjectId}`,

@@ -1,5 +1,6 @@
 import {
   authError,
+  ErrorKind,
   errorMessage,
   externalError,
   isVelkrinStudioError,
@@ -26,7 +27,7 @@ export async function saveVercelAccessToken(pasted: string): Promise<void> {
     await createVercelClient(token).getUser();
   } catch (error) {
     logger.error("Error validating Vercel token:", error);
-    if (isVelkrinStudioError(error))
+    if (isVelkrinStudioError(error) && error.kind === ErrorKind.Auth)
       throw authError(
         "Failed to save access token: Invalid access token. Please check your token and try again.",
         error,

@@ -85,7 +85,7 @@ export function createVercelClient(token: string) {
     const url = new URL(vercelApiBaseUrl() + path);
     for (const [name, value] of Object.entries(query))
       if (value !== undefined) url.searchParams.set(name, value);
-    const response = await fetchWithTimeout(url.href, {
+    const response = await fetchWithTimeout("Vercel", url.href, {
       method,
       headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
       body: body && JSON.stringify(body),

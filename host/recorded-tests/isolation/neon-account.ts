@@ -20,6 +20,7 @@ export async function createNeonTestAccount(appId: number, neonAuthBaseUrl: stri
 
   const { origin, href: callbackURL } = new URL(neonAuthBaseUrl);
   const response = await fetchWithRateLimitRetry(
+    "Neon Auth",
     `${neonAuthBaseUrl.replace(/\/+$/, "")}/sign-up/email`,
     {
       method: "POST",
