@@ -156,12 +156,20 @@ export async function findMediaByName(
   );
 }
 
-/** To be called once a file of the media folder has got another name. */
-export function renameInMediaManifest(appFolder: string, from: string, to: string): Promise<void> {
+/**
+ * To be called once a file of the media folder has got another name. A generated image gets its entry
+ * now, since messages show it under the old name.
+ */
+export function renameInMediaManifest(
+  appFolder: string,
+  from: string,
+  { storedFileName: to, ...file }: Pick<NewMediaEntry, "storedFileName" | "mimeType" | "sizeBytes">,
+): Promise<void> {
   return withManifestLock(appFolder, async () => {
+    const names = { requestedLogicalName: to, originalName: to, storedFileName: from };
+    const createdAt = new Date().toISOString();
+    await addMediaManifestEntries(appFolder, [{ ...file, ...names, createdAt }]);
     const entries = await readMediaManifest(appFolder);
-    if (!entries.some(({ storedFileName }) => storedFileName === from || storedFileName === to))
-      return;
     const renamed = (entry: MediaManifestEntry) => ({
       ...entry,
       storedFileName: to,

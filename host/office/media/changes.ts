@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { copyFile, rm, unlink } from "node:fs/promises";
+import { copyFile, rm, stat, unlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
@@ -13,7 +13,7 @@ import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync, isMissing } from "#host/base/safe-paths.ts";
 import { findMediaFile, requireMediaFile } from "./library.ts";
-import { renamedMediaFileName } from "./names.ts";
+import { mediaMimeTypeOf, renamedMediaFileName } from "./names.ts";
 import { invalidateMediaThumbnailCache } from "./thumbnails/cache.ts";
 
 const logger = createLogger("media_handlers");
@@ -34,7 +34,11 @@ export function renameMediaFile(appId: number, fileName: string, newBaseName: st
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
     }
     await relocate(source, target, "rename");
-    await renameInMediaManifest(appFolder, fileName, newName);
+    await renameInMediaManifest(appFolder, fileName, {
+      storedFileName: newName,
+      mimeType: mediaMimeTypeOf(newName) ?? "",
+      sizeBytes: (await stat(target)).size,
+    });
     logger.info(`Renamed media file: ${source} -> ${target}`);
   });
 }

@@ -10,7 +10,7 @@ import {
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { mediaContracts } from "#bridge/contracts/media.ts";
-import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
+import { findMediaByName, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
 
@@ -57,7 +57,11 @@ test("images of both folders are listed, opened and deleted, the current folder 
 test("a rename keeps the extension and moves a file into the current folder", async () => {
   const app = host.addApp({ [`${older}/Photo.PNG`]: "photo" });
   await rename(app, "Photo.PNG", " cat.png ");
-  expect(readdirSync(join(app.folder, current))).toEqual(["cat.png.png"]);
+  expect(await listed(app)).toEqual({ "cat.png.png": "photo" });
+  expect(existsSync(join(app.folder, current, "cat.png.png"))).toBe(true);
+  // Messages that show the image know it by its former name.
+  const shown = await findMediaByName(app.folder, (name) => name === "Photo.PNG");
+  expect(shown).toMatchObject({ logicalName: "cat.png.png", sizeBytes: 5 });
 });
 
 test.each([
