@@ -30,5 +30,15 @@ export const selectedComponentsAtom = atom<ChatTabPresentation["selectedComponen
 export const selectedCodeFileAtom = atom<ChatTabPresentation["selectedFile"]>(null);
 export const editorCursorAtom = atom<ChatTabPresentation["editorCursor"]>(null);
 
+/** Shows a line in the code view, also if its file is open already. */
+export const showCodeLineAtom = atom(
+  null,
+  (_get, set, { appId, path, line }: { appId: number | null; path: string; line: number }) => {
+    set(selectedCodeFileAtom, { path, line });
+    // Else the file might open where its cursor was before, or stay where it was scrolled to.
+    set(editorCursorAtom, { appId, path, lineNumber: line, column: 1 });
+  },
+);
+
 /** The file whose uncommitted changes the code view shows. */
 export const stagedDiffFileAtom = atom<ChatTabPresentation["stagedDiffFile"]>(null);

@@ -1,7 +1,7 @@
 import { useAtom, useSetAtom } from "jotai";
 import { useMemo, useState } from "react";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { editorCursorAtom, selectedCodeFileAtom } from "#ui/base/state/panels.ts";
+import { selectedCodeFileAtom, showCodeLineAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useFilesWithEdits } from "../editor/edit-states.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
@@ -28,7 +28,7 @@ interface FileTreePanelProps {
 export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps) {
   const { t } = useTranslator("home");
   const [selected, setSelected] = useAtom(selectedCodeFileAtom);
-  const setCursor = useSetAtom(editorCursorAtom);
+  const showLine = useSetAtom(showCodeLineAtom);
   const [searchText, setSearchText] = useState("");
   const [linkSource, setLinkSource] = useState<string | null>(null);
   const search = useSearchAppFiles(appId, searchText);
@@ -90,11 +90,7 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
           <SearchResults
             search={search}
             markerOf={markerOf}
-            onOpen={(path, line) => {
-              setSelected({ path, line });
-              // Else the file might open where its cursor was before, or stay where it was scrolled to.
-              setCursor({ appId, path, lineNumber: line, column: 1 });
-            }}
+            onOpen={(path, line) => showLine({ appId, path, line })}
           />
         ) : (
           <FileTree
