@@ -26,13 +26,17 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   generate: async (given, folder) => {
     const input = await withCsvFiles(given, folder);
     // Brings the calculation of formulas.
-    const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
+    const { buildXlsxFromToolInput, describeUnshownCells } =
+      await import("#host/office/documents/builders/xlsx.ts");
     const { describeOpenFormulas, describeTextAmounts } =
       await import("#host/office/documents/builders/xlsx-table.ts");
-    const tree = fillContent(buildXlsxFromToolInput(input), input.values);
-    const remarks = [describeTextAmounts, describeOpenFormulas].map((describe) =>
-      describe(tree.worksheets),
-    );
+    const built = buildXlsxFromToolInput(input);
+    const tree = fillContent(built, input.values);
+    const remarks = [
+      describeUnshownCells(input, built),
+      describeTextAmounts(tree.worksheets),
+      describeOpenFormulas(tree.worksheets),
+    ];
     const remark = remarks.filter(Boolean).join("\n");
     return { bytes: await generateOfficeWorkbook(tree), remark };
   },

@@ -12,7 +12,7 @@ import { sampleMarkdown, sampleSheet, sampleSlides } from "../test-support/build
 import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, describeUnshownText, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput, describeUnshown } from "./pptx.ts";
-import { buildXlsxFromToolInput } from "./xlsx.ts";
+import { buildXlsxFromToolInput, describeUnshownCells } from "./xlsx.ts";
 import { typedColumns } from "./xlsx-table.ts";
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
@@ -194,6 +194,26 @@ test("four long figures stay whole, and a short list is large enough for a room"
 });
 
 describe("workbooks", () => {
+  test("rows are read however they are passed, and what the workbook does not show is told", () => {
+    const headers = ["Name", "Age"];
+    const sheets = [
+      { name: "A", rows: [{ Name: "Ann" }, { Name: "Bob", Age: "=1+1" }] },
+      { name: "B", headers, data: [["Ann", 3]] },
+      { name: "C", headers, data: [headers, ["Ann", 3]] },
+      { name: "D", headers, rows: ["Ann"] },
+      { name: "E", cells: { A1: "Lost" } },
+    ];
+    const tree = buildXlsxFromToolInput({ sheets });
+    expect(tree.worksheets.map(({ rows }) => texts(rows))).toEqual([
+      "Name|Age|Ann|Bob|2",
+      "Name|Age|Ann|3",
+      "Name|Age|Ann|3",
+      "Name|Age|Ann",
+      "",
+    ]);
+    expect(describeUnshownCells({ sheets }, tree)).toBe('It does not show "Lost".');
+  });
+
   test("totals cover exactly the data rows of the columns with numbers, and the file is valid", async () => {
     const bytes = await generateOfficeWorkbook(buildXlsxFromToolInput({ sheets: [sampleSheet] }));
     const [sheet] = (await parseOfficeWorkbook(bytes)).worksheets;
@@ -415,7 +435,7 @@ describe("workbooks", () => {
           { b: "y", c: 2 },
         ],
       },
-      "a|b|1|x|y",
+      "a|b|c|1|x|y|2",
     ],
     [{ sheets: [{ rows: [["x", "y"]] }] }, "Col 1|Col 2|x|y"],
   ])("%j gives %s", (input, expected) => {

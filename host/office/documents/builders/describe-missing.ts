@@ -2,18 +2,26 @@ import { mapTexts } from "#host/base/map-texts.ts";
 
 const letters = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
 
-/**
- * For the model: which of its texts a file has no place for. Empty when it shows all. `linesOf` returns
- * what a text reads like in the file.
- */
+interface Reading {
+  name: string;
+  /** Whether a field is no text of the file, such as the name of a layout. */
+  isOther: (key: string, value: unknown) => boolean;
+  /** What a text reads like in the file. */
+  linesOf: (text: string) => string[];
+}
+
+/** For the model: which of its texts a file has no place for. Empty when it shows all. */
 export function describeMissing(
-  content: unknown,
+  content: object,
   shown: string,
-  { name, linesOf }: { name: string; linesOf: (text: string) => string[] },
+  { name, isOther, linesOf }: Reading,
 ): string {
+  const texts: unknown = JSON.parse(
+    JSON.stringify(content, (key, value: unknown) => (isOther(key, value) ? undefined : value)),
+  );
   const shownLetters = letters(shown);
   const missing = new Set<string>();
-  mapTexts(content, (text) => {
+  mapTexts(texts, (text) => {
     if (!linesOf(text).every((line) => shownLetters.includes(letters(line))))
       missing.add(JSON.stringify(text));
     return text;

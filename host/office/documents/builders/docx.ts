@@ -70,22 +70,21 @@ export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
 
 /** For the model: which of its texts the document has no place for. Empty when it shows all. */
 export function describeUnshownText(input: DocumentInput, { sections }: DocumentTree): string {
+  if (isDocumentSectionTree(input.sections ?? [])) return "";
   const { title, subtitle, author, date, content, blocks } = input;
   const lists = [isFilledList(content) && content, blocks, input.sections];
-  // Names of types, and whole nodes with their fonts, are no texts of the document.
-  const isOther = (key: string, value: unknown) =>
-    ["type", "align", "alignment"].includes(key) || isDocumentNode(value);
-  const texts: unknown = JSON.parse(
-    JSON.stringify([title, subtitle, author, date, ...lists], (key, value: unknown) =>
-      isOther(key, value) ? undefined : value,
-    ),
-  );
   const scheme = resolveColorScheme();
-  const linesOf = (text: string) =>
-    markdownToDocxBlocks(text, scheme).map((block) => collectOfficeText(block).join(""));
-  return isDocumentSectionTree(input.sections ?? [])
-    ? ""
-    : describeMissing(texts, collectOfficeText(sections).join(""), { name: "It", linesOf });
+  return describeMissing(
+    [title, subtitle, author, date, ...lists],
+    collectOfficeText(sections).join(""),
+    {
+      name: "It",
+      isOther: (key, value) =>
+        ["type", "align", "alignment"].includes(key) || isDocumentNode(value),
+      linesOf: (text) =>
+        markdownToDocxBlocks(text, scheme).map((block) => collectOfficeText(block).join("")),
+    },
+  );
 }
 
 const headingOf = (block: DocumentBlock | undefined) =>

@@ -63,9 +63,11 @@ const withoutMarks = (text: string) =>
 /** For the model: which of its texts a slide has no place for. Empty when it shows all. */
 export function describeUnshown(spec: unknown, slide: Slide | undefined, name: string): string {
   if (isSlideTree(spec)) return "";
-  const { layout: _layout, type: _type, ...content } = recordOf(spec);
-  const shown = [...collectOfficeText(slide), slide?.notes].join("");
-  return describeMissing(content, shown, { name, linesOf: (text) => [withoutMarks(text)] });
+  return describeMissing(recordOf(spec), [...collectOfficeText(slide), slide?.notes].join(""), {
+    name,
+    isOther: (key) => key === "layout" || key === "type",
+    linesOf: (text) => [withoutMarks(text)],
+  });
 }
 
 /** A slide in words, for a presentation with a design of its own. Undefined for one that is drawn. */

@@ -1,4 +1,6 @@
 // From the several ways to give a table to its header and its typed values.
+import { isDeepStrictEqual } from "node:util";
+import { isRecord } from "#bridge/shared/json.ts";
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
@@ -17,7 +19,6 @@ import {
   listOf,
   longestRow,
   type LooseRecord,
-  recordOf,
   textOf,
   textsOf,
 } from "./loose-input.ts";
@@ -89,13 +90,18 @@ export const isSameHeading = (a: string) => (b: string) =>
 /** As "% of sales", but not "VAT 20%", under which amounts stand. */
 export const isHeadingOfShares = (header = ""): boolean => /(?<!\d\s?)%/.test(header);
 
+/** Models pass the rows under any of these names, as lists or as records. */
 function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
   if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
-  if (isFilledList(records)) {
-    const keys = Object.keys(recordOf(records[0]));
-    return [keys, ...records.map((record) => keys.map((key) => recordOf(record)[key]))];
+  const given = [records, data, rows].find(isFilledList) ?? [];
+  if (given.every(isRecord)) {
+    const keys = [...new Set(given.flatMap(Object.keys))];
+    return [keys.length > 0 ? keys : headers, ...given.map((row) => keys.map((key) => row[key]))];
   }
-  return isFilledList(data) ? data : [headers, ...listOf(rows)];
+  const table = given.map((row) => (isRecord(row) ? Object.values(row) : [row].flat()));
+  const startsWithHeader =
+    given === data && (!isFilledList(headers) || isDeepStrictEqual(headers, given[0]));
+  return startsWithHeader ? table : [headers, ...table];
 }
 
 /** The first row that has most of the columns. */

@@ -4,6 +4,7 @@ import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type {
   CellStyle,
   SheetCell,
@@ -25,6 +26,7 @@ import {
   spreadsheetRow,
   sumFormula,
 } from "../model/xlsx-elements.ts";
+import { describeMissing } from "./describe-missing.ts";
 import {
   isFilledText,
   listOf,
@@ -73,6 +75,20 @@ export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
       return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme, sheets) : calculated;
     }),
   };
+}
+
+/** For the model: which of its texts the workbook has no place for. Empty when it shows all. */
+export function describeUnshownCells(
+  { sheets, worksheets, records, data }: WorkbookInput,
+  tree: WorkbookTree,
+): string {
+  const shown = tree.worksheets.flatMap(({ name, rows }) => [name, ...collectOfficeText(rows)]);
+  return describeMissing([sheets, worksheets, records, data], shown.join(""), {
+    name: "It",
+    isOther: (key, value) => key === "csv" || isWorksheetTree(value),
+    // Formulas, amounts and dates are stored in another way.
+    linesOf: (text) => (/^=|\d/.test(text) ? [] : [text]),
+  });
 }
 
 function isWorksheetTree(spec: unknown): spec is Worksheet {
