@@ -16,9 +16,13 @@ export function syncMilestoneFromPlannerTask(card: PlannerTaskRow): void {
     const milestones = mission.milestones.map((old) =>
       old.id === id ? { id, title, status, botName: card.botName || old.botName } : old,
     );
+    const next = milestones.find((milestone) => milestone.status !== "done");
     return {
       milestones,
       status: statusAfterChange(mission, milestones),
+      nextMilestoneId: next?.id ?? null,
+      // The user has finished by himself what the mission had failed at.
+      ...(!next && { lastError: null }),
       history: [historyEntry("Planner", `${title} moved to ${status}.`)],
     };
   });

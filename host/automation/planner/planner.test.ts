@@ -88,6 +88,20 @@ test("the agent works on its own app's board, and its changes reach the mission"
   );
 });
 
+test("a mission that the user finishes by himself has no error and no next milestone", () => {
+  const { id: appId, folder } = host.addApp();
+  const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));
+  createMissionLedger(folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
+  writeMissionLedger(folder, "go", { status: "BLOCKED", activeBot: null, lastError: "No key" });
+  const finish = (missionMilestoneId: string) => {
+    createCard({ appId, title: "Done", status: "done", missionSlug: "go", missionMilestoneId });
+    const { status, nextMilestoneId, lastError } = readMissionLedger(folder, "go");
+    return [status, nextMilestoneId, lastError];
+  };
+  expect(finish("milestone-1")).toEqual(["BLOCKED", "milestone-2", "No key"]);
+  expect(finish("milestone-2")).toEqual(["DONE", null, null]);
+});
+
 test("a chat without a project works on the cards that have none", async () => {
   const { id } = ensureDefaultChatProject();
   const { call } = startTestTurn(
