@@ -1,6 +1,9 @@
 import { and, asc, eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { endsWithInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
+import {
+  endsWithInterruptionMarker,
+  readMissingAnswer,
+} from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
@@ -18,6 +21,8 @@ import { findTask, loadTask, noteTaskChat, updateTask, updateTaskIfExists } from
 const log = createLogger("task_scheduler");
 
 const maxSummaryLength = 500;
+/** In one chat, while no model answers. */
+const maxTries = 12;
 const acceptedSummary = "Bot mission accepted by the agent runtime.";
 
 export interface TaskRun {
@@ -145,21 +150,22 @@ export function recordInterruptedRuns(): void {
 
 function wasInterrupted({ lastChatId }: TaskRow): boolean {
   if (lastChatId === null) return false;
-  const answer = db.query.messages
-    .findFirst({
+  const answers = db.query.messages
+    .findMany({
       columns: { content: true },
       where: and(eq(messages.chatId, lastChatId), eq(messages.role, "assistant")),
       orderBy: asc(messages.id),
+      limit: maxTries,
     })
     .sync();
+  // The tries before it, in the same chat, have reached no model.
+  const answer = answers.find(({ content }) => readMissingAnswer(content) === undefined);
   return answer !== undefined && endsWithInterruptionMarker(answer.content);
 }
 
 function recordFailure(taskId: number, error: unknown): void {
   updateTaskIfExists(taskId, { lastStatus: "failed", lastResultSummary: errorMessage(error) });
 }
-
-const maxTries = 12;
 
 /** The chat of a run that no model has answered, where the next try can go on. */
 export function findUnansweredChat({ lastChatId, lastStatus }: TaskRow): number | undefined {
@@ -182,13 +188,13 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
           title: `[${botType.toUpperCase()}] ${title}`,
           initialChatMode: "local-agent",
         });
-  updateChatRow(chatId, { modelSelection });
-  signal?.throwIfAborted();
-  const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
-  // The tools of the turn ask for both.
-  noteTaskChat(task.id, chatId);
-  openRuns.add(chatId);
   try {
+    updateChatRow(chatId, { modelSelection });
+    signal?.throwIfAborted();
+    const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
+    // The tools of the turn ask for both.
+    noteTaskChat(task.id, chatId);
+    openRuns.add(chatId);
     await submitPrompt(task, { chatId, appId, prompt });
   } catch (error) {
     openRuns.delete(chatId);

@@ -202,8 +202,17 @@ test("after a kill, the runs that it has cut read as failed, and no others", asy
   };
   const ids = [await run("Done"), await run("Half\n\n[Response interrupted]")];
   ids.push(createTask({ title: "Begun", prompt: "", lastStatus: "running" }).id);
+  // A second try goes on in the chat of the first.
+  const { id: again } = createTask({ title: "Again", prompt: "Report" });
+  model.fail(401, "Bad key");
+  await runTask(again);
+  await expect.poll(() => loadTask(again).lastStatus).toBe("failed");
+  model.reply("Half\n\n[Response interrupted]");
+  await waitForChatActorIdle((await runTask(again)).chatId);
+  ids.push(again);
   recordInterruptedRuns();
-  expect(ids.map((id) => loadTask(id).lastStatus)).toEqual(["completed", "failed", "failed"]);
+  const ends = ids.map((id) => loadTask(id).lastStatus);
+  expect(ends).toEqual(["completed", "failed", "failed", "failed"]);
 });
 
 test("an update changes only what it names", async () => {
