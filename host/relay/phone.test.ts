@@ -7,7 +7,8 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
 import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
-import { listCards } from "#host/automation/planner/cards.ts";
+import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { createCard, listCards } from "#host/automation/planner/cards.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { db, languageModelProviders, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
@@ -298,6 +299,10 @@ describe("what a phone asks for", () => {
     expect(listCards(appId)).toMatchObject([
       { title: "Shelves", status: "done", dueAt: new Date("2030-01-02") },
     ]);
+    createCard({ title: "First", status: "done" });
+    const withoutProject = `app_${ensureDefaultChatProject().id}`;
+    await phone.request("planner.task.update", { taskId, workspaceId: withoutProject });
+    expect(listCards(null).map(({ title }) => title)).toEqual(["First", "Shelves"]);
     await phone.request("planner.task.delete", { taskId: String(taskId) });
     expect(listCards(appId)).toEqual([]);
   });

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { validationError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
+import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import {
   createCard,
   deleteCard,
@@ -92,7 +93,7 @@ function readProject(workspaceId: string | null): number | null {
   if (!/^app_\d+$/.test(workspaceId)) throw validationError("Invalid planner project");
   const app = findApp(rowNumber(workspaceId, "app_") ?? 0);
   if (!app) throw validationError("Planner project not found");
-  return app.id;
+  return projectOfWork(app.id);
 }
 
 function readDeadline(text: string | null | undefined): Date | null {
