@@ -1,6 +1,10 @@
 import { useStore } from "jotai";
 import { leaveStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
-import { previewModeAtom, selectedCodeFileAtom, showCodeLineAtom } from "#ui/base/state/panels.ts";
+import {
+  selectedCodeFileAtom,
+  showCodeLineAtom,
+  showPreviewModeAtom,
+} from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 /** Returns a function that shows a spec of the selected app in the code editor. */
@@ -11,6 +15,6 @@ export function useOpenSpec(): (path: string, line?: number) => void {
     store.set(leaveStagedDiffAtom, appId);
     if (line === undefined) store.set(selectedCodeFileAtom, { path });
     else store.set(showCodeLineAtom, { appId, path, line });
-    store.set(previewModeAtom, "code");
+    store.set(showPreviewModeAtom, "code");
   };
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { testsContracts } from "#bridge/contracts/tests.ts";
 import type { AssertionProposalPayload } from "#bridge/shared/recorder/records.ts";
+import { isPreviewOpenAtom, previewModeAtom, selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
 import { TestAssertionsCard } from "./test-assertions-card.tsx";
@@ -26,7 +27,7 @@ test("the edited plan is approved, after a failure again, and a new turn runs th
   const card = (
     <TestAssertionsCard properties={{ "proposal-id": "p" }} content={content} state="finished" />
   );
-  const { screen } = await renderChat(chat, card);
+  const { screen, store } = await renderChat(chat, card);
   const button = (name: string) => screen.getByRole("button", { name, exact: true });
 
   await button("Remove this check").last().click();
@@ -56,4 +57,9 @@ test("the edited plan is approved, after a failure again, and a new turn runs th
   });
   const turn = { prompt: expect.stringContaining(specPath), requestedChatMode: "local-agent" };
   await vi.waitFor(() => expect(chat.submitted()).toMatchObject([turn]));
+
+  store.set(isPreviewOpenAtom, false);
+  await button("Open test file").click();
+  expect(store.get(selectedCodeFileAtom)).toEqual({ path: specPath });
+  expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["code", true]);
 });
