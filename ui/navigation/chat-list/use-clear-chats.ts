@@ -35,11 +35,12 @@ export function useClearChats(appId: number | null, { cleared, failed }: ClearCh
         selectChat(null);
         void router.navigate({ to: "/chat", search: { appId: ofAppId } });
       }
-      invalidateChats();
     } catch (error) {
       showError(failed(error));
     } finally {
       setClearing(false);
+      // A failure may have come after some of them had gone.
+      invalidateChats();
     }
   };
   return {
