@@ -26,10 +26,21 @@ const modes = [
   { value: "code", label: phrase("home:files.viewers.code"), icon: <Code /> },
 ] as const;
 
+interface DocumentViewerProps extends ViewedFile {
+  kind: keyof typeof documents;
+  /** Such as that of a match. Only the source shows it. */
+  initialLine?: number | null;
+}
+
 /** A text that the user reads rendered, or edits as source. */
-export function DocumentViewer({ kind, ...file }: ViewedFile & { kind: keyof typeof documents }) {
+export function DocumentViewer({ kind, initialLine = null, ...file }: DocumentViewerProps) {
   const { t } = useTranslator("home");
-  const [mode, setMode] = useState<"preview" | "code">("preview");
+  const [mode, setMode] = useState<"preview" | "code">(initialLine === null ? "preview" : "code");
+  const [askedLine, setAskedLine] = useState(initialLine);
+  if (initialLine !== askedLine) {
+    setAskedLine(initialLine);
+    if (initialLine !== null) setMode("code");
+  }
   const { label, Preview } = documents[kind];
   return (
     <ViewerFrame

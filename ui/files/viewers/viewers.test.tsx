@@ -91,6 +91,13 @@ test("a drawing, which may have no end, is drawn in a frame with a process of it
   await expect.element(page.getByText("Not Found")).toBeVisible();
 });
 
+test("a rendered text opens as source where a line of it is asked for", async () => {
+  new TestHost().answer(appContracts.readAppFile, () => "# Guide\n\nTides\n");
+  await renderWithToasts(() => <FileViewer appId={7} filePath="guide.md" initialLine={3} />);
+  const view = () => monaco.editor.getEditors().at(-1);
+  await expect.poll(() => view()?.getModel()?.uri.path).toMatch(/guide.md$/);
+});
+
 test("an HTML file runs, and reaches the web only when the user asks for it", async () => {
   const text = `<title>&quot;</title><img src="https://a.example/x.png"><script>
     document.addEventListener("securitypolicyviolation", ({ blockedURI }) =>
