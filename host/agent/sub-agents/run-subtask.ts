@@ -10,6 +10,7 @@ import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
 import { getModelTemperature, resolveMaxOutputTokens, THINKING_ROOM } from "#host/models/limits.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { McpClients } from "../services.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
@@ -225,6 +226,9 @@ async function tryOpenCode(
     return undefined;
   } finally {
     // OpenCode has tools of its own, which report no changes to us.
-    if (isEditingSubAgentRole(role)) turn.onFilesChanged();
+    if (isEditingSubAgentRole(role)) {
+      scheduleCloudSandboxSync({ appId: turn.appId, fullSync: true });
+      turn.onFilesChanged();
+    }
   }
 }

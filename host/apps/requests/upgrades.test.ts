@@ -1,13 +1,19 @@
 import { expect, test, vi } from "vitest";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import type { TellRunningApp } from "../services.ts";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { recordingToolchain } from "../upgrades/test-support/test-toolchain.ts";
 import { registerAppUpgradeHandlers } from "./upgrades.ts";
 
 const projects = temporaryProjects();
 const recorder = recordingToolchain();
-registerAppUpgradeHandlers({ toolchain: recorder.toolchain, returnToBranch: async () => {} });
+const tellRunningApp = vi.fn<TellRunningApp>();
+registerAppUpgradeHandlers({
+  toolchain: recorder.toolchain,
+  returnToBranch: async () => {},
+  tellRunningApp,
+});
 const window = new TestWindow();
 const { getAppUpgrades, executeAppUpgrade } = upgradeContracts;
 
@@ -26,6 +32,7 @@ test("an app is told what it lacks, and gets it", async () => {
   });
   await window.request(executeAppUpgrade, { appId, upgradeId: "pnpm-version-migration" });
   expect(recorder.commands).toEqual([`in ${folder}`]);
+  expect(tellRunningApp).toHaveBeenCalledWith({ appId, fullSync: true });
 });
 
 test.each([

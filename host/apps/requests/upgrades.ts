@@ -13,7 +13,8 @@ import { workInFolder } from "../work-in-folder.ts";
 export function registerAppUpgradeHandlers({
   toolchain,
   returnToBranch,
-}: Pick<AppServices, "returnToBranch"> & { toolchain: AppToolchain }): void {
+  tellRunningApp,
+}: Pick<AppServices, "returnToBranch" | "tellRunningApp"> & { toolchain: AppToolchain }): void {
   registerContractHandler(upgradeContracts.getAppUpgrades, (_event, { appId }) => {
     const { appPath } = locateApp(appId);
     const site = serviceAddress("documentation");
@@ -38,6 +39,7 @@ export function registerAppUpgradeHandlers({
     await workInFolder(appId, { operation: "upgrade-app", resources: ["repository"] }, (appPath) =>
       upgrade.apply({ appName, appPath }),
     );
+    tellRunningApp({ appId, fullSync: true });
     publishInvalidations([{ family: "versions", appId }], sender);
   });
 }

@@ -7,6 +7,7 @@ import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { gitCommit, gitIsPathClean, gitStageFile } from "#host/git/working-tree.ts";
+import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { isPublishableKey, listSupabaseProjectApiKeys, publishableKeyPrefix } from "./keys.ts";
 
@@ -103,6 +104,7 @@ export async function switchSupabaseClientToPublishableKey(
     if (found?.key !== legacyKey) return "not-applicable";
     const switched = source.slice(0, found.start) + publishableKey + source.slice(found.end);
     await writeProjectFile(app.appPath, filepath, switched).catch(fail("update"));
+    scheduleCloudSandboxSync({ appPath: app.appPath, changedPaths: [filepath] });
     if (wasClean) await commitSwitch(file);
     return "switched";
   });

@@ -129,6 +129,19 @@ test("the preview follows a new token after a restart in place, and after a stat
   expect(cloud.sandboxes.has(sandbox.id)).toBe(false);
 });
 
+test("a restart in place finds what has changed just before", async () => {
+  const app = await startCloudApp();
+  let found: string | undefined;
+  server.script(/POST .*\/restart/, (request) => {
+    found = app.sandbox.files.get("late.txt");
+    return cloud.respond(request, new URL(request.url).pathname.slice(cloud.path.length));
+  });
+  app.write({ "late.txt": "here" });
+  scheduleCloudSandboxSync({ appId: app.appId, fullSync: true });
+  await app.restart();
+  expect(found).toBe("here");
+});
+
 test("after a failed restart in place the log goes on", async () => {
   const app = await startCloudApp();
   server.script(/POST .*\/restart/, failWith(503));

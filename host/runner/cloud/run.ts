@@ -19,7 +19,7 @@ import {
   restartCloudSandbox,
 } from "./client.ts";
 import { describeCloudSandboxError, isSandboxGone } from "./errors.ts";
-import { fillCloudSandbox, forgetSandboxSession } from "./sync.ts";
+import { fillCloudSandbox, finishCloudSandboxSync, forgetSandboxSession } from "./sync.ts";
 
 const log = createLogger("app_runtime_service");
 
@@ -39,6 +39,7 @@ export async function restartCloudAppInPlace(
   run: CloudRun,
   output: AppRunOutputSink,
 ): Promise<boolean> {
+  await finishCloudSandboxSync(run.appId);
   run.logStream?.abort();
   const preview = await restartCloudSandbox(run.sandboxId).catch((error: unknown) => {
     if (isSandboxGone(error)) return null;

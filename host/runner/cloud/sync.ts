@@ -90,6 +90,15 @@ export async function syncCloudSandboxNow(app: AppRef): Promise<void> {
   await uploadPending(session);
 }
 
+/** Uploads now what waits, so that a restart finds it. */
+export async function finishCloudSandboxSync(appId: number): Promise<void> {
+  const session = sessions.get(appId);
+  if (!session) return;
+  clearTimeout(session.timer);
+  // A failure has been logged and reported.
+  await uploadPending(session).catch(() => {});
+}
+
 function findSession({ appId, appPath }: AppRef): Session | undefined {
   const byId = appId === undefined ? undefined : sessions.get(appId);
   if (byId || appPath === undefined) return byId;
