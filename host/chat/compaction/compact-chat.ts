@@ -1,3 +1,4 @@
+import { and, inArray, isNotNull } from "drizzle-orm";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -44,8 +45,8 @@ const minFullHistory = 2000;
 const maxFailures = 2;
 
 const chatsBeingCompacted = new Set<number>();
-/** By chat id; another model may succeed. */
-const failures = new Map<number, { model: string; count: number }>();
+/** By chat id: the turns that began without a summary. Another model may succeed. */
+const failures = new Map<number, { model: string; requestIds: string[] }>();
 
 /** A failure leaves the chat due and its history whole, and the turn goes on. */
 export async function compactChatIfDue(turn: Turn): Promise<void> {
@@ -55,8 +56,11 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
     (overfullChats.has(chatId) || !continuePrompt.test(request.prompt.trim())) &&
     loadChat(chatId).pendingCompaction;
   const model = turn.model.name;
-  const failed = failures.get(chatId)?.model === model ? failures.get(chatId)!.count : 0;
-  if (!isDue || failed >= maxFailures || chatsBeingCompacted.has(chatId)) return;
+  if (!isDue || chatsBeingCompacted.has(chatId)) return;
+  const known = failures.get(chatId);
+  const requestIds = known?.model === model ? known.requestIds : [];
+  const failed = countAnswered(requestIds);
+  if (failed >= maxFailures) return;
   chatsBeingCompacted.add(chatId);
   try {
     await compactChat(turn);
@@ -66,11 +70,18 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
     const reason = redactApiKeys(errorMessage(error));
     logger.error(`Compaction failed for chat ${chatId}:`, reason);
     if (turn.signal.aborted) return;
-    failures.set(chatId, { model, count: failed + 1 });
+    failures.set(chatId, { model, requestIds: [...requestIds, turn.requestId] });
     if (failed + 1 === maxFailures) turn.answer.append(pausedNotice(reason));
   } finally {
     chatsBeingCompacted.delete(chatId);
   }
+}
+
+/** Where the turn itself got no answer either, the provider failed, and the next summary may succeed. */
+function countAnswered(requestIds: string[]): number {
+  const { requestId, maxTokensUsed } = messages;
+  const isAnswered = and(inArray(requestId, requestIds), isNotNull(maxTokensUsed));
+  return db.select({ requestId }).from(messages).where(isAnswered).all().length;
 }
 
 const pausedNotice = (reason: string) =>

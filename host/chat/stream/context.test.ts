@@ -282,6 +282,20 @@ test("a refusal is no summary, and after two failures the user is told", async (
   expect(await chat.answer()).toBe("Still fine");
 });
 
+test("a chat is compacted after an outage, however often it was tried meanwhile", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 500 } });
+  const { chat } = await openChat();
+  model.reply({ text: "x".repeat(400), usage: { input: 400, output: 100 } });
+  await chat.send("First");
+  for (const prompt of ["Second", "Third"]) {
+    model.fail(500, "Down", { times: 6 });
+    expect((await chat.send(prompt)).error).toContain("Down");
+  }
+  model.reply("## Key Decisions Made\n- None", "Fine");
+  await chat.send("Fourth");
+  expect(sentText()).toMatch(/^<earlier.*- None\n.*Fourth/s);
+});
+
 test("the gateway receives the files apart from the messages, also as an answer read them", async () => {
   vi.stubEnv("VELKRIN_STUDIO_ENGINE_URL", `${model.server.url}/models/v1`);
   onTestFinished(() => void vi.unstubAllEnvs());
