@@ -26,7 +26,9 @@ export function renameSheetsInFormula(
   newNames: ReadonlyMap<string, string | null>,
 ): string {
   return formula.replace(sheetPrefix, (match, inQuotes?: string, plain?: string) => {
-    const names = (inQuotes?.replaceAll("''", "'") ?? plain ?? "").split(":");
+    const text = inQuotes?.replaceAll("''", "'") ?? plain ?? "";
+    // A colon stands between the first and the last of several sheets, unless somebody wanted it in a name.
+    const names = newNames.has(text.toLowerCase()) ? [text] : text.split(":");
     const renamed = names.map((name) => newNames.get(name.toLowerCase()));
     if (renamed.every((name) => name === undefined)) return match;
     if (renamed.includes(null)) return "#REF!";

@@ -29,6 +29,8 @@ const emptySheet = tag(
 
 interface ListedSheet {
   name: string;
+  /** As formulas of the tree write it: no file may hold "Costs/Sales". */
+  wantedName: string;
   markup: string;
   old?: SheetEntry;
 }
@@ -71,11 +73,14 @@ export function writeWorkbook(tree: WorkbookTree): Uint8Array {
 
   // An old name that is still in use may have been meant by a formula that was just edited.
   const namesInUse = new Set(listed.map(({ name }) => name.toLowerCase()));
-  const newNames = workbook.sheets
-    .map(
-      ({ name }, index) =>
-        [name.toLowerCase(), listed[newPositions[index] ?? -1]?.name ?? null] as const,
-    )
+  const newNames = [
+    ...workbook.sheets.map(
+      ({ name }, index) => [name, listed[newPositions[index] ?? -1]?.name ?? null] as const,
+    ),
+    // Of two that want the same name, the first is meant.
+    ...listed.toReversed().map(({ wantedName, name }) => [wantedName, name] as const),
+  ]
+    .map(([name, newName]) => [name.toLowerCase(), newName] as const)
     .filter(([name]) => !namesInUse.has(name));
   followSheetNames(archive, new Map(newNames));
   return archive.toBytes({ isSealed });
@@ -104,18 +109,20 @@ function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: W
   let hasChangedSheet = false;
 
   const listed = sheets.map((sheet): ListedSheet => {
-    const name = cleanName(sheet.name);
+    const names = { name: cleanName(sheet.name), wantedName: sheet.name ?? "" };
+    const { name } = names;
     const old = unclaimed.get(sheet.sourceId ?? "");
     const path = old?.path ?? archive.freePath("xl/worksheets/sheet#.xml");
     unclaimed.delete(path);
     if (!old) archive.add(path, contentType("worksheet"), emptySheet);
     if (writeSheet(archive, path, sheet, context)) hasChangedSheet = true;
-    if (old) return { name, old, markup: rewrite(old.element, { name }) };
+    if (old) return { ...names, old, markup: rewrite(old.element, { name }) };
     const id = archive.relate(workbook.path, "worksheet", path);
-    return { name, markup: tag("sheet", { name, sheetId: ++lastId, "r:id": id }) };
+    return { ...names, markup: tag("sheet", { name, sheetId: ++lastId, "r:id": id }) };
   });
   for (const old of withoutCells) {
-    const entry = { name: old.name, old, markup: rewrite(old.element, {}) };
+    const { name } = old;
+    const entry = { name, wantedName: name, old, markup: rewrite(old.element, {}) };
     listed.splice(workbook.sheets.indexOf(old), 0, entry);
   }
   for (const path of unclaimed.keys()) archive.remove(workbook.path, path);

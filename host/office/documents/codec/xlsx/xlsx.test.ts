@@ -144,13 +144,18 @@ test("formulas and names follow sheets that are renamed, moved and deleted", asy
   expect(Object.keys(partsOf(written))).not.toContain("xl/worksheets/sheet2.xml");
 });
 
-test("sheet names are made valid and unique", async () => {
+test("sheet names are made valid and unique, also where formulas name them", async () => {
   const long = "A very long name for a single sheet";
   const names = ["Q1/Q2: [plan]?", long, long, "", "sheet"];
-  const written = await generateOfficeWorkbook({
-    worksheets: names.map((name) => ({ name, rows: [] })),
-  });
-  expect((await parseOfficeWorkbook(written)).worksheets.map(({ name }) => name)).toEqual([
+  const formula = `'${names[0]}'!A1+'${long}'!A1+Sheet!A1`;
+  const rows = [{ cells: [{ value: 0, formula }] }];
+  const tree = await parseOfficeWorkbook(
+    await generateOfficeWorkbook({ worksheets: names.map((name) => ({ name, rows })) }),
+  );
+  expect(cellOf(tree, "A1").formula).toBe(
+    "'Q1 Q2 plan'!A1+'A very long name for a single s'!A1+Sheet!A1",
+  );
+  expect(tree.worksheets.map(({ name }) => name)).toEqual([
     "Q1 Q2 plan",
     "A very long name for a single s",
     "A very long name for a sing (2)",
