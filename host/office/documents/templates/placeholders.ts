@@ -23,16 +23,14 @@ export function replacePlaceholders<Tree>(tree: Tree, values: PlaceholderValues)
 }
 
 export function toPlaceholderValues(record: Record<string, unknown> = {}): PlaceholderValues {
-  return new Map(
-    Object.entries(record).map(([key, value]) => [
-      key,
-      typeof value === "string"
-        ? value
-        : typeof value === "number"
-          ? valueToLocalText(value)
-          : JSON.stringify(value),
-    ]),
-  );
+  return new Map(Object.entries(record).map(([key, value]) => [key, textOfValue(value)]));
+}
+
+function textOfValue(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (typeof value === "number") return valueToLocalText(value);
+  // How data says that there is no value: no letter may begin with "Dear null".
+  return value === null ? "" : JSON.stringify(value);
 }
 
 /**

@@ -139,10 +139,10 @@ test("the merge fields of an own document are filled, and no longer fields", asy
   expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
 });
 
-test("a number is filled in as the user's country writes it", () => {
+test("a number is filled in as the user's country writes it, and a missing value as nothing", () => {
   const { locale } = userForms;
   setUserCountry("de-DE");
-  const values = toPlaceholderValues({ Price: 12.5, Pieces: 1500 });
+  const values = toPlaceholderValues({ Price: 12.5, Pieces: 1500, Partner: null });
   setUserCountry(locale);
-  expect([...values.values()]).toEqual(["12,5", "1500"]);
+  expect([...values.values()]).toEqual(["12,5", "1500", ""]);
 });
