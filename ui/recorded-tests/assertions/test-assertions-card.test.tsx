@@ -1,3 +1,4 @@
+import { Fragment, type ReactNode, useState } from "react";
 import { expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { testsContracts } from "#bridge/contracts/tests.ts";
@@ -21,11 +22,26 @@ const payload: AssertionProposalPayload = {
   ],
 };
 
+/** Renders its content anew, as when the user comes back from another chat. */
+function ChatSwitch({ children }: { children: ReactNode }) {
+  const [visits, setVisits] = useState(0);
+  return (
+    <>
+      <button type="button" onClick={() => setVisits(visits + 1)}>
+        Leave and come back
+      </button>
+      <Fragment key={visits}>{children}</Fragment>
+    </>
+  );
+}
+
 test("the edited plan is approved, after a failure again, and a new turn runs the test", async () => {
   const chat = new TestChat();
   const content = JSON.stringify(payload);
   const card = (
-    <TestAssertionsCard properties={{ "proposal-id": "p" }} content={content} state="finished" />
+    <ChatSwitch>
+      <TestAssertionsCard properties={{ "proposal-id": "p" }} content={content} state="finished" />
+    </ChatSwitch>
   );
   const { screen, store } = await renderChat(chat, card);
   const button = (name: string) => screen.getByRole("button", { name, exact: true });
@@ -42,6 +58,7 @@ test("the edited plan is approved, after a failure again, and a new turn runs th
   );
   await button("Approve & generate").click();
   await expect.element(screen.getByText("Disk full")).toBeVisible();
+  await button("Leave and come back").click();
   const specPath = "e2e-tests/recorded-opens.spec.ts";
   chat.host.answer(testsContracts.applyTestAssertions, () => ({ specPath, appliedCount: 2 }));
   await button("Approve & generate").click();

@@ -1,5 +1,5 @@
 import { FlaskConical } from "lucide-react";
-import { type ReactNode, useMemo, useState } from "react";
+import { type ReactNode, useMemo } from "react";
 import {
   type AssertionProposalPayload,
   countAssertionItems,
@@ -64,8 +64,7 @@ function Proposal({
 }: Pick<TestAssertionsCardProps, "properties"> & { payload: AssertionProposalPayload }) {
   const { t } = useTranslator("home");
   const { "proposal-id": proposalId = "", "request-id": requestId = "", status } = properties;
-  const { approve, close, isWaiting } = useProposalDecision(proposalId, requestId);
-  const [edited, setEdited] = useState(payload.items);
+  const { edited, edit, approve, close, isWaiting } = useProposalDecision(proposalId, requestId);
   const openSpec = useOpenSpec();
 
   // The stored status comes back with the message; until then the request's outcome stands for it.
@@ -73,7 +72,8 @@ function Proposal({
   const isClosed = status === "discarded" || close.isSuccess;
   const isBusy = approve.isPending || close.isPending;
   const isOpen = !isApproved && !isClosed;
-  const items = status === "approved" ? payload.items : edited;
+  const decided = status === "approved" ? undefined : (edited ?? approve.variables);
+  const items = decided ?? payload.items;
   const checks = t("tests.assertions.checkCount", { count: countAssertionItems(items) });
   const specPath = approve.data?.specPath || payload.specPath;
   const hasBlankCheck = items.some((item) => isAssertionItem(item) && !item.text.trim());
@@ -124,7 +124,7 @@ function Proposal({
           )}
         </span>
       </Head>
-      <ProposalList items={items} isFrozen={!isOpen || isBusy} onChange={setEdited} />
+      <ProposalList items={items} isFrozen={!isOpen || isBusy} onChange={edit} />
       {!items.some(isAssertionItem) && (
         <p className="px-3 pb-2 text-small text-3">{withoutChecksNote()}</p>
       )}
