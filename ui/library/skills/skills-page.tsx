@@ -20,6 +20,8 @@ export function SkillsPage() {
   const openFolder = useOpenSkillsFolder();
   const [editor, setEditor] = useState<{ open: boolean; skill?: Skill }>({ open: false });
   const create = () => setEditor({ open: true });
+  // As it is now: the agent may change it while the dialog is open.
+  const edited = skills.find(({ name }) => name === editor.skill?.name) ?? editor.skill;
   return (
     <Page>
       <PageHeader
@@ -77,7 +79,11 @@ export function SkillsPage() {
           />
         ))}
       </ul>
-      <SkillEditorDialog {...editor} onOpenChange={(open) => setEditor({ ...editor, open })} />
+      <SkillEditorDialog
+        open={editor.open}
+        skill={edited}
+        onOpenChange={(open) => setEditor({ ...editor, open })}
+      />
     </Page>
   );
 }
