@@ -69,7 +69,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
         {outcome ? (
           <>
             <ToolCardSection label={t("transcript.cards.input")}>
-              <ToolData text={content} />
+              <ToolData text={content} subject={subject} />
             </ToolCardSection>
             <ToolCardSection label={t("transcript.cards.result")}>
               {outcome.resultContent === undefined ? (
@@ -84,7 +84,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
             </ToolCardSection>
           </>
         ) : (
-          <ToolData text={content} />
+          <ToolData text={content} subject={subject} />
         )}
       </ToolCardBody>
     </ToolCard>
@@ -134,8 +134,8 @@ function ToolName({ properties: { server, tool }, subject }: ToolNameProps) {
   );
 }
 
-const ToolData = memo(function ToolData({ text }: { text: string }) {
-  return readableBlocks(withoutOutsideMarks(text)).map((block, index) => (
+const ToolData = memo(function ToolData({ text, subject }: { text: string; subject?: string }) {
+  return readableBlocks(withoutOutsideMarks(text), subject).map((block, index) => (
     <CodeBlock key={index} {...block} />
   ));
 });

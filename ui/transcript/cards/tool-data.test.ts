@@ -34,7 +34,15 @@ test.each([
   ],
   [{ file_path: "a.ts" }, [{ code: '{\n  "file_path": "a.ts"\n}', language: "json" }]],
 ])("%j is shown as people read it", (data, blocks) => {
-  expect(readableBlocks(JSON.stringify(data))).toEqual(blocks);
+  const text = JSON.stringify(data);
+  expect(readableBlocks(text, subjectOfCall(text))).toEqual(blocks);
+});
+
+test("a path that stands nowhere else stays, as that of a result", () => {
+  const result = JSON.stringify({ path: "/exports/report.pdf", log: "one\ntwo" });
+  expect(readableBlocks(result)[0]).toMatchObject({
+    code: '{\n  "path": "/exports/report.pdf"\n}',
+  });
 });
 
 test("a long id keeps all its digits", () => {

@@ -44,12 +44,14 @@ export interface DataBlock {
 
 /**
  * The arguments or the result of a call, each part in the form in which people read it: an edit as a
- * diff, a command as a command, a long text as that text. What is left stays JSON.
+ * diff, a command as a command, a long text as that text. What is left stays JSON, without the file that
+ * the card shows as the `subject` of the call.
  */
-export function readableBlocks(text: string): DataBlock[] {
+export function readableBlocks(text: string, subject?: string): DataBlock[] {
   const { search, replace, ...data } = asRecord(parseExactJson(text));
+  const shownKeys = fileKeys.filter((key) => data[key] === subject);
   if (typeof search === "string" && typeof replace === "string")
-    return [{ code: unifiedDiff(search, replace), language: "diff" }, ...jsonOf(data, fileKeys)];
+    return [{ code: unifiedDiff(search, replace), language: "diff" }, ...jsonOf(data, shownKeys)];
 
   const command = readCommand(data);
   if (command) return [{ code: command, language: "shell" }, ...jsonOf(data, ["command", "args"])];
@@ -65,7 +67,7 @@ export function readableBlocks(text: string): DataBlock[] {
       caption: isFile ? fileNameOf(path) : key,
     };
   });
-  return [...jsonOf(data, [...texts.map(([key]) => key), ...fileKeys]), ...textBlocks];
+  return [...jsonOf(data, [...texts.map(([key]) => key), ...shownKeys]), ...textBlocks];
 }
 
 function jsonOf(data: JsonRecord, shownKeys: readonly string[]): DataBlock[] {
