@@ -170,6 +170,20 @@ test("the history tools see the chats of their own app only", async () => {
   ]);
 });
 
+test("a search finds what older chats said of a word that this one is full of", async () => {
+  const app = host.addApp();
+  const earlier = host.addChat(app.id, { createdAt: new Date(0) });
+  const { call, chatId } = startTestTurn(host, app);
+  const ofThisChat = Array.from({ length: 20 }, (_, at) => `${at + 1} teal`);
+  const say = (id: number, content: string) => ({ chatId: id, role: "user" as const, content });
+  db.insert(messages)
+    .values([...ofThisChat.map((text) => say(chatId, text)), say(earlier, "No teal, ever")])
+    .run();
+  const found = await call("search_chats", { query: "teal" });
+  expect(found).toContain("No teal, ever");
+  expect(found).toContain("20 teal");
+});
+
 test("the questionnaire reaches the user only when the window can show it", async () => {
   const turn = startTestTurn(host, host.addApp());
   const ask = (type: string) =>

@@ -11,6 +11,8 @@ const maxResultLength = 7000;
 const maxMessageLength = 3000;
 const searchedChats = 30;
 const maxHits = 15;
+/** This chat may be all about it, and would leave no room for the others. */
+const maxHitsInChat = 5;
 
 const titleOf = (chat: { title: string | null }) => chat.title || "Untitled";
 const oneLine = (text: string) => text.replace(/\s+/g, " ");
@@ -102,6 +104,7 @@ export const searchChatsTool = defineTool({
     const wanted = anyCase(query);
     const lines: string[] = [];
     for (const chat of found) {
+      const ofChat: string[] = [];
       for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
         if (!anyCase(message.content).includes(wanted)) continue;
         const text = describeMessage(message);
@@ -109,11 +112,13 @@ export const searchChatsTool = defineTool({
         if (at === -1) continue;
         const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
         const place = `Chat #${chat.id} ("${titleOf(chat)}") [${index + 1}, ${message.role}]`;
-        lines.push(`- ${place}: ...${snippet}...`);
-        if (lines.length === maxHits) return lines.join("\n");
+        ofChat.push(`- ${place}: ...${snippet}...`);
       }
+      // The latest, which may have replaced what was said before.
+      lines.push(...ofChat.slice(-maxHitsInChat));
+      if (lines.length >= maxHits) break;
     }
-    return lines.join("\n") || `No chat messages matched "${query}".`;
+    return lines.slice(0, maxHits).join("\n") || `No chat messages matched "${query}".`;
   },
 });
 
