@@ -1,4 +1,3 @@
-import { and, inArray, isNotNull } from "drizzle-orm";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -6,6 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
+import { fieldOf, httpStatusOf } from "#host/models/clients/error-fields.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
@@ -45,8 +45,8 @@ const minFullHistory = 2000;
 const maxFailures = 2;
 
 const chatsBeingCompacted = new Set<number>();
-/** By chat id: the turns that began without a summary. Another model may succeed. */
-const failures = new Map<number, { model: string; requestIds: string[] }>();
+/** By chat id; another model may succeed. */
+const failures = new Map<number, { model: string; count: number }>();
 
 /** A failure leaves the chat due and its history whole, and the turn goes on. */
 export async function compactChatIfDue(turn: Turn): Promise<void> {
@@ -56,11 +56,8 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
     (overfullChats.has(chatId) || !continuePrompt.test(request.prompt.trim())) &&
     loadChat(chatId).pendingCompaction;
   const model = turn.model.name;
-  if (!isDue || chatsBeingCompacted.has(chatId)) return;
-  const known = failures.get(chatId);
-  const requestIds = known?.model === model ? known.requestIds : [];
-  const failed = countAnswered(requestIds);
-  if (failed >= maxFailures) return;
+  const failed = failures.get(chatId)?.model === model ? failures.get(chatId)!.count : 0;
+  if (!isDue || failed >= maxFailures || chatsBeingCompacted.has(chatId)) return;
   chatsBeingCompacted.add(chatId);
   try {
     await compactChat(turn);
@@ -69,19 +66,22 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
   } catch (error) {
     const reason = redactApiKeys(errorMessage(error));
     logger.error(`Compaction failed for chat ${chatId}:`, reason);
-    if (turn.signal.aborted) return;
-    failures.set(chatId, { model, requestIds: [...requestIds, turn.requestId] });
+    if (turn.signal.aborted || isOutage(error)) return;
+    failures.set(chatId, { model, count: failed + 1 });
     if (failed + 1 === maxFailures) turn.answer.append(pausedNotice(reason));
   } finally {
     chatsBeingCompacted.delete(chatId);
   }
 }
 
-/** Where the turn itself got no answer either, the provider failed, and the next summary may succeed. */
-function countAnswered(requestIds: string[]): number {
-  const { requestId, maxTokensUsed } = messages;
-  const isAnswered = and(inArray(requestId, requestIds), isNotNull(maxTokensUsed));
-  return db.select({ requestId }).from(messages).where(isAnswered).all().length;
+/** The login, the account and its limits, for which the turns themselves fail, too. */
+const accountStatuses = new Set([401, 402, 403, 429]);
+
+/** Whether no model has read the request. That costs nothing, and the next one may succeed. */
+function isOutage(thrown: unknown): boolean {
+  // After several attempts the library only counts them.
+  const error = fieldOf(thrown, "lastError") ?? thrown;
+  return fieldOf(error, "isRetryable") === true || accountStatuses.has(httpStatusOf(error) ?? 0);
 }
 
 const pausedNotice = (reason: string) =>

@@ -287,13 +287,16 @@ test("a chat is compacted after an outage, however often it was tried meanwhile"
   const { chat } = await openChat();
   model.reply({ text: "x".repeat(400), usage: { input: 400, output: 100 } });
   await chat.send("First");
-  for (const prompt of ["Second", "Third"]) {
-    model.fail(500, "Down", { times: 6 });
-    expect((await chat.send(prompt)).error).toContain("Down");
+  for (const [status, times] of [
+    [500, 6],
+    [401, 2],
+  ] as const) {
+    model.fail(status, "Not now", { times });
+    expect((await chat.send("Second")).error).toContain("Not now");
   }
   model.reply("## Key Decisions Made\n- None", "Fine");
-  await chat.send("Fourth");
-  expect(sentText()).toMatch(/^<earlier.*- None\n.*Fourth/s);
+  await chat.send("Third");
+  expect(sentText()).toMatch(/^<earlier.*- None\n.*Third/s);
 });
 
 test("the gateway receives the files apart from the messages, also as an answer read them", async () => {
