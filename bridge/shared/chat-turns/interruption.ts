@@ -9,7 +9,7 @@ const INTERRUPTION_MARKER = "[Response interrupted]";
 
 const startOfLastLine = (text: string) => text.lastIndexOf("\n") + 1;
 
-export function endsWithInterruptionMarker(text: string): boolean {
+function endsWithInterruptionMarker(text: string): boolean {
   return text.startsWith(INTERRUPTION_MARKER, startOfLastLine(text));
 }
 
@@ -32,6 +32,10 @@ export const describeMissingAnswer = (reason: string) => missingAnswerMarker + t
 export function readMissingAnswer(text: string): string | undefined {
   return text.startsWith(missingAnswerMarker) ? text.slice(missingAnswerMarker.length) : undefined;
 }
+
+/** Whether anything came of an answer before it broke off, if it did. */
+export const saysAnything = (text: string): boolean =>
+  readMissingAnswer(text) === undefined && stripInterruptionMarker(text).trim() !== "";
 
 /** Why an answer is not whole, as far as that is known; undefined for one that is. */
 export function readInterruption(text: string): string | undefined {

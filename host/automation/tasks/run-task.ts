@@ -1,9 +1,6 @@
 import { and, asc, eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import {
-  endsWithInterruptionMarker,
-  readMissingAnswer,
-} from "#bridge/shared/chat-turns/interruption.ts";
+import { readInterruption, saysAnything } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
@@ -158,9 +155,9 @@ function wasInterrupted({ lastChatId }: TaskRow): boolean {
       limit: maxTries,
     })
     .sync();
-  // The tries before it, in the same chat, have reached no model.
-  const answer = answers.find(({ content }) => readMissingAnswer(content) === undefined);
-  return answer !== undefined && endsWithInterruptionMarker(answer.content);
+  // Nothing came of the tries before it, in the same chat.
+  const answer = answers.find(({ content }) => saysAnything(content)) ?? answers.at(-1);
+  return answer !== undefined && readInterruption(answer.content) !== undefined;
 }
 
 function recordFailure(taskId: number, error: unknown): void {

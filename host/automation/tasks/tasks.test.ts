@@ -193,26 +193,28 @@ test("a run makes no further tasks, which would run at once and make more", asyn
 });
 
 test("after a kill, the runs that it has cut read as failed, and no others", async () => {
-  const run = async (answer: string) => {
-    const { id } = createTask({ title: "Report", prompt: "Report" });
+  const run = async (answer: string, id = createTask({ title: "Report", prompt: "Report" }).id) => {
     model.reply(answer);
     const { chatId } = await runTask(id);
     await waitForChatActorIdle(chatId);
     return id;
   };
-  const ids = [await run("Done"), await run("Half\n\n[Response interrupted]")];
+  const cut = "[Response interrupted]";
+  const ids = [await run("Done"), await run(`Half\n\n${cut}`), await run(cut), await run(cut)];
   ids.push(createTask({ title: "Begun", prompt: "", lastStatus: "running" }).id);
-  // A second try goes on in the chat of the first.
-  const { id: again } = createTask({ title: "Again", prompt: "Report" });
-  model.fail(401, "Bad key");
-  await runTask(again);
-  await expect.poll(() => loadTask(again).lastStatus).toBe("failed");
-  model.reply("Half\n\n[Response interrupted]");
-  await waitForChatActorIdle((await runTask(again)).chatId);
-  ids.push(again);
-  recordInterruptedRuns();
-  const ends = ids.map((id) => loadTask(id).lastStatus);
-  expect(ends).toEqual(["completed", "failed", "failed", "failed"]);
+  const statusesAfterStart = () => {
+    recordInterruptedRuns();
+    return ids.map((id) => loadTask(id).lastStatus);
+  };
+  expect(statusesAfterStart()).toEqual(["completed", ...Array(4).fill("failed")]);
+
+  // Nothing had come of these two, so the next try goes on in the same chat.
+  const [, , second, third] = ids;
+  const { lastChatId } = loadTask(second!);
+  await run("Done at last", second);
+  await run(`Half\n\n${cut}`, third);
+  expect(loadTask(second!)).toMatchObject({ lastChatId, lastStatus: "completed" });
+  expect(statusesAfterStart()).toEqual(["completed", "failed", "completed", "failed", "failed"]);
 });
 
 test("an update changes only what it names", async () => {

@@ -1,5 +1,5 @@
 import { desc, eq } from "drizzle-orm";
-import { readMissingAnswer } from "#bridge/shared/chat-turns/interruption.ts";
+import { saysAnything } from "#bridge/shared/chat-turns/interruption.ts";
 import { db, messages } from "#host/core/database/index.ts";
 
 /** The newest answer that says something, among the last few messages of a chat. */
@@ -22,9 +22,6 @@ export function findLastAnswer(
     .all()
     .find(
       ({ role, content, isCompactionSummary }) =>
-        role === "assistant" &&
-        !isCompactionSummary &&
-        content.trim() !== "" &&
-        readMissingAnswer(content) === undefined,
+        role === "assistant" && !isCompactionSummary && saysAnything(content),
     );
 }
