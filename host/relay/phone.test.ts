@@ -10,7 +10,7 @@ import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createCard, listCards } from "#host/automation/planner/cards.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
-import { db, languageModelProviders, messages } from "#host/core/database/index.ts";
+import { db, languageModelProviders, languageModels, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { TestPhone } from "#testing/phone.ts";
@@ -276,6 +276,28 @@ describe("what a phone asks for", () => {
     writeSettings({ selectedModel: { name: "deleted", provider: id } });
     const { availableModels } = await phone.request("desktop.snapshot.request");
     expect(JSON.stringify(availableModels)).not.toContain("deleted");
+  });
+
+  test("a model is that of the provider from which it was chosen, whoever else has one of its name", async () => {
+    const before = readSettings();
+    onTestFinished(() => writeSettings(before));
+    writeSettings({ providerSettings: { openai: { apiKey: { value: "key" } } } });
+    const customProviderId = "custom::router";
+    db.insert(languageModelProviders)
+      .values({ id: customProviderId, name: "Router", api_base_url: "http://a" })
+      .run();
+    const name = { displayName: "Mini", apiName: "gpt-mini" };
+    const { id: customModelId } = db
+      .insert(languageModels)
+      .values({ ...name, customProviderId })
+      .returning()
+      .get();
+    const choose = (provider?: string) =>
+      phone.request("desktop.model.update", { model: "gpt-mini", provider });
+    expect(await choose("openai")).toEqual({ model: "gpt-mini", provider: "openai" });
+    const own = { model: "gpt-mini", provider: customProviderId, customModelId };
+    expect(await choose(customProviderId)).toEqual(own);
+    expect(await choose()).toEqual(own);
   });
 
   test("a model that its provider has switched off is not offered", async () => {

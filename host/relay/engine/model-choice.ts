@@ -60,17 +60,22 @@ async function findUsableModel(request: ModelRequest): Promise<ModelSelection | 
   return undefined;
 }
 
+const providerOf = (row: typeof languageModels.$inferSelect) =>
+  row.customProviderId || row.builtinProviderId;
+
 function inferModelProvider(name: string, request: ModelRequest): ModelSelection {
+  // Several providers may have a model of this name.
   const row = db
     .select()
     .from(languageModels)
     .where(or(eq(languageModels.apiName, name), eq(languageModels.displayName, name)))
-    .get();
+    .all()
+    .find((one) => !request.provider || providerOf(one) === request.provider);
   const guessed = providersByName.find(([pattern]) => pattern.test(name))?.[1] ?? "auto";
   return {
     // The provider does not know the display name.
     name: row?.apiName ?? name,
-    provider: request.provider || row?.customProviderId || row?.builtinProviderId || guessed,
+    provider: request.provider || (row && providerOf(row)) || guessed,
     customModelId: request.customModelId ?? row?.id,
   };
 }
