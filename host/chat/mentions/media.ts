@@ -1,5 +1,5 @@
 import { realpath, stat } from "node:fs/promises";
-import { getAppMediaDirs } from "#host/apps/files/media-manifest.ts";
+import { findMediaByName, getAppMediaDirs } from "#host/apps/files/media-manifest.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 
 /** The name is URI-encoded, and never ends with the full stop of a sentence. */
@@ -24,17 +24,30 @@ export async function resolveMediaMentions(
 }
 
 async function findMedia(token: string, appPath: string): Promise<MentionedMedia | undefined> {
+  try {
+    const fileName = decodeURIComponent(token);
+    const found = await findFile(fileName, appPath);
+    // The user may have renamed it since he wrote the prompt.
+    const renamed = found ? null : await findMediaByName(appPath, (name) => name === fileName);
+    const media = found ?? (renamed && (await findFile(renamed.storedFileName, appPath)));
+    return media ? { token, ...media } : undefined;
+  } catch {
+    // A name that is malformed is ordinary text.
+    return undefined;
+  }
+}
+
+async function findFile(fileName: string, appPath: string) {
   for (const folder of getAppMediaDirs(appPath)) {
     try {
-      const fileName = decodeURIComponent(token);
       const filePath = safeJoin(folder, fileName);
       const stats = await stat(filePath);
       const [root, realPath] = await Promise.all([appPath, filePath].map((path) => realpath(path)));
       // A link must not lead out of the project: what is mentioned goes to the model.
       if (root && realPath && isWithin(root, realPath) && stats.isFile())
-        return { token, fileName, filePath, sizeBytes: stats.size };
+        return { fileName, filePath, sizeBytes: stats.size };
     } catch {
-      // A name that is malformed, leaves the folder or names nothing is ordinary text.
+      // So is one that leaves the folder or names nothing.
     }
   }
   return undefined;

@@ -121,6 +121,13 @@ test("mentioned media become attachments, unless they are missing or outside the
   ]);
 });
 
+test("an image that was renamed after it was mentioned becomes an attachment", async () => {
+  const { chat, app } = await openChat({ ".morvint/media/old.png": "pixels" });
+  await renameMediaFile(app.id, "old.png", "cat");
+  await chat.send("Use @media:old.png");
+  expect((await chat.texts())[0]).toContain('<velkrin-studio-attachment name="cat.png"');
+});
+
 test("a chat goes on after a prompt that looks like a broken attachment", async () => {
   const { chat } = await openChat();
   const tag = '<velkrin-studio-attachment url="50%"></velkrin-studio-attachment>';
