@@ -475,7 +475,12 @@ describe("the mail merge", () => {
         'Correct that, or ask the user and pass "incomplete": true.',
       ].join("\n"),
     );
-    csv("Kunde;straße;Ansprechpartner", "Müller GmbH;Weg 1, Köln;Ann Bär", "Köhler KG;Markt 2;Bo");
+    csv(
+      "Kunde;straße;Ansprechpartner",
+      "Müller GmbH;Weg 1, Köln;Ann Bär",
+      "Köhler KG;Markt 2;Bo",
+      ";;",
+    );
     expect(await merge({ ...own, dataFile: "kunden.csv" })).toMatch(/^Generated 2\/2 docx/);
     expect(list("out")).toEqual(["Köhler KG.docx", "Müller GmbH.docx"]);
     expect(await textOf("out/Müller GmbH.docx")).toContain(

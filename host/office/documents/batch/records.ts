@@ -43,7 +43,9 @@ export function parseOfficeBatchCsv(
 ): OfficeBatchRecord[] | string {
   const [headers, ...rows] = parseCsvRows(text);
   if (!headers) return "CSV data file is empty.";
-  return rows.map((row) => {
+  // Spreadsheet programs write rows of empty cells below the last one.
+  const filled = rows.filter((row) => row.some((cell) => cell.trim() !== ""));
+  return filled.map((row) => {
     const values = new Map(headers.map((header, column) => [header, row[column] ?? ""]));
     return {
       filename: filenameField === undefined ? undefined : values.get(filenameField),
