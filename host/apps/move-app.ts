@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { basename, isAbsolute, join, normalize } from "node:path";
+import { basename, isAbsolute, join, resolve } from "node:path";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
@@ -30,7 +30,12 @@ export async function moveApp(
     const app = loadApp(appId);
     assertHasCode(app, "moved");
     const current = resolveAppDirectory(app);
-    const target = join(normalize(parentDirectory), basename(current));
+    const isGone = !existsSync(current);
+    const chosen = resolve(parentDirectory);
+    const inChosen = join(chosen, basename(current));
+    // Who has moved the folder by himself may select it, and not the one around it.
+    const isItself = isGone && !existsSync(inChosen) && existsSync(join(chosen, ".git"));
+    const target = isItself ? chosen : inChosen;
     const store = () => updateApp(appId, { path: target });
 
     if (target === current) {
@@ -42,8 +47,7 @@ export async function moveApp(
         `Another app already exists at '${target}'. Please choose a different folder.`,
       );
     }
-    if (!existsSync(current)) {
-      // The user may have moved it by himself, and says where to.
+    if (isGone) {
       log.warn(`Source path ${current} does not exist. Updating database path only.`);
       store();
       return target;

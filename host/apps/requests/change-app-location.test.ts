@@ -78,6 +78,10 @@ test("a place is stored without moving anything when the folder is there or gone
   const moved = host.folder("moved by the user/shop", { "a.txt": "shop" });
   expect(await move(appId, join(moved, ".."))).toBe(moved);
   expect(readFileSync(join(moved, "a.txt"), "utf8")).toBe("shop");
+
+  rmSync(moved, { recursive: true });
+  const renamed = host.folder("moved by the user/new shop", { ".git/HEAD": "" });
+  expect(await move(appId, renamed)).toBe(renamed);
 });
 
 test("an app behind a link moves its link", async () => {
