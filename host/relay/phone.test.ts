@@ -233,6 +233,24 @@ describe("what a phone asks for", () => {
     expect(pages).toMatchObject(["last", "x".repeat(140_000), "first"].map((text) => [{ text }]));
   });
 
+  test("the summary of a long chat stands before the prompt for which it was made", async () => {
+    const chatId = host.addChat(host.addApp().id);
+    const at = (seconds: number) => new Date(seconds * 1000);
+    const rows = [
+      { role: "user", content: "Prompt", createdAt: at(2) },
+      { role: "assistant", content: "Answer", createdAt: at(3) },
+      { role: "assistant", content: "Summary", createdAt: at(1), isCompactionSummary: true },
+    ] as const;
+    for (const row of rows)
+      db.insert(messages)
+        .values({ ...row, chatId })
+        .run();
+    const history = await phone.request("chat.history.request", { chatId: `chat_${chatId}` });
+    expect(history.messages).toMatchObject(
+      ["Summary", "Prompt", "Answer"].map((text) => ({ text })),
+    );
+  });
+
   test("a new chat takes a mode and a model, which also becomes the desktop's", async () => {
     const before = readSettings();
     onTestFinished(() => writeSettings(before));

@@ -76,16 +76,18 @@ export function getChatHistory(payload: object) {
   // The newest is always sent, if need be cut: the phone could not get past an empty page.
   const page = rows
     .slice(0, limit)
-    .filter(({ content }, index) => (budget -= content.length) >= 0 || index === 0)
-    .toReversed();
+    .filter(({ content }, index) => (budget -= content.length) >= 0 || index === 0);
   const chat = findChat(chatId);
   return {
     chatId: `chat_${chatId}`,
     model: modelNameOf(chat),
     mode: toMobileMode(chat?.chatMode),
     hasMore: rows.length > page.length,
-    oldestMessageId: page[0]?.id ?? null,
-    messages: page.map(toMobileMessage),
+    oldestMessageId: page.at(-1)?.id ?? null,
+    // The summary of a long chat is written last, and stands before the prompt that it was made for.
+    messages: page
+      .toSorted((a, b) => a.createdAt.getTime() - b.createdAt.getTime() || a.id - b.id)
+      .map(toMobileMessage),
   };
 }
 
