@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
+import { parseOfficeBatchRecords } from "#host/office/documents/batch/records.ts";
 import {
   generateOfficeDocument,
   generateOfficeWorkbook,
@@ -455,6 +456,16 @@ describe("the mail merge", () => {
     );
     expect(await textOf("out/a.xlsx")).toContain("First");
     expect(await textOf("out/7.xlsx")).toContain("true");
+  });
+
+  test("a long number in a JSON file keeps all its digits", () => {
+    const [record] = parseOfficeBatchRecords('[{"Account": 12345678901234567890, "Pieces": 3}]');
+    expect(record).toMatchObject({
+      values: new Map([
+        ["Account", "12345678901234567890"],
+        ["Pieces", "3"],
+      ]),
+    });
   });
 
   test("a contract of the user is filled from a bank's CSV, once all of its fields fit", async () => {

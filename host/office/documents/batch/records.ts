@@ -21,6 +21,10 @@ export function toBatchRecord(element: unknown, filenameField?: string): OfficeB
   return { filename: name, values: toPlaceholderValues(source) };
 }
 
+/** JavaScript would round such a number, and a letter would name another account. */
+const keepLongNumber = (_key: string, value: unknown, context?: { source?: string }) =>
+  /^-?\d{16,}$/.test(context?.source ?? "") ? context?.source : value;
+
 /** Returns a text for the model when the file is no JSON array. */
 export function parseOfficeBatchRecords(
   text: string,
@@ -28,7 +32,7 @@ export function parseOfficeBatchRecords(
 ): OfficeBatchRecord[] | string {
   let elements: unknown;
   try {
-    elements = JSON.parse(text.replace(/^\uFEFF/, ""));
+    elements = JSON.parse(text.replace(/^\uFEFF/, ""), keepLongNumber);
   } catch (error) {
     return `Invalid JSON: ${errorMessage(error)}`;
   }
