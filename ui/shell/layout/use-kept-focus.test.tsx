@@ -3,29 +3,29 @@ import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { useKeptFocus } from "./use-kept-focus.ts";
 
-test("a click into a text ends the rights of all frames, and one that opens something does not", async () => {
+test("the first click into a text after a frame ends the rights of all, and one that opens something does not", async () => {
+  const types = ["color", "datetime-local", "file", "text"];
   const rights: Record<string, boolean> = {};
   function Fields() {
     useKeptFocus();
-    return ["text", "color", "datetime-local", "file"].map((type) => (
+    const fields = types.map((type) => (
       <input
         key={type}
         type={type}
         aria-label={type}
-        onClick={(event) => {
+        onPointerDown={() => {
           rights[type] = navigator.userActivation.isActive;
-          event.preventDefault();
         }}
+        onClick={(event) => event.preventDefault()}
       />
     ));
+    return [<iframe key="frame" title="frame" sandbox="" />, ...fields];
   }
   const screen = await render(<Fields />);
-  for (const type of ["text", "color", "datetime-local", "file"])
-    await userEvent.click(screen.getByLabelText(type));
-  expect(rights).toEqual({
-    text: false,
-    color: true,
-    "datetime-local": true,
-    file: true,
-  });
+  await userEvent.click(screen.getByTitle("frame"));
+  for (const type of types) await userEvent.click(screen.getByLabelText(type));
+  expect(rights).toEqual({ color: true, "datetime-local": true, file: true, text: false });
+  // The agent's browser opens its lists by the right that such a click gives.
+  await userEvent.click(screen.getByLabelText("text"));
+  expect(rights["text"]).toBe(true);
 });

@@ -10,8 +10,13 @@ const openers =
  */
 export function useKeptFocus(): void {
   useEffect(() => {
+    // Once is enough: the window needs the same right, as for a list of the agent's browser.
+    let wasInFrame = false;
+    const noteFrame = () => {
+      wasInFrame ||= document.activeElement instanceof HTMLIFrameElement;
+    };
     const endRights = ({ target }: Event) => {
-      if (!navigator.userActivation.isActive) return;
+      if (!wasInFrame || !navigator.userActivation.isActive) return;
       if (target instanceof Element && target.closest(openers)) return;
       // All frames lose it with this message, which nobody reads.
       const options: WindowPostMessageOptions & { delegate: string } = {
@@ -19,11 +24,14 @@ export function useKeptFocus(): void {
         delegate: "payment",
       };
       window.postMessage(null, options);
+      wasInFrame = false;
     };
+    addEventListener("blur", noteFrame);
     // At a click the page notices that it has lost the focus before we have it.
     addEventListener("pointerdown", endRights, true);
     addEventListener("focusin", endRights);
     return () => {
+      removeEventListener("blur", noteFrame);
       removeEventListener("pointerdown", endRights, true);
       removeEventListener("focusin", endRights);
     };
