@@ -263,7 +263,8 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
       // The view tells those who don't wait.
       this.#awaited.promise.catch(() => {});
       this.#early ??= [];
-      this.#publish({ connection: "connecting" });
+      // Who has a snapshot goes on with it: a button that was off for a moment would swallow a click.
+      if (!this.#observed) this.#publish({ connection: "connecting" });
       void this.#reconcile();
     }
     return this.#awaited.promise;

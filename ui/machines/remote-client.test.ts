@@ -73,7 +73,7 @@ describe("a store", () => {
       message();
     };
     host.add(address);
-    expect(shown(store)).toEqual([1, "connecting", "available"]);
+    expect(shown(store)).toEqual([1, "ready", "available"]);
     await turn();
     expect(shown(store)).toEqual([3, "ready", "available"]);
     expect(host.requests).toEqual(["subscribe 1", "subscribe 1"]);

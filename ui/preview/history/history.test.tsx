@@ -205,7 +205,10 @@ test("a restore asks first when it costs data, and can leave the database alone"
     .toMatchObject([{ type: "RESTORE", versionId, leavesData: true }]);
 });
 
-test("closing the history also ends a choice that still looks for newer work", async () => {
+test.each([
+  ["closing the history", "Close version pane", []],
+  ["a restore", "Restore to this version", [{ type: "RESTORE", versionId: oidOf("c") }]],
+])("%s also ends a choice that still looks for newer work", async (_, name, intents) => {
   const { chat, host, screen, button } = await render(pane);
   chat.publishVersions({
     state: { type: "previewing", session: sessionOf(chat.appId, oidOf("c")) },
@@ -213,14 +216,18 @@ test("closing the history also ends a choice that still looks for newer work", a
   const { promise, resolve } = Promise.withResolvers<UncommittedFile[]>();
   host.answer(gitContracts.getUncommittedFiles, () => promise);
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
+  host.answer(versionContracts.describeRestoredData, () => ({
+    lost: null,
+    staying: [],
+    isMissing: false,
+  }));
   await screen.getByText("First").click();
-  await button("Close version pane").click();
+  await button(name).click();
   resolve([]);
-  await expect.poll(() => host.take(versionContracts.releasePreviewWindowInterest)).toHaveLength(1);
   await screen.getByText("Add the Shop").click();
   await expect
     .poll(() => chat.versionIntents())
-    .toMatchObject([{ type: "SELECT_VERSION", versionId: oidOf("b") }]);
+    .toMatchObject([...intents, { type: "SELECT_VERSION", versionId: oidOf("b") }]);
 });
 
 test("the commit message outlasts a changed list, a look at a diff and a failure", async () => {

@@ -15,10 +15,17 @@ interface RestoreVersionButtonProps {
   appId: number;
   versionId: string;
   preview: ReturnType<typeof useVersionPreview>;
+  /** Comes with the click, before any question. */
+  onRestore: () => void;
 }
 
 /** Restores a version, and asks first where that costs data or leaves them behind. */
-export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersionButtonProps) {
+export function RestoreVersionButton({
+  appId,
+  versionId,
+  preview,
+  onRestore,
+}: RestoreVersionButtonProps) {
   const { t } = useTranslator("home");
   const { state, send, projection } = preview;
   const [asked, setAsked] = useState<DataReturn | null>(null);
@@ -51,7 +58,10 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
           aria-label={isRestoring ? hints.restoring : label}
           busy={isRestoring || isPending}
           disabled={!projection.capabilities.canRestore}
-          onClick={() => restoreOrAsk()}
+          onClick={() => {
+            onRestore();
+            restoreOrAsk();
+          }}
         >
           {!isRestoring && !isPending && <RotateCcw />}
           {isRestoring ? t("preview.history.restoring") : t("preview.history.restore")}

@@ -42,7 +42,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   const screenshots = useAppScreenshots(appId);
 
   const show = (versionId: string) => preview.send({ type: "SELECT_VERSION", versionId });
-  // An editor may have saved a file a moment ago. Closing the history meanwhile ends the choice.
+  // An editor may have saved a file a moment ago. Closing the history or a restore ends the choice.
   const newerWorkSearch = useMutation({ mutationFn: () => refetchUncommittedFiles() });
   const selectVersion = (versionId: string) => {
     if (!preview.projection.capabilities.canSelectVersion) return;
@@ -68,6 +68,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
       preview={preview}
       actions={actions}
       onSelect={selectVersion}
+      onRestore={() => newerWorkSearch.reset()}
     />
   );
 

@@ -27,6 +27,7 @@ interface RowProps {
   preview: ReturnType<typeof useVersionPreview>;
   actions: HistoryActions;
   onSelect: (versionId: string) => void;
+  onRestore: () => void;
 }
 
 export function VersionHistoryRow({
@@ -37,6 +38,7 @@ export function VersionHistoryRow({
   preview,
   actions,
   onSelect,
+  onRestore,
 }: RowProps) {
   const { t } = useTranslator("home");
   const { oid, number, message, isFavorite, dbTimestamp } = version;
@@ -113,7 +115,14 @@ export function VersionHistoryRow({
         </p>
         <div className="flex items-end justify-between gap-2">
           <VersionNote version={version} actions={actions} />
-          {isSelected && <RestoreVersionButton appId={appId} versionId={oid} preview={preview} />}
+          {isSelected && (
+            <RestoreVersionButton
+              appId={appId}
+              versionId={oid}
+              preview={preview}
+              onRestore={onRestore}
+            />
+          )}
         </div>
       </div>
     </div>

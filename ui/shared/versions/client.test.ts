@@ -118,6 +118,16 @@ test("closing gives up the lease, drops a waiting selection and ends with the pr
   expect([host.take(acquire), host.take(release).length, machines.dispatched]).toEqual([[], 1, []]);
 });
 
+test("a restore drops a selection that still waits", async () => {
+  const { machines, client, publish } = await connect();
+  publish({ state: previewing });
+  machines.answer = () => ({ kind: "applied" });
+  const selecting = client.send(appId, { type: "SELECT_VERSION", versionId: "bbbb" });
+  await client.send(appId, { type: "RESTORE", appId, versionId: "aaaa" });
+  await selecting;
+  expect(machines.dispatched).toMatchObject([{ encodedEvent: { type: "RESTORE" } }]);
+});
+
 test("a version whose checkout fails is no longer shown as viewed, and the history stays", async () => {
   const { machines, client, publish } = await connect();
   machines.answer = () => ({ kind: "applied" });

@@ -67,7 +67,11 @@ export class VersionPreviewClient {
   /** Returns null when there is nothing to wait for. */
   #deliver(appId: number, intent: VersionPreviewIntent): Promise<Acceptance | null> {
     if (intent.type === "CLOSE") return this.#close(appId, intent.operationId);
-    if (intent.type !== "SELECT_VERSION") return this.#dispatch(appId, intent);
+    if (intent.type !== "SELECT_VERSION") {
+      // Or the version would be checked out after a restore.
+      this.interest.dropSelections(appId);
+      return this.#dispatch(appId, intent);
+    }
 
     const epoch = this.interest.selectionEpoch(appId);
     const select = () => this.#select(appId, intent, epoch);

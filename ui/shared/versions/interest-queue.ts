@@ -19,13 +19,18 @@ export class PreviewWindowInterestQueue {
     return this.#enqueue(appId, () => ipcClient.version.restorePreviewWindowInterest({ appId }));
   }
 
-  /** Also drops the selections that have not been sent yet. */
+  /** Those that have not been sent yet. */
+  dropSelections(appId: number): void {
+    this.#selectionEpochs.set(appId, this.selectionEpoch(appId) + 1);
+  }
+
+  /** Also drops the selections. */
   release(
     appId: number,
     operationId: string,
     exit: VersionPreviewExit,
   ): Promise<{ cleanupStarted: boolean }> {
-    this.#selectionEpochs.set(appId, this.selectionEpoch(appId) + 1);
+    this.dropSelections(appId);
     return this.#enqueue(appId, () =>
       ipcClient.version.releasePreviewWindowInterest({ appId, operationId, exit }),
     );
