@@ -3,8 +3,8 @@ import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
-import { writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { see, seeBriefly, startJourney } from "./journey.ts";
@@ -25,9 +25,13 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const read = (path: string) => readFileSync(join(app.folder, path), "utf8");
 const prompts = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages ?? []);
 
+/** As a whole: its server may read a file that is being written, and take one edit for two. */
+const write = (path: string, text: string) => writeWholeFileSync(join(app.folder, path), text);
+
 const writeIndex = (title: string, statement = "") =>
-  writeFiles(app.folder, {
-    "src/pages/Index.tsx": `import { Link } from "react-router-dom";
+  write(
+    "src/pages/Index.tsx",
+    `import { Link } from "react-router-dom";
 
 export default function Index() {
   ${statement}
@@ -40,7 +44,7 @@ export default function Index() {
   );
 }
 `,
-  });
+  );
 
 const screenshots = async () =>
   (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
@@ -148,7 +152,7 @@ test("the console lists the page's logs and requests, and a cookie works in the 
     middlewares.use("/api/crash", () => process.stderr.write("Out of steam", () => process.exit(3)));
   } }`;
   const config = read("vite.config.ts").replace("plugins: [", `plugins: [${plugin}, `);
-  writeFiles(app.folder, { "vite.config.ts": config });
+  write("vite.config.ts", config);
   await seeBriefly(page, "Preparing preview", () => button("Restart App").click());
   await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
 
@@ -237,7 +241,7 @@ test("text, styles and an image are written to the source; a failed save keeps t
   await page.getByRole("dialog").locator("input[type=file]").setInputFiles(icon);
   await see(page.getByText("components modified")).toContainText("2");
 
-  writeFiles(app.folder, { "public/images": "no folder" });
+  write("public/images", "no folder");
   await seeBriefly(page, "Failed to save changes", () => button("Save Changes").click());
   expect(read("src/pages/Index.tsx")).toBe(before);
   rmSync(join(app.folder, "public/images"));
@@ -324,14 +328,14 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
 
 test("a server that fails shows its errors, and offers them to the model", async () => {
   const manifest = read("package.json");
-  writeFiles(app.folder, { "package.json": manifest.replace("{", "{,") });
+  write("package.json", manifest.replace("{", "{,"));
   await button("Restart App").click();
   const reason = /The app is not running.*If the app does not start/s;
   await see(page.getByTestId("preview-loading-screen")).toContainText(reason);
   await page.getByTestId("preview-loading-fix-errors-button").click();
   await expect.poll(prompts).toMatch(/The app failed to start.*package\.json/);
 
-  writeFiles(app.folder, { "package.json": manifest });
+  write("package.json", manifest);
   await page.getByTestId("preview-loading-rebuild-button").click();
   await see(frame().getByRole("heading")).toHaveText("Cold water");
 });
