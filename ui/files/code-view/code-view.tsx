@@ -33,7 +33,6 @@ export function CodeView() {
 function AppCode({ app, isLoading }: { app: AppDetails; isLoading: boolean }) {
   const { t } = useTranslator("home");
   const diff = useShownDiff(app.id);
-  // Above the loading notice: leaving an old version may restart the app on its way.
   const editLatest = useEditLatest(app, diff);
   const { hasUncommittedFiles } = useUncommittedFiles(app.id);
   const [isFullscreen, setFullscreen] = useFullscreen();
@@ -46,8 +45,9 @@ function AppCode({ app, isLoading }: { app: AppDetails; isLoading: boolean }) {
     if (editLatest.holdNotice) return <PaneNotice>{editLatest.holdNotice}</PaneNotice>;
     return app.files.length > 0 || hasUncommittedFiles ? <TreeAndViewer app={app} /> : null;
   };
-  if (isLoading) return <PreviewLoading label={t("preview.loadingFiles")} />;
   const body = renderBody();
+  // Only then: a save may start the app again, and the user types on.
+  if (!body && isLoading) return <PreviewLoading label={t("preview.loadingFiles")} />;
   if (!body) return <PaneNotice>{t("preview.noFilesFound")}</PaneNotice>;
   return (
     <div className={cn("flex h-full flex-col bg-paper", isFullscreen && "fixed inset-0 z-50")}>
