@@ -129,7 +129,7 @@ describe("documents", () => {
     const [headers, rows] = [["Name", "Price"], [["Rent", "900 €"]]];
     const blocks = [
       { table: { headers, rows } },
-      { type: "table", rows: [headers, ...rows] },
+      { type: "table", rows: [{ cells: headers }, [{ text: "Rent", bold: true }, "900 €"]] },
       { type: "bullet_list", points: ["**Heat** it"] },
       { type: "paragraph", text: "See [the **list**](https://example.com)", align: "center" },
     ];
@@ -201,6 +201,7 @@ describe("workbooks", () => {
       { name: "B", headers, data: [["Ann", 3]] },
       { name: "C", headers, data: [headers, ["Ann", 3]] },
       { name: "D", headers, rows: ["Ann"] },
+      { name: "F", headers, rows: [[{ value: "Ann" }, { formula: "1+2" }]] },
       { name: "E", cells: { A1: "Lost" } },
     ];
     const tree = buildXlsxFromToolInput({ sheets });
@@ -209,6 +210,7 @@ describe("workbooks", () => {
       "Name|Age|Ann|3",
       "Name|Age|Ann|3",
       "Name|Age|Ann",
+      "Name|Age|Ann|3",
       "",
     ]);
     expect(describeUnshownCells({ sheets }, tree)).toBe('It does not show "Lost".');

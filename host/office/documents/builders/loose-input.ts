@@ -24,9 +24,17 @@ export const textsOf = (value: unknown): string[] => listOf(value).map(textOf);
 export const itemText = (item: unknown): string =>
   isRecord(item) ? Object.values(item).map(textOf).filter(Boolean).join(": ") : textOf(item);
 
+/** Models also pass a cell as a record of its value and its look. */
+export function cellOf(cell: unknown): unknown {
+  const { formula, ...fields } = recordOf(cell);
+  if (isFilledText(formula)) return `=${formula.replace(/^=/, "")}`;
+  const name = ["value", "text"].find((each) => each in fields);
+  return name ? fields[name] : cell;
+}
+
 /** Those of a table's row, which may also be a record of its columns. */
 export const cellTexts = (row: unknown): string[] =>
-  textsOf(isRecord(row) ? Object.values(row) : row);
+  textsOf(isRecord(row) ? Object.values(row) : listOf(row).map(cellOf));
 
 /** Undefined unless the value is a list of so many positive numbers. */
 export function widthsOf(value: unknown, count: number): number[] | undefined {

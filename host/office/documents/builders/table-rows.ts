@@ -7,7 +7,7 @@ export function tableRowsOf(spec: LooseRecord): string[][] {
   const { headers, rows, data }: LooseRecord = Array.isArray(spec.table)
     ? { data: spec.table }
     : { ...spec, ...recordOf(spec.table) };
-  const records = [...listOf(data), ...listOf(rows)];
+  const records = [...listOf(data), ...listOf(rows)].map((row) => recordOf(row).cells ?? row);
   const [first] = records;
   const header = headers ?? (isRecord(first) ? Object.keys(first) : undefined);
   const given = [...(header ? [header] : []), ...records].map(cellTexts);

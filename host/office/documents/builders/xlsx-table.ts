@@ -14,6 +14,7 @@ import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import "../user-country.ts";
 import {
+  cellOf,
   isFilledList,
   isFilledText,
   listOf,
@@ -98,10 +99,10 @@ function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unk
     const keys = [...new Set(given.flatMap(Object.keys))];
     return [keys.length > 0 ? keys : headers, ...given.map((row) => keys.map((key) => row[key]))];
   }
-  const table = given.map((row) => (isRecord(row) ? Object.values(row) : [row].flat()));
+  const table = given.map((row) => (isRecord(row) ? Object.values(row) : [row].flat().map(cellOf)));
   const startsWithHeader =
     given === data && (!isFilledList(headers) || isDeepStrictEqual(headers, given[0]));
-  return startsWithHeader ? table : [headers, ...table];
+  return startsWithHeader ? table : [listOf(headers).map(cellOf), ...table];
 }
 
 /** The first row that has most of the columns. */
