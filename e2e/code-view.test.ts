@@ -158,7 +158,8 @@ test("a search result opens its file at the line", async () => {
 
 test("documents render, and their scripts reach nothing of the window", async () => {
   await row("a/probe.html").click();
-  await page.frameLocator('iframe[title="a/probe.html"]').getByText("reached 0").waitFor();
+  const frame = page.frameLocator('iframe[title="a/probe.html"]').frameLocator("iframe");
+  await frame.getByText("reached 0").waitFor();
   await row("a/logo.svg").click();
   const logo = page.frameLocator('iframe[title="logo.svg"]').locator("img");
   await expect.poll(() => logo.boundingBox()).toMatchObject({ width: 90 });
