@@ -114,8 +114,18 @@ function decideInWorkspaceFile(appPath: string, names: string[]) {
 export function commitFiles(path: string, paths: string[], message: string): Promise<void> {
   return appOperationCoordinator.claimFiles(async () => {
     await gitStagePaths({ path, filepaths: paths });
-    const known = await readGit(["ls-files", "-z", "--", ...paths], path, "Failed to list files");
-    const kept = known.split("\0").filter(Boolean);
-    if (kept.length > 0) await gitCommit({ path, message, paths: kept });
+    const args = [
+      "diff",
+      "--cached",
+      "--name-only",
+      "--no-renames",
+      "--relative",
+      "-z",
+      "--",
+      ...paths,
+    ];
+    const staged = (await readGit(args, path, "Failed to list staged files")).split("\0");
+    const changed = staged.filter(Boolean);
+    if (changed.length > 0) await gitCommit({ path, message, paths: changed });
   });
 }
