@@ -85,6 +85,8 @@ test("a turn is undone, a version previewed and restored, a chat forked", async 
   await button("Add note for version 2").click();
   await page.keyboard.type("The calm one");
   await button("Close version pane").click();
+  // The button that opens the history closes it until then.
+  await button("Close version pane").waitFor({ state: "detached" });
   await previewEnds();
 
   await previewVersion(2);
