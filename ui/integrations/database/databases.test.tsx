@@ -77,3 +77,26 @@ test("an app whose Supabase sign-in has expired can be signed in again, and unli
   await screen.getByRole("button", { name: "Disconnect project" }).click();
   await expect.poll(() => host.take(supabaseContracts.unsetAppProject)).toEqual([{ app: 1 }]);
 });
+
+test("the choice of a Supabase project stays while the list is fetched again", async () => {
+  const organization = { organizationSlug: "crew" };
+  host.answer(settingsContracts.getUserSettings, () => ({
+    ...defaultUserSettings(""),
+    supabase: { accessToken: { value: "token" } },
+  }));
+  host.answer(appContracts.getApp, () => ({ id: 1 }) as AppDetails);
+  host.answer(flowContracts.getSignInPages, () => ({ supabase: "https://relay.test", neon: null }));
+  host.answer(flowContracts.getStates, () => initialConnectionFlows);
+  host.answer(supabaseContracts.listOrganizations, () => [organization]);
+  host.answer(supabaseContracts.listAllProjects, () => [
+    { id: "ref", name: "Shop", region: "", ...organization },
+  ]);
+  const { screen } = await renderWithToasts(() => <SupabaseConnector appId={1} />);
+  const projects = screen.getByRole("combobox", { name: "Project" });
+  await expect.element(projects).toBeVisible();
+  host.answer(supabaseContracts.listAllProjects, () => new Promise(() => {}));
+  const refresh = screen.getByRole("button", { name: "Refresh projects" });
+  await refresh.click();
+  await expect.element(refresh).toBeDisabled();
+  await expect.element(projects).toBeVisible();
+});

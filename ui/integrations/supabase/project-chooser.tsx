@@ -21,15 +21,15 @@ import {
 
 export function SupabaseProjectChooser({ app, signIn }: { app: AppDetails; signIn: SignIn }) {
   const { t } = useTranslator("home");
-  const { organizations, isLoading } = useSupabaseOrganizations();
-  const { data, error, isFetching, refetch } = useQuery({
+  const { organizations, isLoading: isLoadingOrganizations } = useSupabaseOrganizations();
+  const { data, error, isLoading, isFetching, refetch } = useQuery({
     queryKey: queryKeys.supabase.projects,
     queryFn: () => ipcClient.supabase.listAllProjects(),
     enabled: organizations.length > 0,
   });
 
   const renderBody = () => {
-    if (isLoading || isFetching) return <FieldPlaceholder />;
+    if (isLoadingOrganizations || isLoading) return <FieldPlaceholder />;
     if (error) {
       return (
         <>
