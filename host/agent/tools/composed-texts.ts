@@ -28,10 +28,15 @@ interface Sites {
 }
 const sitesOfChats = new Map<number, Sites>();
 const mostNamed = 20_000;
+/** Each run of a task has a chat of its own. In one that was forgotten, the user is asked again. */
+const mostChats = 50;
 
 function sitesOf(chatId: number): Sites {
   const sites = sitesOfChats.get(chatId) ?? { named: new Set(), allowed: new Set() };
+  sitesOfChats.delete(chatId);
   sitesOfChats.set(chatId, sites);
+  const [oldest] = sitesOfChats.keys();
+  if (sitesOfChats.size > mostChats && oldest !== undefined) sitesOfChats.delete(oldest);
   return sites;
 }
 
