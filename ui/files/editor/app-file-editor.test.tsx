@@ -137,11 +137,36 @@ test.each([
   expect(file.disk.kept).toBe(kept);
 });
 
-test("what a crash kept from the disk is there again, with what others have changed since", async () => {
-  const kept = findTextChange("a\nb\nc", "a1\nb\nc");
-  const file = await openFile("0\na\nb\nc", { kept });
-  expect(file.text()).toBe("0\na1\nb\nc");
-  await expect.poll(() => file.disk.text).toBe("0\na1\nb\nc");
+test("who discards his edits at the end of a line types on in that line", async () => {
+  const file = await openFile("a\nb\nc", { line: 2 });
+  await file.type("{End} and more");
+  file.changeOnDisk("a\nB\nc");
+  leaveEditor();
+  await page.getByRole("button", { name: "Discard my edits" }).click();
+  await file.type("2");
+  expect(file.text()).toBe("a\nB2\nc");
+});
+
+const lines = "zero\none\ntwo\nthree\nfour\nfive\n";
+test.each([
+  ["others have added a line above", "a\nb\nc", "a1\nb\nc", "0\na\nb\nc", "0\na1\nb\nc"],
+  [
+    "others have changed a line near it",
+    lines,
+    lines.replace("two", "two mine"),
+    lines.replace("five", "theirs"),
+    lines.replace("two", "two mine").replace("five", "theirs"),
+  ],
+  ["others have changed the same line", "a\nb\nc", "a\nb1\nc", "a\ntheirs\nc", "a\ntheirs\nc"],
+  ["it had just been saved", "a\nb", "a\nb1", "a\nb1", "a\nb1"],
+  ["it was deleted at the end", "a\nb", "a\n", "a\nb", "a\n"],
+])("what a crash kept from the disk is there again, once: %s", async (_, ...texts) => {
+  const [base, typed, disk, expected] = texts;
+  const file = await openFile(disk, { kept: findTextChange(base, typed) });
+  expect(file.text()).toBe(expected);
+  await expect.poll(() => file.disk.text).toBe(expected);
+  await file.type("2{Control>}s{/Control}");
+  await expect.poll(() => file.disk.text).toContain("2");
 });
 
 test("Ctrl+S saves, and so does a pause", async () => {

@@ -42,9 +42,10 @@ export class OpenFile {
   /** Returns the file for one more editor, which must `release` it. */
   static retain(file: AppFile, fileText: string, services: Services): OpenFile {
     const uri = editorModelUri(file);
-    const openFile = openFiles.get(uri) ?? new OpenFile(file, fileText, services);
+    const shown = openFiles.get(uri);
+    if (shown) shown.#editors++;
+    const openFile = shown ?? new OpenFile(file, fileText, services);
     openFiles.set(uri, openFile);
-    openFile.#editors++;
     return openFile;
   }
 
@@ -53,7 +54,8 @@ export class OpenFile {
   readonly #services: Services;
   /** What is not on the disk yet, at the place where it stands. The file may hold secrets. */
   readonly #keptAtom;
-  #editors = 0;
+  /** From the start there is one: without any, a text that has no edits is given up. */
+  #editors = 1;
   #state = savedState;
   /** What the edits are based on: the text last read or written, as in the file and as shown. */
   #base: { fileText: string; editorText: string };

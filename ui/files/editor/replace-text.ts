@@ -12,14 +12,18 @@ export function replaceText(model: editor.ITextModel, text: string): void {
       ? { lineNumber: line + 1, column: 1 }
       : { lineNumber: lineCount, column: model.getLineMaxColumn(lineCount) };
   const edits = findEdits(shown, text)?.map(({ start, end, lines }) => {
-    const [from, to] = [placeOf(start), placeOf(end)];
+    const added = lines.join("");
+    // The end of the last line stays: a cursor behind the new text would else go to the next line.
+    const keepsEnd = start < end && end < lineCount && added.endsWith("\n");
+    const from = placeOf(start);
+    const to = keepsEnd ? { lineNumber: end, column: model.getLineMaxColumn(end) } : placeOf(end);
     const range = {
       startLineNumber: from.lineNumber,
       startColumn: from.column,
       endLineNumber: to.lineNumber,
       endColumn: to.column,
     };
-    return { range, text: lines.join("") };
+    return { range, text: keepsEnd ? added.slice(0, -1) : added };
   });
   model.pushStackElement();
   model.pushEditOperations(null, edits ?? [{ range: model.getFullModelRange(), text }], () => null);
