@@ -161,6 +161,9 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   const signInByPage = `document.cookie = "token=eve; path=/; SameSite=Lax", document.cookie`;
   expect(await inApp(signInByPage)).toBe("token=eve");
   await inApp(`document.cookie = "token=; path=/; max-age=0"`);
+  const signInByStore = `cookieStore.set("token", "joe").then(() => document.cookie)`;
+  expect(await inApp(signInByStore)).toBe("token=joe");
+  expect(await inApp(`cookieStore.delete("token").then(() => document.cookie)`)).toBe("");
   await inApp(`console.warn("Low tide", { metres: 0.4 })`);
   await page.getByRole("button", { name: /^System Messages/ }).click();
   const entries = page.getByTestId("console-entry");
