@@ -16,7 +16,7 @@ export abstract class EditSession<State extends { isSaving: boolean } = { isSavi
   abstract get isDirty(): boolean;
 
   /** Takes over the selection and the caret from the session that showed the file before. */
-  abstract resume(former: this): void;
+  abstract resume(former: this, focused: Element | null): void;
 
   /** Writes the edits and notes them as saved. Returns the text of the toast. */
   protected abstract write(): Promise<Phrase>;

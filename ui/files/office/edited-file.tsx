@@ -6,12 +6,13 @@ import { ConflictBanner } from "../editor/conflict-banner.tsx";
 import { type AppFile, useEditState } from "../editor/edit-states.ts";
 import type { EditSession } from "./edit-session.ts";
 import { NotLoaded } from "./office-file.tsx";
+import type { SavedFileProps } from "./toolbar.tsx";
 import { type LoadSession, OpenOfficeFile } from "./open-office-file.ts";
 
 interface EditedFileProps<Session> {
   file: AppFile;
   load: LoadSession<Session>;
-  children: (session: Session, onDiscard: () => Promise<void>) => ReactNode;
+  children: (session: Session, onDiscard: SavedFileProps["onDiscard"]) => ReactNode;
 }
 
 /** Loads a file for an editor, and again when it changes while it has no unsaved edits. */
@@ -30,8 +31,8 @@ export function EditedFile<Session extends EditSession>(props: EditedFileProps<S
   const { hasConflict } = useEditState(file);
 
   if (!opened || error) return <NotLoaded error={error} />;
-  const discard = async () => {
-    const theirs = await opened.discardEdits();
+  const discard = async (focused = document.activeElement) => {
+    const theirs = await opened.discardEdits(focused);
     if (theirs) queryClient.setQueryData(queryKey, theirs);
     void queryClient.invalidateQueries({ queryKey });
   };

@@ -43,7 +43,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     const result = unsaved() ?? (await OpenOfficeFile.#read(file, load, store, shown));
     // The user may have begun to edit during the read.
     const current = unsaved() ?? result;
-    if (shown && current !== shown) current.session.resume(shown.session);
+    if (shown && current !== shown) current.session.resume(shown.session, document.activeElement);
     return current;
   }
 
@@ -94,13 +94,13 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   }
 
   /** Returns what is to be shown instead; undefined if the file can't be read. */
-  async discardEdits(): Promise<OpenOfficeFile<Session> | undefined> {
+  async discardEdits(focused: Element | null): Promise<OpenOfficeFile<Session> | undefined> {
     const theirs = this.#theirs ?? (await this.#readAgain());
     this.#unsubscribe();
     this.#isDiscarded = true;
     unsavedFiles.delete(editorModelUri(this.#file));
     this.#store.set(publishEditStateAtom, this.#file, savedState);
-    theirs?.session.resume(this.session);
+    theirs?.session.resume(this.session, focused);
     return theirs;
   }
 

@@ -1,5 +1,5 @@
 import { Redo2, Undo2 } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
@@ -68,8 +68,8 @@ export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
 
 export interface SavedFileProps {
   fileLabel: string;
-  /** Loads the file again as it is on the disk. */
-  onDiscard: () => Promise<void>;
+  /** Loads the file again as it is on the disk. The user types on where he was. */
+  onDiscard: (focused: Element | null) => Promise<void>;
 }
 
 export function SaveControls({
@@ -80,6 +80,7 @@ export function SaveControls({
   const { t } = useTranslator("home");
   const [isAsking, setAsking] = useState(false);
   const [isDiscarding, setDiscarding] = useState(false);
+  const focused = useRef<Element>(null);
   const { isDirty } = session;
   const { isSaving } = session.state;
   return (
@@ -87,7 +88,15 @@ export function SaveControls({
       <span className="truncate font-mono text-micro text-3">{fileLabel}</span>
       {isDirty && <span className="text-accent">•</span>}
       {isDirty && (
-        <Button size="sm" variant="ghost" disabled={isSaving} onClick={() => setAsking(true)}>
+        <Button
+          size="sm"
+          variant="ghost"
+          disabled={isSaving}
+          onClick={() => {
+            focused.current = document.activeElement;
+            setAsking(true);
+          }}
+        >
           {t("files.office.discard")}
         </Button>
       )}
@@ -109,7 +118,7 @@ export function SaveControls({
         onConfirm={() => {
           setDiscarding(true);
           // What he types until it is done would stand in the text that goes.
-          void onDiscard().finally(() => {
+          void onDiscard(focused.current).finally(() => {
             setDiscarding(false);
             setAsking(false);
           });

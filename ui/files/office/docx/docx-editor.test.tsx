@@ -180,4 +180,6 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   await button("Discard").click();
   await button("Discard edits").click();
   await shows("Write in red", "Second");
+  await press("?");
+  await shows("Write in red?", "Second");
 });

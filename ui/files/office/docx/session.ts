@@ -109,8 +109,8 @@ export class DocumentSession extends EditSession<DocumentState> {
     return this.state.history.present;
   }
 
-  resume({ areas, blocks }: this): void {
-    const [focusedId, area] = [...areas].find(([, one]) => one === document.activeElement) ?? [];
+  resume({ areas, blocks }: this, focused: Element | null): void {
+    const [focusedId, area] = [...areas].find(([, one]) => one === focused) ?? [];
     if (!area) return;
     const [before, after] = [readAreaTexts(blocks, areas), readAreaTexts(this.blocks)];
     const [old, next] = [before, after].map((all) => all.map(({ text }) => text));
