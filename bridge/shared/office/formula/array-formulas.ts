@@ -9,8 +9,10 @@ const returnTables = new Set(
 
 /** Whether an argument stands for one value, in a function that else takes ranges. */
 function isSingle(name: string, index: number): boolean {
-  if (/^(?:MATCH|[VHX]LOOKUP)$/.test(name)) return index === 0;
+  if (/^(?:MATCH|[VH]LOOKUP)$/.test(name)) return index !== 1;
+  if (/^(?:XLOOKUP|RANK(?:\.EQ)?)$/.test(name)) return index === 0;
   if (/^(?:(?:COUNT|SUM|AVERAGE)IF|LARGE|SMALL)$/.test(name)) return index === 1;
+  if (name === "INDEX") return index > 0;
   if (name === "COUNTIFS") return index % 2 === 1;
   return name.endsWith("IFS") && index > 0 && index % 2 === 0;
 }
@@ -24,11 +26,19 @@ function partsOf(node: FormulaNode): FormulaNode[] {
 const takesRanges = (name: string) =>
   formulaFunctions[name]?.takesRanges ?? !formulaFunctions[name];
 
-/** Whether it has a value for each cell of a range, as A1:A9*2 does. */
+/** INDEX(A1:C9,0,2) is a range, too: that column. */
+const isLine = (node: FormulaNode): boolean =>
+  node.type === "call" &&
+  node.name === "INDEX" &&
+  node.args.slice(1, 3).some((arg) => arg.type === "missing" || ("value" in arg && !arg.value));
+
+/** Whether it has a value for each cell of a range, as A1:A9*2 and ROW(A1:A9) do. */
 function givesSeveral(node: FormulaNode): boolean {
-  if (node === unknownColumn) return true;
+  if (node === unknownColumn || isLine(node)) return true;
   if (node.type === "range")
     return node.range.minRow < node.range.maxRow || node.range.minCol < node.range.maxCol;
+  if (node.type === "call" && /^(?:ROW|COLUMN)$/.test(node.name))
+    return node.args.some(givesSeveral);
   const isPicked = (_: FormulaNode, index: number) =>
     node.type !== "call" || !takesRanges(node.name) || isSingle(node.name, index);
   return partsOf(node).filter(isPicked).some(givesSeveral);
@@ -51,6 +61,6 @@ function findArray(node: FormulaNode): boolean {
   if (node.type !== "call" || node.name === "SUMPRODUCT") return false;
   const { name, args } = node;
   const isCombined = (arg: FormulaNode, index: number) =>
-    arg.type !== "range" && !isSingle(name, index) && givesSeveral(arg);
+    arg.type !== "range" && !isLine(arg) && !isSingle(name, index) && givesSeveral(arg);
   return returnTables.has(name) || (takesRanges(name) && args.some(isCombined));
 }

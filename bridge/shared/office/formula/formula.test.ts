@@ -44,6 +44,7 @@ test.each(
     "SUMPRODUCT(ISNUMBER(MATCH(B1:B3,B2:B3,0))*ROW(C1:C3))&SUMPRODUCT(MAX((C1:C3<30)*C1:C3))":
       "520",
     'SUM((B1:B3<>"Banana")*C1:C3)&MAX(IF(C1:C3<30,C1:C3))&COUNT(IF(A1:A3>1,1))': "40201",
+    "SUM(SMALL(C1:C3,ROW(A1:A2)))&SUM(INDEX(B1:C3,0,2)*2)&SUM(INDEX(C1:C3,ROW(A2:A3)))": "3012050",
     "FILTER(C1:C3,C1:C3>10)": "Not calculated",
     'VLOOKUP("b*",B1:C3,2,FALSE)+INDEX(C1:C3,MATCH("apricot",B1:B3,0))': "50",
     'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",

@@ -202,7 +202,7 @@ class Recalculation {
       // To a formula, an empty cell is 0.
       // A file marks its array formulas.
       const record = uneditedOrigin(cell)?.record;
-      const isArray = (!record || record.arrayRange) && isArrayFormula(node);
+      const isArray = record ? record.arrayRange : isArrayFormula(node);
       const evaluate = isArray ? evaluateArrayFormula : evaluateFormulaNode;
       const value = evaluate(node, this.#contextOf(sheet, { row, col })) ?? 0;
       return typeof value === "string" && value.length > maxTextLength
