@@ -202,6 +202,8 @@ describe("workbooks", () => {
       { name: "C", headers, data: [headers, ["Ann", 3]] },
       { name: "D", headers, rows: ["Ann"] },
       { name: "F", headers, rows: [[{ value: "Ann" }, { formula: "1+2" }]] },
+      { name: "G", headers, rows: [{ cells: ["Ann", 3] }] },
+      { name: "H", rows: [{ Name: { value: "Ann" }, Age: { value: 3 } }] },
       { name: "E", cells: { A1: "Lost" } },
     ];
     const tree = buildXlsxFromToolInput({ sheets });
@@ -210,6 +212,8 @@ describe("workbooks", () => {
       "Name|Age|Ann|3",
       "Name|Age|Ann|3",
       "Name|Age|Ann",
+      "Name|Age|Ann|3",
+      "Name|Age|Ann|3",
       "Name|Age|Ann|3",
       "",
     ]);

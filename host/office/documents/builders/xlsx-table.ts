@@ -20,6 +20,7 @@ import {
   listOf,
   longestRow,
   type LooseRecord,
+  recordOf,
   textOf,
   textsOf,
 } from "./loose-input.ts";
@@ -94,14 +95,16 @@ export const isHeadingOfShares = (header = ""): boolean => /(?<!\d\s?)%/.test(he
 /** Models pass the rows under any of these names, as lists or as records. */
 function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
   if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
-  const given = [records, data, rows].find(isFilledList) ?? [];
+  const list = [records, data, rows].find(isFilledList) ?? [];
+  const given = list.map((row) => [recordOf(row).cells].find(isFilledList) ?? row);
   if (given.every(isRecord)) {
     const keys = [...new Set(given.flatMap(Object.keys))];
-    return [keys.length > 0 ? keys : headers, ...given.map((row) => keys.map((key) => row[key]))];
+    const cells = given.map((row) => keys.map((key) => cellOf(row[key])));
+    return [keys.length > 0 ? keys : headers, ...cells];
   }
   const table = given.map((row) => (isRecord(row) ? Object.values(row) : [row].flat().map(cellOf)));
   const startsWithHeader =
-    given === data && (!isFilledList(headers) || isDeepStrictEqual(headers, given[0]));
+    list === data && (!isFilledList(headers) || isDeepStrictEqual(headers, given[0]));
   return startsWithHeader ? table : [listOf(headers).map(cellOf), ...table];
 }
 

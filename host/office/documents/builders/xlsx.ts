@@ -1,4 +1,5 @@
 import { clamp } from "#bridge/shared/clamp.ts";
+import { isRecord } from "#bridge/shared/json.ts";
 import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
@@ -92,7 +93,8 @@ export function describeUnshownCells(
 }
 
 function isWorksheetTree(spec: unknown): spec is Worksheet {
-  return Array.isArray(recordOf(listOf(recordOf(spec).rows)[0]).cells);
+  const { cells } = recordOf(listOf(recordOf(spec).rows)[0]);
+  return Array.isArray(cells) && cells.every(isRecord);
 }
 
 interface ReadSheet {
