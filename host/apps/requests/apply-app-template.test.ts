@@ -24,8 +24,14 @@ const files = {
 };
 const kept = [".env.local", ".morvint/media/a.png", ".velkrinStudio/plans/a.md", "ignored"];
 
-test("an app outside of the apps folder gets the template in its place", async () => {
+test("an app outside of the apps folder gets the template in its place, beside what the user has added", async () => {
   const shop = host.add("shop", files, { withGit: true });
+  const commit = (changed: Record<string, string>) => {
+    host.folder("shop", changed);
+    shop.git("add", ".");
+    shop.git("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-m", "Mine");
+  };
+  commit({ "public/prices.csv": "Bread;3,20" });
   const chat = db.insert(chats).values({ appId: shop.id }).returning().get();
   db.update(apps).set({ needsAppBlueprint: true }).run();
   const { files: before } = host.state();
@@ -33,7 +39,7 @@ test("an app outside of the apps folder gets the template in its place", async (
 
   for (const path of kept) expect(existsSync(join(shop.folder, path)), path).toBe(true);
   expect(existsSync(join(shop.folder, "old.txt"))).toBe(false);
-  expect(shop.git("log", "--format=%s")).toBe("Apply react template\nFirst");
+  expect(shop.git("log", "--format=%s")).toBe("Apply react template\nMine\nFirst");
   expect(shop.git("status", "--porcelain")).toBe("");
   expect(db.select().from(chats).all()).toMatchObject([
     { initialCommitHash: shop.git("rev-parse", "HEAD") },
@@ -43,11 +49,14 @@ test("an app outside of the apps folder gets the template in its place", async (
   expect(outside(host.state().files)).toEqual(outside(before));
 
   // Applied again, it changes nothing, and the server goes on running.
+  commit({ "AI_RULES.md": "My rules" });
   const stop = vi.fn(async () => {});
   host.services.servers = { ...host.services.servers, runningAppIds: () => [shop.id], stop };
   expect(await apply(shop.id)).toEqual({ applied: false, needsRestart: false });
   expect(stop).not.toHaveBeenCalled();
-  expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
+  expect(shop.git("rev-list", "--count", "HEAD")).toBe("4");
+  const read = (path: string) => readFileSync(join(shop.folder, path), "utf8");
+  expect([read("public/prices.csv"), read("AI_RULES.md")]).toEqual(["Bread;3,20", "My rules"]);
 });
 
 test("an ignored file whose place the template takes is kept", async () => {

@@ -9,14 +9,18 @@ import {
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
 import { type AppRecord, chats, db } from "#host/core/database/index.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
 import { gitService } from "#host/git/git-service.ts";
+import { gitLog } from "#host/git/history.ts";
 import type { KeepFiles } from "#host/git/put-back.ts";
 import { ensureRepoConfig } from "#host/git/repo-config.ts";
+import { readGit } from "#host/git/run.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
+import { gitStageAll } from "#host/git/working-tree.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
@@ -45,7 +49,7 @@ export interface TemplateRequest {
 
 type Servers = Pick<AppServices, "servers">;
 
-/** Replaces the files of an unchanged app by those of a template, and commits that. */
+/** Replaces the files from an app's template by those of another one, and commits that. */
 export async function applyAppTemplate(services: Servers, request: TemplateRequest) {
   const operation: AppOperationRequest = {
     appId: request.appId,
@@ -118,8 +122,49 @@ async function commitTemplate(templateId: string, folder: string, staging: strin
   await copyKeptTemplateEntries({ fromPath: folder, toPath: staging });
   await ignoreAppDataFolders(staging);
   await ensureRepoConfig({ path: staging, isNew: true });
+  await carryOwnFiles(folder, staging);
   const message = `Apply ${templateId} template`;
   return gitService.stageAllAndCommitIfChanged({ path: staging, message });
+}
+
+/**
+ * What the user has added and committed, such as his prices and pictures, and what he has changed where
+ * the template brings nothing new.
+ */
+async function carryOwnFiles(folder: string, staging: string): Promise<void> {
+  const present = await listIndex(staging);
+  await gitStageAll({ path: staging });
+  const next = await listIndex(staging);
+  const ofTemplates = await listFilesOfTemplates(staging);
+  const isOwn = (file: string, oid: string) => !ofTemplates.has(`${oid} ${file}`);
+  for (const [file, oid] of present) {
+    const replacement = next.get(file);
+    if (!isOwn(file, oid) || (replacement && isOwn(file, replacement))) continue;
+    await mkdir(dirname(join(staging, file)), { recursive: true });
+    await copyDirectory(join(folder, file), join(staging, file));
+  }
+}
+
+/** By file, the name of its content. */
+async function listIndex(path: string): Promise<Map<string, string>> {
+  const output = await readGit(["ls-files", "--stage", "-z"], path, "Failed to list files");
+  const entries = output.matchAll(/\d+ (\w+) \d\t([^\0]+)\0/g);
+  return new Map(Array.from(entries, ([, oid = "", file = ""]) => [file, oid]));
+}
+
+/** By content and name, what the template with which the app began, and each that followed, has brought. */
+async function listFilesOfTemplates(path: string): Promise<Set<string>> {
+  const history = await gitLog({ path });
+  const versions = history.filter(
+    ({ commit }, index) =>
+      index === history.length - 1 || /^Apply \S+ template$/.test(commit.message.trim()),
+  );
+  const options = ["--root", "--no-commit-id", "--no-renames", "-r", "-z"];
+  const changes = await mapConcurrently(versions, 4, ({ oid }) =>
+    readGit(["diff-tree", ...options, oid], path, "Failed to read a version"),
+  );
+  const files = changes.join("").matchAll(/:\d+ \d+ \w+ (\w+) \w+\0([^\0]+)\0/g);
+  return new Set(Array.from(files, ([, oid, file]) => `${oid} ${file}`));
 }
 
 /** The folder that an app moves to when its own isn't called like the app; null when it stays. */
