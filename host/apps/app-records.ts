@@ -66,8 +66,9 @@ export function updateApp(appId: number, columns: Partial<AppRecord>): void {
 }
 
 /** A blueprint that is approved from now on must not replace what is there. */
-export function markAsBuilt(app: AppRecord): void {
-  if (app.needsAppBlueprint) updateApp(app.id, { needsAppBlueprint: false });
+export function markAsBuilt(appId: number): void {
+  // As it is now: an undo in another chat may have changed it while this one was at work.
+  if (findApp(appId)?.needsAppBlueprint) updateApp(appId, { needsAppBlueprint: false });
 }
 
 /**

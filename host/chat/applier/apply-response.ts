@@ -160,7 +160,7 @@ async function apply(application: Application): Promise<ResponseActionsResult> {
   }
 
   if (outcome.updatedFiles) {
-    markAsBuilt(app);
+    markAsBuilt(app.id);
     publishInvalidations([{ family: "problems", appId: app.id }]);
   } else if (executed.changesData) {
     // Changed files load the pages again, and this may have changed what they show, too.

@@ -193,7 +193,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
     forgetUnfinishedAnswer(turn.requestId);
     if (turn.toolReports.changedFiles) noteChangesOfTurn(turn.app.id, turn.requestId);
   });
-  if (turn.toolReports.changedFiles) markAsBuilt(turn.app);
+  if (turn.toolReports.changedFiles) markAsBuilt(turn.app.id);
   const result = answer
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };

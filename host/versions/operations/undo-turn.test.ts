@@ -246,12 +246,20 @@ test("the approval of a blueprint is undone with the turn that it has started", 
   await redo();
   expect(await state()).toEqual(approved);
 
-  // What another chat has built must not be replaced by a template.
+  // What another chat builds meanwhile, or has built, must not be replaced by a template.
   const other = await TestChat.open(host.window, host.addChat(app.id, { title: "Other" }));
-  model.reply({ tools: { write_file: { file_path: "other.txt", content: "built" } } }, "Done.");
-  await other.send("Build on", { requestedChatMode: "local-agent" });
+  const answer = model.stream();
+  model.reply("Done.");
+  const turn = other.send("Build on", { requestedChatMode: "local-agent" });
+  await answer.requested;
   await undo();
-  expect(await state()).toEqual({ isOpen: true, mayChange: false });
+  answer.endWithToolCall("write_file", { file_path: "other.txt", content: "built" });
+  await turn;
+  const built = { isOpen: true, mayChange: false };
+  expect(await state()).toEqual(built);
+  await redo();
+  await undo();
+  expect(await state()).toEqual(built);
 });
 
 test("a blueprint can be approved anew in a chat that begins before its approval", async () => {
