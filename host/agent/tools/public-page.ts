@@ -102,6 +102,8 @@ async function publicOnly(url: URL): Promise<RequestOptions> {
   if (process.env.NODE_USE_ENV_PROXY !== "1") {
     const blockList = listPrivateAddresses();
     return {
+      // Without an agent, which is what a connection of one's own means, Node assumes port 80 for both.
+      defaultPort: url.protocol === "https:" ? 443 : 80,
       // Node itself would not pass the list on for an encrypted connection.
       createConnection: (options) => {
         const socket = connect({ ...(options as TcpNetConnectOpts), blockList });
