@@ -139,13 +139,28 @@ function evaluateMatrix(node: FormulaNode, context: EvaluationContext): Matrix {
       (values) => operate(node, values.map(orRaise)),
     );
   if (formulaFunctions[node.name]?.takesRanges) return callForEach(node, context);
-  return combine(
-    node.args.map((arg) => evaluateMatrix(arg, context)),
-    (values) => {
-      const args = values.map((value): FormulaNode => ({ type: "value", value }));
-      return callFunction({ ...node, args }, context) as FormulaValue;
-    },
+  const [first, ...others] = node.args;
+  const matrices = first ? [evaluateMatrix(first, context)] : [];
+  // Else SUM(IF(A1="flat",100,B1:B9*2)) would count 100 nine times.
+  if (choosesBranch(node) && !isSeveral(matrices[0]!))
+    return evaluateMatrix(branchFor(node, matrices[0]![0]?.[0] ?? null), context);
+  return combine([...matrices, ...others.map((arg) => evaluateMatrix(arg, context))], (values) => {
+    const args = values.map((value): FormulaNode => ({ type: "value", value }));
+    return callFunction({ ...node, args }, context) as FormulaValue;
+  });
+}
+
+const choosesBranch = (node: FormulaNode): node is Call =>
+  node.type === "call" && /^(?:IF|CHOOSE)$/.test(node.name);
+
+/** The argument that IF or CHOOSE gives for one condition. */
+function branchFor({ name, args }: Call, condition: FormulaValue): FormulaNode {
+  const index = resultOf(() =>
+    name === "IF" ? 2 - Number(valueToBoolean(condition)) : Math.trunc(valueToNumber(condition)),
   );
+  const otherwise = name === "IF" ? false : formulaErrors.value;
+  const value = index instanceof FormulaError ? index : otherwise;
+  return (Number(index) > 0 && args[Number(index)]) || { type: "value", value };
 }
 
 const isSeveral = (matrix: Matrix) => matrix.length > 1 || (matrix[0]?.length ?? 0) > 1;
@@ -268,14 +283,14 @@ class NodeArguments implements CallArguments {
     node: FormulaNode | undefined,
     isArray = this.place !== onlyPlace,
   ): FormulaNode | undefined {
-    if (node?.type !== "call" || !node.args.some(({ type }) => type === "range")) return node;
-    const [first, ...rest] = node.args;
-    if (!first || (node.name !== "IF" && node.name !== "CHOOSE")) return node;
+    if (!node || !choosesBranch(node) || !node.args.some(({ type }) => type === "range"))
+      return node;
+    const [first] = node.args;
+    if (!first) return node;
     const choices = isArray ? evaluateMatrix(first, this.#context) : [];
     if (isSeveral(choices)) return node;
-    const choice = orRaise(choices[0]?.[0] ?? evaluateFormulaNode(first, this.#context));
-    const index = node.name === "IF" ? Number(!valueToBoolean(choice)) : valueToNumber(choice) - 1;
-    return this.#chosenNode(rest[Math.trunc(index)], isArray);
+    const condition = choices[0]?.[0] ?? evaluateFormulaNode(first, this.#context);
+    return this.#chosenNode(branchFor(node, condition), isArray);
   }
 
   /** The cells of a range, also when a function such as INDEX found it. */

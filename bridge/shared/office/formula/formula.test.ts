@@ -45,6 +45,8 @@ test.each(
       "520",
     'SUM((B1:B3<>"Banana")*C1:C3)&MAX(IF(C1:C3<30,C1:C3))&COUNT(IF(A1:A3>1,1))': "40201",
     "SUM(SMALL(C1:C3,ROW(A1:A2)))&SUM(INDEX(B1:C3,0,2)*2)&SUM(INDEX(C1:C3,ROW(A2:A3)))": "3012050",
+    'SUM(IF(A1=1,5,C1:C3*2))&SUM(IF(A1=2,5,C1:C3*2))&SUMPRODUCT(IFERROR(CHOOSE("x",1)*C1:C3,1))':
+      "51203",
     "FILTER(C1:C3,C1:C3>10)": "Not calculated",
     'VLOOKUP("b*",B1:C3,2,FALSE)+INDEX(C1:C3,MATCH("apricot",B1:B3,0))': "50",
     'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",
