@@ -4,6 +4,7 @@
 import type { HostBridge } from "../window/host-bridge.ts";
 import { endMessageLoops, printOnlyForUser, reportRefusedScripts } from "./frame-dialogs.ts";
 import { openPlainWindows } from "./frame-windows.ts";
+import { closeWebRtc } from "./frame-web-rtc.ts";
 import { createPageIpc } from "./page-ipc.ts";
 import { dropPaths, fromPage, toPage } from "./settings.ts";
 
@@ -47,6 +48,7 @@ function rememberDrops(): (file: File) => string {
 
 if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridge());
 else {
+  closeWebRtc();
   openPlainWindows();
   printOnlyForUser();
   endMessageLoops();

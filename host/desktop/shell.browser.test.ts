@@ -92,6 +92,31 @@ test("frames of the page get no bridge, and no connection of their own", async (
   expect(result).toEqual(["undefined", "refused"]);
 });
 
+test("a page that may not reach the web gets no connection for calls either", async () => {
+  const result = await studio.inPage(`
+    const tell = "<script>parent.postMessage(typeof RTCPeerConnection, '*')</script>";
+    const quote = (text) => text.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
+    const nest = (text) => '<iframe sandbox="allow-scripts" srcdoc="' + quote(text) + '"></iframe>';
+    const passOn = "<script>onmessage = ({ data }) => parent.postMessage(data, '*')</script>";
+    const show = async (content) => {
+      const frame = document.createElement("iframe");
+      frame.sandbox = "allow-scripts";
+      frame.srcdoc = content;
+      const answer = new Promise((resolve) =>
+        addEventListener("message", ({ data }) => resolve(data), { once: true }));
+      document.body.append(frame);
+      await answer;
+      frame.remove();
+      return answer;
+    };
+    return [
+      await show(tell),
+      await show(passOn + nest(tell)),
+      await show(passOn + nest(passOn + nest(tell))),
+    ]`);
+  expect(result).toEqual(["function", "undefined", "undefined"]);
+});
+
 test("the page may show notifications, and the apps in its frames may not", async () => {
   const { port } = app.address() as AddressInfo;
   await studio.inPage(`

@@ -16,7 +16,8 @@ export function seedPreferences(profile: string, added: object = {}): void {
   const file = join(folder, "Preferences");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const stored = readStored(file) ?? structuredClone({ ...preferences, ...added });
-  if (allowNotifications(stored)) writeFileSync(file, JSON.stringify(stored));
+  const isChanged = [allowNotifications(stored), stopPreloading(stored)].includes(true);
+  if (isChanged) writeFileSync(file, JSON.stringify(stored));
 }
 
 function readStored(file: string): Record<string, unknown> | undefined {
@@ -26,6 +27,17 @@ function readStored(file: string): Record<string, unknown> | undefined {
   } catch {
     return undefined;
   }
+}
+
+/**
+ * A page that may not reach the web could else name sites for the browser to look up and connect to. Returns
+ * whether that is new.
+ */
+function stopPreloading(stored: Record<string, unknown>): boolean {
+  const net = isRecord(stored.net) ? stored.net : {};
+  const isNew = net.network_prediction_options !== 2;
+  stored.net = { ...net, network_prediction_options: 2 };
+  return isNew;
 }
 
 /**
