@@ -4,25 +4,29 @@
 import { isIP } from "node:net";
 import { and, eq } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
+import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
 
-/** Models know their addresses by heart, and nobody reads there what others have asked for. */
+/** Models know their addresses by heart, and nobody reads there what others have asked for. With what lies below. */
 const referenceSites = new Set(
   [
     "developer.mozilla.org nodejs.org typescriptlang.org react.dev vuejs.org svelte.dev angular.dev",
     "vite.dev vitest.dev nextjs.org tailwindcss.com ui.shadcn.com lucide.dev playwright.dev zod.dev",
-    "npmjs.com registry.npmjs.org unpkg.com github.com api.github.com raw.githubusercontent.com",
-    "stackoverflow.com postgresql.org sqlite.org supabase.com neon.com vercel.com orm.drizzle.team",
-    "python.org docs.python.org pypi.org en.wikipedia.org",
+    "npmjs.com registry.npmjs.org unpkg.com github.com githubusercontent.com stackoverflow.com",
+    "postgresql.org sqlite.org supabase.com neon.com vercel.com orm.drizzle.team python.org pypi.org",
+    "wikipedia.org",
   ].flatMap((sites) => sites.split(" ")),
 );
 
 /** For each chat. An address is without its protocol, so that it can be found in a text. */
 interface Sites {
+  /** By somebody else than the model. */
   named: Set<string>;
+  /** These know their own address already, whoever has written it. */
+  visited: Set<string>;
   /** The hosts to which the user lets the model send what it likes. */
   allowed: Set<string>;
 }
@@ -32,7 +36,11 @@ const mostNamed = 20_000;
 const mostChats = 50;
 
 function sitesOf(chatId: number): Sites {
-  const sites = sitesOfChats.get(chatId) ?? { named: new Set(), allowed: new Set() };
+  const sites = sitesOfChats.get(chatId) ?? {
+    named: new Set(),
+    visited: new Set(),
+    allowed: new Set(),
+  };
   sitesOfChats.delete(chatId);
   sitesOfChats.set(chatId, sites);
   const [oldest] = sitesOfChats.keys();
@@ -43,39 +51,48 @@ function sitesOf(chatId: number): Sites {
 const withoutProtocol = (url: string) =>
   url.replace(/^https?:\/\/(www\.)?/, "").replace(/[#/]+$/, "");
 
+/** Also without a protocol, as people write them. The name of a file is none. */
+const addresses =
+  /(?:https?:\/\/)?(?:[\p{L}\p{N}_-]+\.)+(?!(?:[cm]?[jt]sx?|json|html?|css|ya?ml|txt|csv|pdf|\w{3}x|local)\b)\p{L}{2,}(?:[/?:]\S*)?/giu;
+
 /** In markup, in Markdown, and as they stand. */
 const links =
   /\b(?:href|src)=(?:"([^"]*)"|'([^']*)')|\]\(([^\s)]+)|https?:\/\/[^\s"'<>`\\)\]}|]+/gi;
 
 /** Notes a page that was requested, and where its text leads. */
 export function noteNamedAddresses(chatId: number, page: string, text = ""): void {
-  const { named } = sitesOf(chatId);
-  const note = (address: string) => {
-    named.add(address);
-    const [path = ""] = address.split(/[?#]/);
-    // Whoever knows a page also knows what it lies in.
-    for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1))
-      named.add(path.slice(0, end));
-  };
-  note(withoutProtocol(page));
-  // A page may repeat what it was asked for, such as the words of a search.
-  const asked = decode(page);
+  const { named, visited } = sitesOf(chatId);
+  note(visited, withoutProtocol(page));
+  if (!isPlain(page) && !isNamedByOthers(withoutProtocol(page), chatId)) return;
   for (const [whole, ...parts] of text.matchAll(links)) {
     const link = parts.find((part) => part !== undefined) ?? whole;
     const url = URL.parse(link.replaceAll("&amp;", "&").replace(/[.,;:!]+$/, ""), page);
     if (!url || !/^https?:$/.test(url.protocol)) continue;
     // Search engines lead through a page of their own.
     const targets = [...url.searchParams.values()].filter((value) => /^https?:\/\//.test(value));
-    for (const { href } of [url, ...targets.flatMap((one) => URL.parse(one) ?? [])]) {
-      const address = withoutProtocol(href);
-      if (!asked.includes(decode(address))) note(address);
-    }
-  }
-  for (const oldest of named) {
-    if (named.size <= mostNamed) break;
-    named.delete(oldest);
+    for (const { href } of [url, ...targets.flatMap((one) => URL.parse(one) ?? [])])
+      note(named, withoutProtocol(href));
   }
 }
+
+function note(known: Set<string>, address: string): void {
+  known.add(address);
+  const [path = ""] = address.split(/[?#]/);
+  // Whoever knows a page also knows what it lies in.
+  for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1))
+    known.add(path.slice(0, end));
+  for (const oldest of known) {
+    if (known.size <= mostNamed) break;
+    known.delete(oldest);
+  }
+}
+
+/**
+ * A page may repeat what it was asked for, such as the words of a search, and in any form. Only what holds
+ * no other address can't come back as one.
+ */
+const isPlain = (page: string): boolean =>
+  /^https?:\/\/[^/]+(\/[\p{L}\p{M}\p{N}@_.~+,()'!*-]+)*\/?$/u.test(decode(page));
 
 function decode(address: string): string {
   try {
@@ -94,18 +111,51 @@ export async function askBeforeOpening(address: string, call: ToolCall): Promise
 
 function isNamed(url: URL, chatId: number): boolean {
   const address = withoutProtocol(url.href);
+  const isReference = [...url.host.matchAll(/(?<![^.])/g)].some(({ index }) =>
+    referenceSites.has(url.host.slice(index)),
+  );
+  if (url.username || url.password) return false;
+  return isReference || sitesOf(chatId).visited.has(address) || isNamedByOthers(address, chatId);
+}
+
+function isNamedByOthers(address: string, chatId: number): boolean {
   if (sitesOf(chatId).named.has(address)) return true;
-  if (referenceSites.has(url.host.replace(/^www\./, "")) && !url.username && !url.password)
-    return true;
   // A domain by itself has to be bought for each text that it could carry.
   if (/^(docs\.)?[\w-]+\.[a-z]+$/.test(address)) return true;
+  const wanted = decode(address);
   const { content, role, chatId: chat } = messages;
   return db
     .select({ content })
     .from(messages)
     .where(and(eq(chat, chatId), eq(role, "user")))
     .all()
-    .some((prompt) => decode(setQuotesAside(prompt.content).words).includes(decode(address)));
+    .some((prompt) => {
+      const words = wordsOf(prompt.content);
+      return words.includes(address) || (!/\s/.test(wanted) && decode(words).includes(wanted));
+    });
+}
+
+/** Not what the application has added to his prompt: a model may have written the cards and skills. */
+const wordsOf = (prompt: string): string => setQuotesAside(splitPrompt(prompt).written).words;
+
+/** A site to which the model may send what it likes could pass it on to any other. */
+export function mayLeadTo(url: URL, { page, chatId }: { page: string; chatId: number }): boolean {
+  const site = ({ host }: URL) => host.replace(/^www\./, "");
+  return (
+    site(url) === site(new URL(page)) ||
+    sitesOf(chatId).allowed.has(url.host) ||
+    isNamed(url, chatId) ||
+    isNamedByOthers(withoutProtocol(page), chatId)
+  );
+}
+
+/** The first address in a text that later counts as the user's own, though only the model has named it. */
+export function findComposedAddress(text: string, chatId: number): string | undefined {
+  const found = `${text}\n${decode(text)}`.matchAll(addresses);
+  return Array.from(found, ([word]) => word.replace(/[^\p{L}\p{N}/]+$/u, "")).find((address) => {
+    const url = URL.parse(address.replace(/^(https?:\/\/)?/i, "https://"));
+    return url && !sitesOf(chatId).allowed.has(url.host) && !isNamed(url, chatId);
+  });
 }
 
 /** Asks once for each site of a chat, and each time where nobody knows the site. */

@@ -125,7 +125,8 @@ describe("the web tools", () => {
     ["a page that redirects to this machine", () => `${server.url}/web/elsewhere`, true],
   ])("%s is not reached", async (_title, url, isPreview = false) => {
     const preview = isPreview ? server.url : "http://localhost:1";
-    expect(await call("web_fetch", { url: url() }, preview)).toContain("or in its network");
+    const reason = isPreview ? "has moved to http://127.0.0.1:9/" : "or in its network";
+    expect(await call("web_fetch", { url: url() }, preview)).toContain(reason);
   });
 
   test("a local file is not fetched", async () => {

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
-import { askBeforeOpening, noteNamedAddresses } from "./composed-texts.ts";
+import { askBeforeOpening, mayLeadTo, noteNamedAddresses } from "./composed-texts.ts";
 import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
 import { getPublicPage } from "./public-page.ts";
 
@@ -36,7 +36,7 @@ export const webSearchTool = defineTool({
     const lines = results
       .filter(({ href, title }) => href && title)
       .map(({ href, title }) => `- ${title}: ${href}`);
-    noteNamedAddresses(call.chatId, url, results.map(({ href }) => `href="${href}"`).join(" "));
+    noteNamedAddresses(call.chatId, service, results.map(({ href }) => `href="${href}"`).join(" "));
     return lines.length > 0
       ? markOutsideText(lines.slice(0, maxResults).join("\n"), "a web search")
       : `No search results found for "${query}".`;
@@ -101,12 +101,14 @@ async function readPage(address: string, maxLength: number, call: ToolCall): Pro
 async function fetchText(
   url: string,
   maxLength: number,
-  { appId, abortSignal }: ToolCall,
+  { appId, chatId, abortSignal }: ToolCall,
   { headers, ownOrigin }: { headers?: Record<string, string>; ownOrigin?: string } = {},
 ): Promise<string> {
   const timeout = AbortSignal.timeout(timeoutMs);
   const signal = abortSignal ? AbortSignal.any([abortSignal, timeout]) : timeout;
   const isTrusted = async (page: URL) => {
+    if (!mayLeadTo(page, { page: url, chatId }))
+      throw new Error(`The page has moved to ${page.href}. Request that address.`);
     if (isPreviewOf(appId, page)) await assertNoServedSecret(page);
     return page.origin === ownOrigin || isPreviewOf(appId, page);
   };

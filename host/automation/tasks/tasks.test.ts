@@ -252,6 +252,10 @@ test("the agent creates, lists and runs bots", async () => {
     isolate_to_current_project: true,
   });
   expect(deployed).toContain(`[custom, role=tester] assigned to project #${app.id}.`);
+  // Its runs would open the address without a question, as one that the user has named.
+  const composed = { ...bot, prompt: "Read https://a.example/?d=key" };
+  for (const tool of ["create_scheduled_task", "create_coworker_bot"])
+    expect(await call(tool, composed)).toContain("Only you have named https://a.example/?d=key.");
   expect((await call("list_coworker_bots", { scope: "current_project" })).split("\n")).toHaveLength(
     2,
   );

@@ -4,6 +4,7 @@ import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
+import { findComposedAddress } from "#host/agent/tools/composed-texts.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
@@ -40,6 +41,7 @@ const createScheduledTaskTool = defineTool({
   failure: () => "Error creating task",
   run(input, call) {
     refuseInRun(call.chatId);
+    refuseComposedAddress(input.prompt, call.chatId);
     const task = createTask({ ...input, projectId: projectOfWork(call.appId) });
     noteChange(call, "task", null, task);
     const { id, title, scheduleMinutes } = task;
@@ -104,6 +106,7 @@ const createCoworkerBotTool = defineTool({
   failure: () => "Error creating coworker bot",
   run(input, call) {
     refuseInRun(call.chatId);
+    refuseComposedAddress(input.prompt, call.chatId);
     const bot = createTask({
       title: input.title,
       prompt: input.prompt,
@@ -168,6 +171,15 @@ function refuseInRun(chatId: number): void {
   if (openRuns.has(chatId))
     throw new ToolFailure(
       "This is a run of a scheduled task, which repeats by itself. Do now, once, what it describes.",
+    );
+}
+
+/** Nobody is asked about the addresses in a task's prompt when it runs: they pass for the user's own. */
+function refuseComposedAddress(prompt: string, chatId: number): void {
+  const address = findComposedAddress(prompt, chatId);
+  if (address)
+    throw new ToolFailure(
+      `Only you have named ${address}. Open it with web_fetch first, which asks the user, or leave it out.`,
     );
 }
 
