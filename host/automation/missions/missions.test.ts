@@ -123,7 +123,7 @@ test("a failed turn blocks the mission at its milestone, and a start takes it up
   const done = await mission.becomes("DONE");
   expect(done.lastError).toBeNull();
   expect(model.requests).toHaveLength(4);
-  expect(statuses(done.chatRuns ?? [])).toEqual(["failed", ...Array(3).fill("completed")]);
+  expect(statuses(done.chatRuns ?? [])).toEqual(Array(3).fill("completed"));
   const page = { page: 1, pageSize: 9 };
   expect(await host.window.request(taskContracts.listTasks, page)).toMatchObject({ totalCount: 0 });
 });
@@ -167,7 +167,9 @@ test("a mission names the chat where a consent waits, and is not done when that 
   expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
 });
 
-test("resuming right after a pause runs the milestone again, and so does a start after a quit", async () => {
+test("after a pause or a quit, a worker goes on with what it has done, and does nothing twice", async () => {
+  const prices = { file_path: "prices.csv", content: "110" };
+  model.stream().endWithToolCall("write_file", prices);
   const first = model.stream("Thinking");
   const mission = await launch(host.addApp().id);
   await first.requested;
@@ -182,7 +184,11 @@ test("resuming right after a pause runs the milestone again, and so does a start
   model.reply(passed, passed, passed);
   recoverInProgressMissions();
   await mission.becomes("DONE");
-  expect(model.requests).toHaveLength(5);
+  expect(model.requests).toHaveLength(6);
+  const hasSeen = (text: string) =>
+    model.requests.map((request) => JSON.stringify(request).includes(text));
+  expect(hasSeen("Wrote prices.csv")).toEqual([false, true, true, true, false, false]);
+  expect(hasSeen("YOU HAVE BEGUN")).toEqual([false, false, true, true, false, false]);
 });
 
 test("a decision whose call is gone, as after a crash, stops the mission or takes it up", async () => {

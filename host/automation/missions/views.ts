@@ -103,7 +103,7 @@ async function summarize(project: MissionProject, slug: string): Promise<Mission
 const findActiveChat = (runs: Pick<MissionChatRun, "chatId" | "status">[]): number | null =>
   runs.find(({ status }) => status === "running")?.chatId ?? null;
 
-/** The chats of a task in their order: one that was interrupted or has failed begins again in another. */
+/** The chats of a task in their order. In earlier versions a run that had failed began again in another. */
 function listRuns(task: TaskRow) {
   const runs = db
     .select({ chatId: chats.id, createdAt: chats.createdAt })

@@ -2,8 +2,14 @@ import type { TaskRow } from "#host/core/database/index.ts";
 import { missionPersonas } from "../missions/personas.ts";
 import { verdictContract } from "../missions/verdict.ts";
 
-/** `serverNames` are the MCP servers that the task may use. */
-export function composeTaskPrompt(task: TaskRow, serverNames: string[]): string {
+interface TaskRunFacts {
+  /** The MCP servers that the task may use. */
+  serverNames: string[];
+  /** The chat holds earlier work on the same task, which was cut off or did not pass. */
+  hasBegun: boolean;
+}
+
+export function composeTaskPrompt(task: TaskRow, { serverNames, hasBegun }: TaskRunFacts): string {
   // The prompt of a mission's worker has its persona already.
   const persona =
     !task.missionSlug &&
@@ -14,6 +20,8 @@ export function composeTaskPrompt(task: TaskRow, serverNames: string[]): string 
     task.missionSlug && missionContract(task),
     "TASK OBJECTIVE:",
     task.prompt,
+    hasBegun &&
+      "YOU HAVE BEGUN WITH THIS BEFORE, as you see above. Find out what is done by now, and do only what is left. Never do anything twice that changes or sends something.",
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -66,6 +66,15 @@ export function noteTaskChat(taskId: number, chatId: number): void {
   if (findTask(taskId)) db.insert(taskChats).values({ taskId, chatId }).onConflictDoNothing().run();
 }
 
+/** The newest chat in which the task has run, also when that run was cut off or has failed. */
+export const findTaskChat = (taskId: number): number | undefined =>
+  db
+    .select({ chatId: taskChats.chatId })
+    .from(taskChats)
+    .where(eq(taskChats.taskId, taskId))
+    .orderBy(desc(taskChats.chatId))
+    .get()?.chatId;
+
 export function deleteTask(taskId: number): void {
   db.delete(tasks).where(eq(tasks.id, taskId)).run();
   announce();

@@ -13,7 +13,14 @@ import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { createRunChat, deleteUnusedRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
-import { findTask, loadTask, noteTaskChat, updateTask, updateTaskIfExists } from "./records.ts";
+import {
+  findTask,
+  findTaskChat,
+  loadTask,
+  noteTaskChat,
+  updateTask,
+  updateTaskIfExists,
+} from "./records.ts";
 
 const log = createLogger("task_scheduler");
 
@@ -48,8 +55,8 @@ interface RunOptions {
 }
 
 /**
- * One agent turn in a new chat. A run that nobody waits for is completed when its turn is accepted,
- * and becomes failed if the turn then fails.
+ * One agent turn, in a new chat unless it goes on with earlier work. A run that nobody waits for is
+ * completed when its turn is accepted, and becomes failed if the turn then fails.
  */
 export async function runTask(taskId: number, options: RunOptions = {}): Promise<TaskRun> {
   const { waitForCompletion = false, signal } = options;
@@ -175,7 +182,8 @@ export function findUnansweredChat({ lastChatId, lastStatus }: TaskRow): number 
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {
   const { botType, title, modelSelection } = task;
-  const lastTry = findUnansweredChat(task);
+  // The work of a mission is done once: whoever takes it up must see what was done before.
+  const lastTry = task.missionSlug ? findTaskChat(task.id) : findUnansweredChat(task);
   // The user may have given the task another project or model since, so that it works at last.
   const chatId =
     lastTry !== undefined && loadChat(lastTry).appId === appId
@@ -188,7 +196,10 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
   try {
     updateChatRow(chatId, { modelSelection });
     signal?.throwIfAborted();
-    const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
+    const prompt = composeTaskPrompt(task, {
+      serverNames: listServerNames(task.mcpServerIds ?? []),
+      hasBegun: findLastAnswer(chatId) !== undefined,
+    });
     // The tools of the turn ask for both.
     noteTaskChat(task.id, chatId);
     openRuns.add(chatId);

@@ -65,6 +65,7 @@ test("an answer is sent as it was, or to a model without its tools as what becam
     "Ready.",
     toolCall("cut-off", "read_file", {}),
   ].join("");
+  const cut = "Cut off in your last answer, perhaps halfway: read_file {}";
   const call = (toolCallId: string, toolName: string, input: object) => ({
     type: "tool-call",
     toolCallId,
@@ -87,13 +88,13 @@ test("an answer is sent as it was, or to a model without its tools as what becam
     { role: "assistant", content: [call("c", "write_file", long)] },
     result("c", "write_file", "Wrote b.ts (2000 bytes)."),
     assistant("Ready."),
-    user(`More${reminder()}`),
+    user(`More${reminder(cut)}`),
   ]);
 
   const inBuildMode = await conversation(["Go", answer, "More"], { hasTool: () => false });
   expect(inBuildMode.slice(1)).toEqual([
     assistant("I look.\n\nReady."),
-    user(`More${reminder("Done in your last answer: Wrote b.ts (2000 bytes).")}`),
+    user(`More${reminder("Done in your last answer: Wrote b.ts (2000 bytes).", cut)}`),
   ]);
   // Another model may refuse these ids.
   expect(JSON.stringify(await conversation(["Go", answer, "More"], { model: "other" }))).toMatch(
@@ -103,6 +104,7 @@ test("an answer is sent as it was, or to a model without its tools as what becam
 
 test.each([
   ["execute_command", "", "Cut off in your last answer, perhaps halfway"],
+  ["spawn_subagent", "", "Cut off in your last answer, perhaps halfway"],
   ["execute_command", ' not-begun="true"', "Not run, since your last answer was stopped before"],
   ["planning_questionnaire", "", "Asked in your last answer, which ended before a reply"],
 ])("the model hears how a call without a result ended: %s%s", async (tool, mark, told) => {

@@ -44,8 +44,13 @@ const toldTools = new Set([
   "git_restore_file",
   "planning_questionnaire",
 ]);
-/** A command may have changed files, too. */
-const changingTools = new Set([...toldTools, "execute_command"]);
+/** A command or a sub-agent may have changed files, too. */
+const changingTools = new Set([
+  ...toldTools,
+  "execute_command",
+  "spawn_subagent",
+  "plan_task_graph",
+]);
 changingTools.delete("planning_questionnaire");
 
 export type StoredAnswer = Pick<MessageRow, "id" | "content" | "model" | "requestId"> & {
@@ -112,7 +117,7 @@ export function viewEarlierAnswer(
   const didSomething = outcomes.length > 0 || resultOf.size > 0;
   if (shown.length === 0 && didSomething) shown.push({ type: "text", text: "OK." });
   for (const [end, calls] of Map.groupBy(openCalls, describeOpenEnd))
-    if (end) outcomes.push(`${end}: ${calls.map(name).join(" ")}`);
+    outcomes.push(`${end}: ${calls.map(name).join(" ")}`);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(shown), outcomes };
 }
@@ -131,11 +136,13 @@ export const nameRevisionBefore = (
       ]
     : [];
 
-/** How a call ended that has no result; undefined where that makes no difference. */
-function describeOpenEnd({ tool, hasNotBegun }: CallStep): string | undefined {
+/**
+ * How a call ended that has no result. Of every tool: a model that does not know of a call makes it
+ * again, and a sub-agent or a page may have sent something already.
+ */
+function describeOpenEnd({ tool, hasNotBegun }: CallStep): string {
   if (tool === "planning_questionnaire")
     return "Asked in your last answer, which ended before a reply";
-  if (!changingTools.has(tool)) return undefined;
   return hasNotBegun
     ? "Not run, since your last answer was stopped before"
     : "Cut off in your last answer, perhaps halfway";
