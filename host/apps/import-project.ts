@@ -11,6 +11,11 @@ import { gitService } from "#host/git/git-service.ts";
 import { isMergeOrRebaseInProgress } from "#host/git/merges.ts";
 import { importedSubject } from "#host/git/publish.ts";
 import { gitCheckout, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import {
+  findPartOfRepository,
+  type PartOfRepository,
+  startRepositoryOfPart,
+} from "./files/part-of-repository.ts";
 import { copyAppTree } from "./folders/copy-project.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { findAppAround } from "./folders/remove-project.ts";
@@ -65,14 +70,15 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
     return { appId, chatId: chat.id };
   };
 
+  const part = await findPartOfRepository(await realpath(source));
   if (request.skipCopy || (isInsideAppsFolder(source) && !owner)) {
-    const commit = await ensureRepository(source);
+    const commit = await ensureRepository(source, part);
     assertNameIsFree(name);
     return db.transaction(() => store(source, commit));
   }
   return withStagingFolder(findAppPlace(name).parent, async (staging) => {
-    await copyAppTree(source, staging, request);
-    const commit = await ensureRepository(staging);
+    await copyAppTree(source, staging, { ...request, part });
+    const commit = await ensureRepository(staging, part);
     return placeFolder(staging, () => {
       assertNameIsFree(name);
       const { folder } = findAppPlace(name);
@@ -86,9 +92,14 @@ function assertNameIsFree(name: string): void {
 }
 
 /** Returns the commit that the project stands at; a repository without commits has none. */
-async function ensureRepository(path: string): Promise<string | null> {
-  if (!existsSync(join(path, ".git")))
+async function ensureRepository(
+  path: string,
+  part: PartOfRepository | null,
+): Promise<string | null> {
+  if (!existsSync(join(path, ".git"))) {
+    if (part) await startRepositoryOfPart(path, part);
     await gitService.initRepoWithInitialCommit({ path, message: importedSubject });
+  }
   try {
     const commit = await gitResolveRef({ path });
     await ensureBranch(path, commit);

@@ -18,8 +18,9 @@ import { join, normalize, posix, relative, sep } from "node:path";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { runGit } from "#host/git/run.ts";
-import { addRulesOf, type IgnoreRules, isIgnoredBy } from "../files/gitignore.ts";
+import { addRulesOf, type IgnoreRules, isIgnoredBy, pathStart } from "../files/gitignore.ts";
 import { packagesAndCaches } from "../files/packages-and-caches.ts";
+import { type PartOfRepository, toIgnoreRules } from "../files/part-of-repository.ts";
 
 /**
  * Copies a project without its installed packages. Where the project's folder is a link, the copy is
@@ -42,13 +43,17 @@ export async function copyProject(
 export async function copyAppTree(
   source: string,
   target: string,
-  { withIgnored = [] }: { withIgnored?: readonly string[] | undefined } = {},
+  {
+    withIgnored = [],
+    part = null,
+  }: { withIgnored?: readonly string[] | undefined; part?: PartOfRepository | null } = {},
 ): Promise<void> {
   const root = await realpath(source);
   await mkdir(join(target, ".."), { recursive: true });
   const chosen = new Set(withIgnored.map((path) => join(root, path)));
-  const filter = withoutIgnored(await addRulesOf(root, []), chosen);
-  await repeatProject(root, target, filter, { placeFile: copy, resolvesInnerLinks: true });
+  const filter = withoutIgnored(await rulesOf(root, part), chosen);
+  const options = { placeFile: copy, resolvesInnerLinks: true, repository: part?.repository };
+  await repeatProject(root, target, filter, options);
   await settleRepository(target);
 }
 
@@ -72,6 +77,9 @@ async function settleRepository(folder: string): Promise<void> {
   if (status?.isDirectory()) await runGit(["update-index", "-q", "--refresh"], folder);
   else if (status) await rm(git);
 }
+
+const rulesOf = (root: string, part: PartOfRepository | null): Promise<IgnoreRules> =>
+  addRulesOf(root, part ? toIgnoreRules(part) : []);
 
 /** Decides on the entries of one folder that git does not track. */
 interface Filter {
@@ -119,8 +127,11 @@ export interface IgnoredEntry {
  * What `copyAppTree` leaves out unless it is told otherwise, though no program may make it again: secrets,
  * local databases, uploads, and the built parts of a workspace.
  */
-export async function listIgnored(root: string): Promise<IgnoredEntry[]> {
-  const tracked = await trackedPaths(root);
+export async function listIgnored(
+  root: string,
+  part: PartOfRepository | null,
+): Promise<IgnoredEntry[]> {
+  const tracked = await trackedPaths(root, part?.repository);
   const found: IgnoredEntry[] = [];
   const search = async (folder: string, filter: Filter): Promise<void> => {
     for (const entry of await readdir(folder, { withFileTypes: true })) {
@@ -139,7 +150,7 @@ export async function listIgnored(root: string): Promise<IgnoredEntry[]> {
       if (bytes !== null) found.push({ path, bytes });
     }
   };
-  await search(root, withoutIgnored(await addRulesOf(root, []), new Set()));
+  await search(root, withoutIgnored(await rulesOf(root, part), new Set()));
   return found;
 }
 
@@ -175,9 +186,13 @@ async function repeatProject(
   source: string,
   target: string,
   rootFilter: Filter,
-  { placeFile, resolvesInnerLinks = false }: { placeFile: PlaceFile; resolvesInnerLinks?: boolean },
+  {
+    placeFile,
+    resolvesInnerLinks = false,
+    repository,
+  }: { placeFile: PlaceFile; resolvesInnerLinks?: boolean; repository?: string | undefined },
 ): Promise<void> {
-  const tracked = await trackedPaths(source);
+  const tracked = await trackedPaths(source, repository);
 
   /** Sockets and pipes of running programs are left out. */
   async function placeEntry(entry: Dirent<Buffer>, path: string): Promise<void> {
@@ -244,13 +259,20 @@ function below(root: string, path: string): Buffer {
   return Buffer.concat([Buffer.from(`${root}/`), Buffer.from(path, "latin1")]);
 }
 
-/** The tracked files, and the folders on the way to them. */
-async function trackedPaths(project: string): Promise<Set<string>> {
+/** The files that the repository tracks in the project, and the folders on the way to them. */
+async function trackedPaths(project: string, repository = project): Promise<Set<string>> {
   const paths = new Set<string>();
-  if (!existsSync(join(project, ".git"))) return paths;
-  const { stdout } = await runGit(["ls-files", "-z"], project, { encoding: "latin1" });
+  if (!existsSync(join(repository, ".git"))) return paths;
+  const start = pathStart(repository, project);
+  const args = ["ls-files", "-z", ...(start ? ["--", `:(literal)${start}`] : [])];
+  const { stdout } = await runGit(args, repository, { encoding: "latin1" });
   for (const file of stdout.split("\0"))
-    for (let path = file; !paths.has(path); path = posix.dirname(path)) paths.add(path);
+    for (
+      let path = file.slice(Buffer.byteLength(start));
+      !paths.has(path);
+      path = posix.dirname(path)
+    )
+      paths.add(path);
   return paths;
 }
 

@@ -89,6 +89,47 @@ test("the user learns what git ignores, chooses what the copy takes along, and o
   ]);
 });
 
+test("a part of a repository keeps ignoring what the repository ignores there", async () => {
+  const rules = "dist\n*.p12\n/apps/*/uploads/\napps/shop/*.json\n!apps/shop/package.json\nlib/";
+  const { folder, git } = projects.add(
+    "client",
+    {
+      ".gitignore": `${rules}\n/site\napps/other/src\n**/data/rows.csv\n/apps/**/cache`,
+      "apps/.gitignore": "/shop/notes.txt\n",
+      "apps/shop/package.json": "{}",
+      "apps/shop/.gitignore": "!open.p12\n",
+      "apps/shop/src/lib/tracked.js": "",
+    },
+    { withGit: true },
+  );
+  git("add", "--force", ".");
+  git("commit", "--quiet", "-m", "Also what is ignored");
+  writeFileSync(join(folder, ".git/info/exclude"), "/apps/shop/private\n");
+  db.delete(apps).run();
+  const ignored = ["dist/a.js", "key.p12", "uploads/a.jpg", "key.json", "data/rows.csv"];
+  ignored.push("src/cache/a", "notes.txt", "private", "src/lib/new.js");
+  const kept = ["open.p12", "src/a.js", "src/key.json", "site/a", "src/uploads/a.jpg"];
+  const files = Object.fromEntries([...ignored, ...kept].map((file) => [file, ""]));
+  const path = projects.folder("client/apps/shop", files);
+  const inOuter = ["ls-files", "--others", "--exclude-standard", "--", path];
+  expect(git(...inOuter).split("\n")).toEqual(kept.map((file) => `apps/shop/${file}`).toSorted());
+
+  const committed = [".gitignore", "package.json", "src/lib/tracked.js", ...kept].toSorted();
+  const listed = await window.request(importContracts.checkFolder, { path });
+  expect(listed.ignored.map((entry) => entry.path)).toContain("uploads");
+  await window.request(importApp, { path, appName: "Copy", withIgnored: ["uploads", "key.json"] });
+  const copy = join(getAppsFolder(), "copy");
+  await window.request(importApp, { path, appName: "In place", skipCopy: true });
+  for (const place of [copy, path]) {
+    const names = git("-C", place, "ls-files").split("\n");
+    expect(names.filter((name) => name !== ".gitattributes")).toEqual(committed);
+    expect(git("-C", place, "status", "--porcelain")).toBe("");
+  }
+  expect(existsSync(join(copy, "uploads/a.jpg"))).toBe(true);
+  expect(existsSync(join(copy, "key.p12"))).toBe(false);
+  expect(git("diff", "--name-only")).toBe("");
+});
+
 test.each([
   ["where it lies, when the user wants that", () => projects.folder("own", { a: "" }), true],
   [

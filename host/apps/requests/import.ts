@@ -1,12 +1,13 @@
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { projectLists } from "#bridge/contracts/scopes.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
+import { findPartOfRepository, findRepositoryAround } from "../files/part-of-repository.ts";
 import { listIgnored } from "../folders/copy-project.ts";
 import { findSourceFolder, importProject } from "../import-project.ts";
 import { isAppNameTaken } from "../new-app-place.ts";
@@ -22,7 +23,7 @@ export function registerImportHandlers(shell: FolderPicker): void {
   registerContractHandler(importContracts.checkFolder, async (_event, { path }) => {
     const folder = await realpath(await findSourceFolder(path));
     return {
-      ignored: await listIgnored(folder),
+      ignored: await listIgnored(folder, await findPartOfRepository(folder)),
       repositoryAround: findRepositoryAround(folder),
     };
   });
@@ -42,14 +43,4 @@ export function registerImportHandlers(shell: FolderPicker): void {
     publishInvalidations([...projectLists, { family: "chats" }], sender);
     return imported;
   });
-}
-
-/** Null for a folder that is a repository itself. */
-function findRepositoryAround(folder: string): string | null {
-  let place = folder;
-  while (!existsSync(join(place, ".git"))) {
-    if (dirname(place) === place) return null;
-    place = dirname(place);
-  }
-  return place === folder ? null : place;
 }
