@@ -45,6 +45,20 @@ test.each([
   expect(values.get("Other")![0]!.slice(0, 2).map(valueToText)).toEqual(shown);
 });
 
+test("a whole column is added up again, and rows are numbered anew", () => {
+  const numbered = ["10", "20", "30"].map((cost) => ["=ROW()-1", cost, "=SUM(B:B)"]);
+  const opened = openWorkbook([sheetOf([["No.", "Cost", "Sum"], ...numbered])]);
+  const { values } = moveWorkbook(opened, 0, { axis: "row", at: 2, count: -1 }, 2);
+  const shown = values
+    .get("Sheet1")!
+    .slice(1, 3)
+    .map((row) => row.slice(0, 3));
+  expect(shown).toEqual([
+    [1, 10, 40],
+    [2, 30, 40],
+  ]);
+});
+
 test.each([
   ["column", "col", [["a", "=COUNTIF(A1:A3,A1)"], ["b"], ["a"]]],
   ["whole column", "col", [["a", "=COUNTIF(A:A,A1)"]]],

@@ -2,7 +2,8 @@ import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected
 import { isTotalAt, moveFormula, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, recompute, type WorkbookValues } from "./recalculate.ts";
 import { findInputs } from "./references.ts";
-import type { CellPosition } from "./addresses.ts";
+import { maxSheetColumns, maxSheetRows } from "../cell-references.ts";
+import type { CellPosition, CellRange } from "./addresses.ts";
 import { changeReferences } from "./cell-values.ts";
 import {
   blankCell,
@@ -94,10 +95,11 @@ export function moveWorkbook(
   const joins = asked.joins ?? findList(workbook[index], values, asked, like);
   const move = joins ? { ...asked, joins } : asked;
   const resized = new Set<SheetCell>();
+  const isMovedSheet = (name: string | null, own: number) =>
+    (name === null ? own : indexes.get(name.toLowerCase())) === index;
   const moved = workbook.map((sheet, position) => {
     const isOwn = position === index;
-    const isMoved = (name: string | null) =>
-      name === null ? isOwn : indexes.get(name.toLowerCase()) === index;
+    const isMoved = (name: string | null) => isMovedSheet(name, position);
     const grid = mapFormulas(sheet.grid, (cell, own) => {
       const newCell = changeReferences(cell, (formula) =>
         moveFormula(formula, [move], isMoved, isOwn ? own[move.axis] : undefined),
@@ -126,10 +128,19 @@ export function moveWorkbook(
     id,
     moveItems(values.get(id) ?? [], move, () => null),
   );
+  // B:B stays as large as it was, with other cells in it.
+  const isWhole = ({ minRow, maxRow, minCol, maxCol }: CellRange) =>
+    move.axis === "row"
+      ? maxRow - minRow === maxSheetRows - 1
+      : maxCol - minCol === maxSheetColumns - 1;
   const affected = withDependents(
     moved,
     positions,
-    ({ readsClock, readsUnknown }) => readsClock || readsUnknown,
+    ({ readsClock, readsPlaces, readsUnknown, references }, own) =>
+      readsClock ||
+      readsPlaces ||
+      readsUnknown ||
+      references.some(({ sheet, range }) => isWhole(range) && isMovedSheet(sheet, own)),
   );
   return recompute(moved, earlier, affected);
 }

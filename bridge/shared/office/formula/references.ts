@@ -114,6 +114,8 @@ export function rewriteReferences(
 export interface FormulaInputs {
   references: SheetRange[];
   readsClock: boolean;
+  /** The numbers of rows or columns. */
+  readsPlaces: boolean;
   /** Names, tables, INDIRECT and all that has a colon may read any cell. */
   readsUnknown: boolean;
 }
@@ -134,6 +136,7 @@ export function findInputs(formula: string): FormulaInputs {
   return {
     references,
     readsClock: /\b(?:TODAY|NOW)\(/i.test(rest),
+    readsPlaces: /\b(?:ROW|COLUMN)\(/i.test(rest),
     readsUnknown: unknownInputs.test(rest.replaceAll(/\b(?:TRUE|FALSE)\b/gi, " ")),
   };
 }
