@@ -15,7 +15,7 @@ export const data: (string | number | boolean | Date | { formula: string } | nul
 /** "?" stands for each cell of column A in turn. */
 const ofOneValue = `?+1 -? ?% ?&"x" ?=0 ?="" ?=FALSE ?>"a" ?<5 ?*2
   ABS(?) SIGN(?) INT(?) SQRT(?) EXP(?) LN(?) LOG10(?) LOG(?) TRUNC(?) ROUND(?,1) ROUNDUP(?,0) ROUNDDOWN(?,0)
-  CEILING(?,2) FLOOR(?,2) MOD(?,3) POWER(?,2) SUM(?) SUM(?,1) PRODUCT(?,2) AVERAGE(?) AVERAGE(?,1)
+  CEILING(?,2) FLOOR(?,2) MROUND(?,2) MOD(?,3) POWER(?,2) SUM(?) SUM(?,1) PRODUCT(?,2) AVERAGE(?) AVERAGE(?,1)
   COUNT(?) COUNTA(?) COUNTBLANK(?) MIN(?) MAX(?,3) MEDIAN(?,2)
   IF(?,1,2) IFERROR(?,"e") IFNA(?,"n") AND(?,TRUE) OR(?,FALSE) NOT(?) ISBLANK(?) ISNUMBER(?) ISTEXT(?)
   ISERROR(?) ISNA(?) IFS(?=7,"seven",TRUE,"other") SWITCH(?,7,"seven","abc","text","none")
@@ -40,6 +40,10 @@ const others = String.raw`
 1=1=TRUE
 "a"&1+1
 "say ""hi"""
+MROUND(7.075,0.05)
+MROUND(106799.5845,0.05)
+MROUND(-7,-2)
+MROUND(7,0)
 0.1+0.2=0.3
 0.3-0.1-0.2
 1/3

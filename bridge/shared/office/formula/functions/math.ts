@@ -37,6 +37,11 @@ export const mathFunctions: FunctionTable = {
   TRUNC: rounding(Math.trunc, 1),
   CEILING: toMultiple(Math.ceil),
   FLOOR: toMultiple(Math.floor),
+  MROUND: define(2, 2, (args) => {
+    const [number, step] = [args.number(0), args.number(1)];
+    if (number * step < 0) raise(formulaErrors.number);
+    return step === 0 ? 0 : toFifteenDigits(nearest(toFifteenDigits(number / step)) * step);
+  }),
   INT: define(1, 1, (args) => Math.floor(toFifteenDigits(args.number(0)))),
   ABS: define(1, 1, (args) => Math.abs(args.number(0))),
   SIGN: define(1, 1, (args) => Math.sign(args.number(0))),
