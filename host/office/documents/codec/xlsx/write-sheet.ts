@@ -11,6 +11,7 @@ import { escapeXml, replaceInside, rewrite, setChildren, tag, words } from "../x
 import { textOfValue } from "./cell-text.ts";
 import { readColumns, readRows, readValidations } from "./read-sheet.ts";
 import type { RenamedColumn } from "./formulas.ts";
+import { writeMerges } from "./write-merges.ts";
 import { type PlacedRow, placeRows, type WriteContext, writeRows } from "./write-cells.ts";
 
 const sheetOrder = words(`sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr
@@ -45,6 +46,8 @@ export function writeSheet(
     for (const { target } of tables) nameTableHeaders(archive.xml(target), rows);
     changes.dimension = tag("dimension", { ref: usedRange(rows) });
     changes.sheetData = tag("sheetData", {}, writeRows(rows, oldRows, context));
+    const merges = writeMerges(root, rows, oldRows);
+    if (merges !== undefined) changes.mergeCells = merges;
     for (const { target } of tables)
       context.renamedColumns.push(...renameTableColumns(archive, target, rows));
   }

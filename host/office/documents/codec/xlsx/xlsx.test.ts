@@ -106,6 +106,32 @@ test("edited cells change, and the rest of the sheet and of their own style stay
   ).toEqual([]);
 });
 
+test("merged cells are parted when something is written into one that they hide", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Prices");
+  sheet.addRow(["Title"]);
+  for (const range of ["A1:C1", "A3:B4", "D3:D4"]) sheet.mergeCells(range);
+  const original = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const write = async (...references: string[]) => {
+    const tree = await parseOfficeWorkbook(original);
+    for (const reference of references) {
+      const row = tree.worksheets[0]!.rows.find(
+        ({ rowNumber }) => rowNumber === Number(reference[1]),
+      )!;
+      row.cells = row.cells.filter((cell) => cell.reference !== reference);
+      row.cells.push({ reference, value: 5 });
+    }
+    const written = await generateOfficeWorkbook(tree);
+    expect(await validationErrors(written, "xlsx")).toEqual(
+      await validationErrors(original, "xlsx"),
+    );
+    return partsOf(written)["xl/worksheets/sheet1.xml"]!.match(/(?<=mergeCell ref=")[^"]+/g);
+  };
+  expect(await write("A1", "A3", "C3")).toEqual(["A1:C1", "A3:B4", "D3:D4"]);
+  expect(await write("B1", "D4")).toEqual(["A3:B4"]);
+  expect(await write("B1", "B4", "D4")).toBeNull();
+});
+
 test("a formula that needs whole ranges is marked, or others would take a single cell", async () => {
   const formulas = ["SUM(A1:A2*2)", "FILTER(A1:A2,A1:A2>1)", "SUM(A1:A2)"];
   const rows = formulas.map((formula, index) => ({ cells: [{ value: index }, { formula }] }));
