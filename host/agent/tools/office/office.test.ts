@@ -139,13 +139,18 @@ test("a bank's CSV becomes a workbook without passing through the model", async 
   );
   const top = ["Konto;DE89 3704 0044", "", "Buchungstag;Empfänger;PLZ;Betrag"];
   put("umsatz.csv", Buffer.from([...top, ...lines].join("\r\n"), "latin1"));
-  const sheets = [{ name: "März", csv: "umsatz.csv", totals: ["betrag"] }];
+  const sheets = [
+    { name: "März", csv: "umsatz.csv", totals: ["betrag"] },
+    // As read_file numbers the lines.
+    { name: "Summe", headers: ["Betrag"], rows: [["=SUM(März!D4:D3003)"]] },
+  ];
   expect(await call("create_spreadsheet", { filename: "a", sheets })).toMatch(/^Created a.xlsx/);
-  const rows = (await parseOfficeWorkbook(bytesOf("a.xlsx"))).worksheets[0]!.rows;
-  const valuesOf = (row: number) => rows[row]?.cells.map(({ value }) => value ?? "");
+  const [march, sum] = (await parseOfficeWorkbook(bytesOf("a.xlsx"))).worksheets;
+  const valuesOf = (row: number) => march!.rows[row]?.cells.map(({ value }) => value ?? "");
   expect(valuesOf(0)).toEqual(["Konto", "DE89 3704 0044"]);
-  expect(valuesOf(2)).toEqual([new Date("2026-03-01"), "Müller 0", 10_115, -1000.5]);
-  expect(valuesOf(3002)).toEqual(["Total", "", "", -3_001_500]);
+  expect(valuesOf(3)).toEqual([new Date("2026-03-01"), "Müller 0", 10_115, -1000.5]);
+  expect(valuesOf(3003)).toEqual(["Total", "", "", -3_001_500]);
+  expect(sum!.rows[1]?.cells[0]?.value).toBe(-3_001_500);
 });
 
 test("an own workbook is filled with real dates and amounts, and its formulas count", async () => {
@@ -167,18 +172,18 @@ test("an own workbook is filled with real dates and amounts, and its formulas co
 test("a customer number stays a text among others", async () => {
   const { call, textOf, put, bytesOf } = open();
   const rows = [
-    ["Customer", "Pieces"],
-    ["3001", 5],
-    ["3002", 7],
+    ["Customer", "Pieces", "Chapter"],
+    ["3001", 5, "181.100"],
+    ["3002", 7, "Appendix 2"],
   ].map((row) => ({
     cells: row.map((value) => ({ value })),
   }));
   put("a.xlsx", await generateOfficeWorkbook({ worksheets: [{ name: "A", rows }] }));
   await textOf("a.xlsx");
-  const changes = [{ after_row: 3, cells: ["3003", "1,500"] }];
+  const changes = [{ after_row: 3, cells: ["3003", "1,500", "181.200"] }];
   expect(await call("edit_spreadsheet", { filename: "a.xlsx", changes })).toMatch(/^Edited/);
   const added = (await parseOfficeWorkbook(bytesOf("a.xlsx"))).worksheets[0]!.rows[3];
-  expect(added?.cells.map(({ value }) => value)).toEqual(["3003", 1500]);
+  expect(added?.cells.map(({ value }) => value)).toEqual(["3003", 1500, "181.200"]);
 });
 
 test("a file without content is not written", async () => {

@@ -55,7 +55,7 @@ async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
     if (!/^[^\n]+\.(?:csv|tsv|txt)$/i.test(csv)) return spec;
     const decoded = decodeText(await readAppFile(folder, csv));
     if (!decoded) throw new ToolFailure(`${csv} is no text file.`);
-    return { ...spec, csv: decoded.text };
+    return { ...spec, csv: decoded.text, isCsvFile: true };
   }
   return {
     ...(await readCsv(input)),
@@ -82,7 +82,7 @@ export const createSpreadsheetTool = defineCreateTool(format, {
     ...colorFields,
     title: optionalText.describe("Workbook / sheet title."),
     csv: optionalText.describe(
-      'CSV data, or the path of a CSV file, also "attachments:<name>": take that for a long table.',
+      'CSV data, or the path of a CSV file, also "attachments:<name>": take that for a long table. The lines of a file keep their numbers, also blank ones.',
     ),
     sheets: recordList.describe(
       'Array of sheet objects: [{ name: "Sales", headers: [...], rows: [...], totals: ["Amount"] }], or with "csv" in place of headers and rows. "totals" names the columns to add up.',

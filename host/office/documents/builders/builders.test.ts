@@ -373,6 +373,21 @@ describe("workbooks", () => {
     expect(cells.flatMap(({ formula }, at) => (formula ? at : []))).toEqual(summed);
   });
 
+  test("a total that was asked for also adds up what is not calculated here", () => {
+    const rows = [
+      ["Rent", "=FOO(5)", 3],
+      ["Food", 7, "3 or 4"],
+    ];
+    const sheets = [{ headers: ["Item", "Cost", "Pieces"], rows, totals: ["Cost", "Pieces"] }];
+    const cells = buildXlsxFromToolInput({ sheets }).worksheets[0]!.rows.at(-1)!.cells;
+    expect(cells.map(({ formula, value }) => formula ?? value)).toEqual([
+      "Total",
+      "SUM(B2:B3)",
+      "",
+    ]);
+    expect(cells[1]?.value).toBeNull();
+  });
+
   test("amounts are read as their column writes them, and a total shows the cents of each", () => {
     const csv =
       "Datum;Zweck;Betrag;Saldo\n01.03.2026;Miete;-1.450,00;1.500\n02.03.2026;Gehalt;800,5;2.300";

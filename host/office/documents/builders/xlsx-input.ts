@@ -8,6 +8,8 @@ export interface WorkbookInput extends ColorChoice {
   sheets?: unknown[];
   worksheets?: unknown[];
   csv?: string;
+  /** The model has seen the file, and its formulas name rows by the lines there. */
+  isCsvFile?: boolean;
   records?: unknown[];
   /** Rows, the first being the header. */
   data?: unknown[];
@@ -16,13 +18,14 @@ export interface WorkbookInput extends ColorChoice {
 export const hasWorkbookContent = (input: WorkbookInput): boolean =>
   sheetSpecs(input) !== undefined;
 
-export function sheetSpecs({ title, sheets, worksheets, csv, records, data }: WorkbookInput) {
+export function sheetSpecs(input: WorkbookInput) {
+  const { title, sheets, worksheets, csv, isCsvFile, records, data } = input;
   const given = [sheets, worksheets].find(isFilledList);
   // A title above several sheets belongs to none of them.
   if (title && given?.length === 1 && isRecord(given[0]) && !given[0].title)
     return [{ ...given[0], title }];
   if (given) return given;
-  if (isFilledText(csv)) return [{ name: title || "Data", title, csv }];
+  if (isFilledText(csv)) return [{ name: title || "Data", title, csv, isCsvFile }];
   return [records, data].some(isFilledList)
     ? [{ name: title || "Sheet1", title, records, data }]
     : undefined;

@@ -93,8 +93,8 @@ export const isSameHeading = (a: string) => (b: string) =>
 export const isHeadingOfShares = (header = ""): boolean => /(?<!\d\s?)%/.test(header);
 
 /** Models pass the rows under any of these names, as lists or as records. */
-function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
-  if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
+function rowsWithHeader({ csv, isCsvFile, records, data, headers, rows }: LooseRecord): unknown[] {
+  if (isFilledText(csv)) return readCsv(csv, isCsvFile === true);
   const list = [records, data, rows].find(isFilledList) ?? [];
   const given = list.map((row) => [recordOf(row).cells].find(isFilledList) ?? row);
   if (given.every(isRecord)) {
@@ -106,6 +106,11 @@ function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unk
   const startsWithHeader =
     list === data && (!isFilledList(headers) || isDeepStrictEqual(headers, given[0]));
   return startsWithHeader ? table : [listOf(headers).map(cellOf), ...table];
+}
+
+function readCsv(csv: string, keepBlankLines: boolean): string[][] {
+  const rows = parseCsvRows(csv, { keepBlankLines }).map((row) => row.map((cell) => cell.trim()));
+  return rows.slice(0, rows.findLastIndex((row) => row.some(Boolean)) + 1);
 }
 
 /** The first row that has most of the columns. */

@@ -19,15 +19,18 @@ export function findTotals(headers: string[], rows: TypedValue[][], totals: unkn
       rows.flatMap((row) => row[at] ?? []),
     ),
   );
-  const isNamed = ({ header }: Column) => textsOf(totals).some(isSameHeading(header));
-  const adds = isFilledList(totals)
-    ? isNamed
-    : (column: Column) => isAmount(column, columns) && !isRate(column, columns);
-  return new Set(
-    columns.flatMap((column, at) =>
-      at > 0 && column.numbers.length > 0 && !hasLooseFigure(column) && adds(column) ? at : [],
-    ),
-  );
+  // What was asked for also adds up the results that only the next program has.
+  const isNamed = ({ header, cells }: Column) =>
+    textsOf(totals).some(isSameHeading(header)) &&
+    cells.some((cell) => typeof cell.value === "number" || isOpenFormula(cell)) &&
+    !cells.some(isLooseText);
+  const surelyAdds = (column: Column) =>
+    column.numbers.length > 0 &&
+    !column.cells.some((cell) => isLooseText(cell) || isOpenFormula(cell)) &&
+    isAmount(column, columns) &&
+    !isRate(column, columns);
+  const adds = isFilledList(totals) ? isNamed : surelyAdds;
+  return new Set(columns.flatMap((column, at) => (at > 0 && adds(column) ? at : [])));
 }
 
 function readColumn(header: string, cells: TypedValue[]): Column {
@@ -44,11 +47,13 @@ function readColumn(header: string, cells: TypedValue[]): Column {
 
 const isKnown = (kind: string) => kind === "time" || kind === "percent" || kind === "currency";
 
+/** One that has no result here. */
+export const isOpenFormula = ({ value, formula }: TypedValue) =>
+  formula !== undefined && value === null;
+
 /** No total is true that leaves out a value. */
-const hasLooseFigure = ({ cells }: Column) =>
-  cells.some(({ value, formula }) =>
-    typeof value === "number" ? false : formula ? value === null : /\p{Nd}|^=/u.test(String(value)),
-  );
+const isLooseText = ({ value, formula }: TypedValue) =>
+  typeof value !== "number" && !formula && /\p{Nd}|^=/u.test(String(value));
 
 /** Dates, years, consecutive numbers and times of day are none. */
 function isAmount({ kind, numbers, cells }: Column, columns: Column[]): boolean {

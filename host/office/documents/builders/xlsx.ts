@@ -47,7 +47,7 @@ import {
   typedNumber,
   type TypedValue,
 } from "./xlsx-table.ts";
-import { findTotals } from "./xlsx-totals.ts";
+import { findTotals, isOpenFormula } from "./xlsx-totals.ts";
 
 const decimalFormat = "#,##0.00";
 const middle = { vertical: "center" };
@@ -287,8 +287,10 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
     );
     // A sum of amounts is an amount, and one of percentages a percentage.
     const formats = new Set(numbers.map((number) => formatOfSum(number.numFmt)));
-    const numFmt = formats.size === 1 ? [...formats][0] : typedNumber(sum).numFmt;
     const formula = columnSum(sheet, column);
+    if (values.some(isOpenFormula))
+      return { value: null, formula, style: { ...style, numFmt: decimalFormat } };
+    const numFmt = formats.size === 1 ? [...formats][0] : typedNumber(sum).numFmt;
     return { value: sum, formula, style: { ...style, numFmt, alignment: middleRight } };
   });
   return { cells };

@@ -31,6 +31,10 @@ export function withValue(
 const fitsFormat = ({ format }: TypedText, code: string | undefined) =>
   code !== undefined && !(isNumberFormat(code) && /[yh]/.test(format ?? ""));
 
+const hasDigit = (text: string) => /\d/.test(text);
+const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");
+const hasShapeOf = (text: string) => (other: string) => shapeOf(other) === shapeOf(text);
+
 function readText(
   text: string,
   { style }: SheetCell,
@@ -45,11 +49,11 @@ function readText(
   });
   const hasNumbers =
     isNumberFormat(style?.numberFormat ?? "") || others.some((value) => typeof value === "number");
-  const hasCodes = others.some((value) => typeof value === "string" && /\d/.test(value));
+  const texts = others.filter((value) => typeof value === "string");
   const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
   const isText =
     style?.numberFormat === textFormat ||
-    // Among customer numbers that are texts, a number would not be found.
-    (/^\d+$/.test(typed) && hasCodes && !hasNumbers);
+    // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end.
+    (!hasNumbers && texts.some(/^\d+$/.test(typed) ? hasDigit : hasShapeOf(typed)));
   return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });
 }
