@@ -98,7 +98,8 @@ async function ensureRepository(
 ): Promise<string | null> {
   if (!existsSync(join(path, ".git"))) {
     if (part) await startRepositoryOfPart(path, part);
-    await gitService.initRepoWithInitialCommit({ path, message: importedSubject });
+    const message = importedSubject;
+    await gitService.initRepoWithInitialCommit({ path, message, isMadeHere: false });
   }
   try {
     const commit = await gitResolveRef({ path });

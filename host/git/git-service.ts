@@ -21,18 +21,26 @@ interface FileRemoval {
 
 /** The steps by which other subsystems record what they change in an app. */
 class GitService {
-  /** Makes a folder a repository with all its files in a first commit; returns its hash. */
+  /**
+   * Makes a folder a repository with all its files in a first commit; returns its hash. Files that were not
+   * made here have their line endings for a reason, and each version brings them back as they were.
+   */
   async initRepoWithInitialCommit({
     path,
     message = "Init Morvint Studio app",
     ref = "main",
+    isMadeHere = true,
   }: {
     path: string;
     message?: string;
     ref?: string;
+    isMadeHere?: boolean;
   }): Promise<string> {
     await gitInit({ path, branch: ref });
-    await ensureRepoConfig({ path, isNew: true });
+    if (!isMadeHere) await gitStageAll({ path });
+    // An empty folder has no files whose line endings could change, and a commit needs one.
+    const isNew = isMadeHere || !(await gitHasStagedChanges({ path }));
+    if (isNew) await ensureRepoConfig({ path, isNew });
     return this.stageAllAndCommit({ path, message });
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -121,8 +121,7 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
   const copy = join(getAppsFolder(), "copy");
   await window.request(importApp, { path, appName: "In place", skipCopy: true });
   for (const place of [copy, path]) {
-    const names = git("-C", place, "ls-files").split("\n");
-    expect(names.filter((name) => name !== ".gitattributes")).toEqual(committed);
+    expect(git("-C", place, "ls-files").split("\n")).toEqual(committed);
     expect(git("-C", place, "status", "--porcelain")).toBe("");
   }
   expect(existsSync(join(copy, "uploads/a.jpg"))).toBe(true);
@@ -149,6 +148,19 @@ test.each([
   expect(toAppView(allApps()[0]!).isUsedInPlace).toBe(skipCopy);
   expect(existsSync(join(path, ".git"))).toBe(true);
   expect(allChats()[0]?.initialCommitHash).toMatch(/^[0-9a-f]{40}$/);
+});
+
+test("a version of an imported project brings its files back byte for byte", async () => {
+  const files = { "a.html": "one\r\ntwo\r\n", "b.css": "one\ntwo\n" };
+  const path = projects.folder("site", files);
+  const { git } = projects.add("other", {}, { withGit: true });
+  await window.request(importApp, { path, appName: "Site", skipCopy: true });
+  for (const name of Object.keys(files)) writeFileSync(join(path, name), "");
+  git("-C", path, "checkout", "--quiet", ".");
+  const now = readdirSync(path).filter((name) => name !== ".git");
+  expect(
+    Object.fromEntries(now.map((name) => [name, readFileSync(join(path, name), "utf8")])),
+  ).toEqual(files);
 });
 
 test("a project that stands on no branch gets one", async () => {
