@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { chmodSync, existsSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, symlinkSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -109,6 +109,7 @@ test("pages are served as on the web, without what is hidden", async () => {
   const files = { "index.html": "Hello", "about/index.html": "é", "a b.css": "p{}", ".env": "A=1" };
   const app = addRunnableApp(host, files, {});
   symlinkSync(".env", join(app.folder, "link.txt"));
+  writeFileSync(join(app.folder, "old.html"), '<meta charset="iso-8859-1">Caf\xe9', "latin1");
   await app.start();
   const get = (path: string, headers = {}) =>
     fetch(`http://127.0.0.1:${app.port}${path}`, { headers });
@@ -119,6 +120,7 @@ test("pages are served as on the web, without what is hidden", async () => {
   const about = await get("/about?a");
   expect(about.url).toMatch(/\/about\/\?a$/);
   expect(about.headers.get("content-type")).toBe("text/html; charset=utf-8");
+  expect((await get("/old.html")).headers.get("content-type")).toBe("text/html");
   // Without it, nobody can seek in a video.
   expect(await (await get("/index.html", { range: "bytes=1-2" })).text()).toBe("el");
 });

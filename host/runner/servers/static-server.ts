@@ -1,4 +1,5 @@
 // Serves a folder of files to the preview. A process of its own, started in that folder.
+import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { existsSync, type FSWatcher, watch } from "node:fs";
 import { stat } from "node:fs/promises";
@@ -68,13 +69,16 @@ async function tellOfChanges(): Promise<void> {
 /** Null for what is not there. */
 async function findFile(place: string, range?: string): Promise<Response | null> {
   const type = mimeTypeForPath(place) ?? "application/octet-stream";
-  const charset = type.startsWith("text/") ? "; charset=utf-8" : "";
-  const headers = { "Content-Type": type + charset, "Cache-Control": "no-store" };
   const { fullPath, relativePath } = await locateEntry(process.cwd(), place);
   // What is hidden, such as `.env` and `.git`, is not for visitors, nor by a link.
   if (/(^|\/)\./.test(relativePath)) return null;
   follow(fullPath);
   asked.set(fullPath, await stateOf(fullPath));
+  // An old page names its encoding itself, also for its scripts and styles; a header would overrule it.
+  const isText = type.startsWith("text/");
+  const text = isText && (await readProjectFile(process.cwd(), fullPath).catch(() => null));
+  const charset = isText && (!text || isUtf8(text)) ? "; charset=utf-8" : "";
+  const headers = { "Content-Type": type + charset, "Cache-Control": "no-store" };
   return serveFile(fullPath, { range: range ?? null, headers });
 }
 
