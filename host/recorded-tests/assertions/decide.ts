@@ -8,7 +8,6 @@ import {
 import { recordChange } from "#host/apps/changes/record.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { discardParkedTestDraft } from "../recording/parked-drafts.ts";
 import { findRecordedSpec, writeRecordedSpec } from "../recording/recorded-spec.ts";
 import { specFolder } from "../specs/paths.ts";
 import { appPathOf, changeTestFiles } from "../specs/test-files.ts";
@@ -43,7 +42,7 @@ export function applyAssertions(
     const { appId, draft } = proposal.payload;
     const consumed = { appId, draftId: draft.draftId, specPath: approval.specPath };
     if (consumed.specPath) {
-      discardParkedTestDraft(appId, draft.draftId);
+      // The recording itself stays parked: whoever has the answer written anew needs it again.
       broadcastToWindows(recordingEvents.draftConsumed.channel, consumed);
     }
     return approval;

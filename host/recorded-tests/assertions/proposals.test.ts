@@ -62,7 +62,7 @@ function propose(app: TestApp, fields: Partial<AssertionProposalPayload> = {}) {
   };
 }
 
-test("a card that is approved while its turn waits stays approved", async () => {
+test("a card that is approved while its turn waits stays approved, and a retry can propose again", async () => {
   const app = host.addApp(undefined, { testingEnabled: true });
   await window.request(recordingContracts.saveRecordedTestDraft, { appId: app.id, draft });
   const assertions = [{ afterStep: 1, description: "In the cart", code: urlCheck("/cart") }];
@@ -104,6 +104,11 @@ test("Buy it", async ({ page }) => {
   ${urlCheck("/cart")}
 });
 `);
+
+  model.reply({ tools: { generate_test_assertions: input } });
+  await chat.submit("Add assertions", { redo: true });
+  await chat.shows('status="proposed"');
+  await chat.cancel();
 });
 
 test("edited checks get their code from the model, and none from the window", async () => {

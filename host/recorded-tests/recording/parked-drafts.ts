@@ -1,6 +1,6 @@
 import type { RecordedTestDraft } from "#bridge/shared/recorder/records.ts";
 
-/** The last recording of each app, until it is written as a spec or discarded. */
+/** The last recording of each app, until it is discarded. */
 const parkedDrafts = new Map<number, RecordedTestDraft>();
 
 export function parkTestDraft(appId: number, draft: RecordedTestDraft): void {
