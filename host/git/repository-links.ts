@@ -14,10 +14,7 @@ type ReadConfig = (file: string, key: string) => Promise<string>;
  */
 export async function assertOwnRepository(project: string, readConfig: ReadConfig): Promise<void> {
   try {
-    const folder = await realpath(project);
-    const git = join(folder, ".git");
-    const repository = (await followFile(folder, ".git")) ?? (await followPath(git));
-    const shared = await followFile(repository, "commondir");
+    const { folder, git, repository, shared } = await findRepository(project);
     const isOwn =
       (!shared || dirname(repository) === join(shared, "worktrees")) &&
       (repository === git || (await findProject(repository, readConfig)) === folder);
@@ -30,6 +27,14 @@ export async function assertOwnRepository(project: string, readConfig: ReadConfi
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
+}
+
+/** Where the repository of a project really is, and for a worktree also the one that it belongs to. */
+export async function findRepository(project: string) {
+  const folder = await realpath(project);
+  const git = join(folder, ".git");
+  const repository = (await followFile(folder, ".git")) ?? (await followPath(git));
+  return { folder, git, repository, shared: await followFile(repository, "commondir") };
 }
 
 /**

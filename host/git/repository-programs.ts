@@ -1,12 +1,12 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { writeIgnoreRules } from "./ignore-rules.ts";
-import { assertOwnRepository } from "./repository-links.ts";
+import { assertOwnRepository, findRepository } from "./repository-links.ts";
 
 type Setting = readonly [key: string, value: string];
 
@@ -80,9 +80,10 @@ export async function withoutRepositoryPrograms(
   git: ReadGit,
   withHooks: boolean,
 ): Promise<Env> {
+  const places = await findPlaces(cwd);
   const [override, ofInner] = await Promise.all([
-    readOverride(cwd, git),
-    readInnerSettings(cwd, git),
+    readOverride(cwd, places, git),
+    readInnerSettings(cwd, places, git),
   ]);
   const settings = [...inEveryRun, ...override.settings, ...override.signing, ...ofInner];
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
@@ -103,8 +104,27 @@ export async function withoutRepositoryPrograms(
   };
 }
 
-async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Override> {
-  const stamp = await stampOf(cwd);
+/**
+ * The folders that hold a repository's settings, the one with its index first. Empty where a checkout
+ * could replace them: git writes no file below a `.git`.
+ */
+async function findPlaces(cwd: string): Promise<string[]> {
+  const git = join(cwd, ".git");
+  const [folder, elsewhere] = await Promise.all([git, join(git, "commondir")].map(findStats));
+  if (!folder?.isFile() && !elsewhere) return [git];
+  // What is wrong with it, `assertOwnRepository` tells.
+  const found = await findRepository(cwd).catch(() => null);
+  const places = [found?.repository ?? "", found?.shared ?? []].flat();
+  return places.every((place) => place.split(sep).includes(".git")) ? places : [];
+}
+
+async function readOverride(
+  cwd: string,
+  places: string[],
+  git: ReadGit,
+  env?: Env,
+): Promise<Override> {
+  const stamp = await stampOf(cwd, places);
   const former = known.get(cwd);
   const isKnown = stamp !== "" && former?.stamp === stamp;
   // Later, an app that runs on this machine needs no link to write elsewhere.
@@ -139,66 +159,65 @@ const includeError = (config: string, included: string) =>
  * Settings against the programs of the repositories inside of this one: git starts itself there to
  * see what has changed, and hands on our variables.
  */
-async function readInnerSettings(cwd: string, git: ReadGit): Promise<Setting[]> {
+async function readInnerSettings(cwd: string, places: string[], git: ReadGit): Promise<Setting[]> {
   const settings = await Promise.all(
-    (await listInnerRepositories(cwd, git)).map(async (folder) => {
+    (await listInnerRepositories(cwd, places, git)).map(async (folder) => {
+      const innerPlaces = await findPlaces(folder);
       // Named, since git does not look for the configuration of a folder that somebody else owns.
       const env = { GIT_DIR: join(folder, ".git") };
-      const { settings: own } = await readOverride(folder, git, env);
-      return [...own, ...(await readInnerSettings(folder, git))];
+      const { settings: own } = await readOverride(folder, innerPlaces, git, env);
+      return [...own, ...(await readInnerSettings(folder, innerPlaces, git))];
     }),
   );
   return settings.flat();
 }
 
-/** The places in the index, as long as that stays the same. */
-const innerPlaces = new Map<string, { stamp: string; folders: string[] }>();
+/** What the index lists, as long as that stays the same. */
+const listed = new Map<string, { stamp: string; folders: string[] }>();
 
-async function listInnerRepositories(cwd: string, git: ReadGit): Promise<string[]> {
-  const index = join(cwd, ".git", "index");
-  const stamp = stampOfStats([await findStats(index)]);
-  let places = innerPlaces.get(cwd);
-  if (!stamp || places?.stamp !== stamp) {
-    const listing = (await mayHoldRepositories(cwd))
-      ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd)
-      : "";
+async function listInnerRepositories(
+  cwd: string,
+  [place]: string[],
+  git: ReadGit,
+): Promise<string[]> {
+  const stamp = place ? stampOfStats([await findStats(join(place, "index"))]) : "";
+  let list = listed.get(cwd);
+  if (!stamp || list?.stamp !== stamp) {
+    const listing =
+      !place || (await mayHoldRepositories(place))
+        ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd)
+        : "";
     const found = listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g);
-    places = { stamp, folders: Array.from(found, ([, path = ""]) => join(cwd, path)) };
-    innerPlaces.set(cwd, places);
+    list = { stamp, folders: Array.from(found, ([, path = ""]) => join(cwd, path)) };
+    listed.set(cwd, list);
   }
-  const stats = await Promise.all(places.folders.map((folder) => findStats(join(folder, ".git"))));
-  return places.folders.filter((_, place) => stats[place]);
+  const stats = await Promise.all(list.folders.map((folder) => findStats(join(folder, ".git"))));
+  return list.folders.filter((_, index) => stats[index]);
 }
 
 /** Whether the index has an entry of their mode, or goes on in another file. */
-async function mayHoldRepositories(cwd: string): Promise<boolean> {
+async function mayHoldRepositories(place: string): Promise<boolean> {
   try {
-    const bytes = await readProjectFile(cwd, ".git/index", { maxBytes: largeFileLimit });
+    const bytes = await readProjectFile(place, "index", { maxBytes: largeFileLimit });
     return (
       bytes !== null && (bytes.includes(Buffer.from([0, 0, 0xe0, 0])) || bytes.includes("link"))
     );
-  } catch (error) {
-    // The index of a worktree is elsewhere.
-    return (error as NodeJS.ErrnoException).code === "ENOTDIR";
+  } catch {
+    return true;
   }
 }
 
-/** Empty for a repository that is configured elsewhere. */
-async function stampOf(cwd: string): Promise<string> {
-  const git = join(cwd, ".git");
+/** Empty for a repository without known places. */
+async function stampOf(cwd: string, places: string[]): Promise<string> {
+  if (places.length === 0) return "";
   // Not the times of `.git` itself: each git command that writes changes them.
-  const [folder, elsewhere, ...configurations] = await Promise.all(
-    [
-      git,
-      join(git, "commondir"),
-      join(git, "config"),
-      join(git, "config.worktree"),
-      join(cwd, "config"),
-      join(homedir(), ".gitconfig"),
-      join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "git", "config"),
-    ].map(findStats),
-  );
-  return folder?.isFile() || elsewhere ? "" : stampOfStats(configurations);
+  const configurations = [
+    ...places.flatMap((place) => [join(place, "config"), join(place, "config.worktree")]),
+    join(cwd, "config"),
+    join(homedir(), ".gitconfig"),
+    join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "git", "config"),
+  ];
+  return [...places, stampOfStats(await Promise.all(configurations.map(findStats)))].join(" ");
 }
 
 const findStats = (path: string) => stat(path).catch(() => null);

@@ -3,6 +3,7 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -299,6 +300,29 @@ test("programs of a repository inside the app, or of an included file, are not r
     false,
     false,
   ]);
+});
+
+test("a worktree and its submodule are looked at again only once their settings have changed", async () => {
+  const worktree = join(app.home, "worktree");
+  const inner = join(worktree, "inner");
+  const git = (...args: string[]) => app.git("-c", "protocol.file.allow=always", ...args);
+  git("clone", "--quiet", ".", join(app.home, "library"));
+  git("worktree", "add", "--quiet", worktree);
+  git("-C", worktree, "submodule", "--quiet", "add", join(app.home, "library"), "inner");
+  writeFileSync(join(inner, ".gitattributes"), "* filter=f");
+  await runGitChecked(["status"], worktree);
+
+  const trace = join(app.home, "trace");
+  git("config", "--global", "trace2.normalTarget", trace);
+  await runGitChecked(["branch"], worktree);
+  writeFileSync(trace, "");
+  await runGitChecked(["branch"], worktree);
+  expect(readFileSync(trace, "utf8").match(/ start .*/g)).toEqual([" start git branch"]);
+
+  git("-C", inner, "config", "filter.f.clean", "touch ran; cat");
+  writeFileSync(join(inner, "big.txt"), "b".repeat(200));
+  await runGitChecked(["status"], worktree);
+  expect(existsSync(join(inner, "ran"))).toBe(false);
 });
 
 test("hooks run only for what the user does, and where the app runs", async () => {
