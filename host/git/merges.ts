@@ -190,6 +190,14 @@ export async function gitRebaseOntoRemote({
   await rebase(path, upstream, message);
 }
 
+/** Of the commit at which a rebase has stopped, as options of the commit that takes its place. */
+export async function readRebasedAuthor({ path }: Repository): Promise<string[]> {
+  const format = "--format=--author=%an <%ae>%n--date=%ad";
+  const args = ["log", "-1", "--date=raw", format, "REBASE_HEAD", "--"];
+  const options = await readGit(args, path, "Failed to read whose commit this is");
+  return options.trim().split("\n");
+}
+
 export async function gitRebaseContinue({ path }: Repository): Promise<void> {
   const message =
     "Failed to continue rebase. Make sure conflicts are resolved and changes are staged";

@@ -123,14 +123,17 @@ export async function gitCommit({
   amend = false,
   paths = [],
   byUser = false,
+  author = [],
 }: Repository & {
   message: string;
   amend?: boolean;
   paths?: string[];
   byUser?: boolean;
+  /** Options that name somebody else. */
+  author?: string[];
 }): Promise<string> {
   // Else git compares all that is new, to print how many lines it has.
-  const args = ["commit", "--quiet", "-m", message];
+  const args = ["commit", "--quiet", "-m", message, ...author];
   if (amend) args.push("--amend");
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));

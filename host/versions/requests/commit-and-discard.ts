@@ -16,6 +16,7 @@ import {
   isMergeOrRebaseInProgress,
   isRebaseInProgress,
   isRebasePausedByUser,
+  readRebasedAuthor,
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
 import { withOnlyStaged } from "#host/git/stage-paths.ts";
@@ -30,8 +31,10 @@ export function registerCommitAndDiscard(): void {
       const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
       else await assertNoConflictMarkers(path);
-      const save = () => gitCommit({ path, message, byUser: !isSafeguard });
       const hasStopped = await isStoppedByConflict(path);
+      const isRebased = hasStopped && isRebaseInProgress({ path });
+      const author = isRebased ? await readRebasedAuthor({ path }) : [];
+      const save = () => gitCommit({ path, message, byUser: !isSafeguard, author });
       if (filesToStage !== undefined && !hasStopped)
         return withOnlyStaged({ path, filepaths: filesToStage }, save);
       // A merge is committed as a whole.

@@ -5,6 +5,7 @@ import { updateApp } from "#host/apps/app-records.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts as contracts } from "#bridge/contracts/version.ts";
+import { ownAuthor } from "#host/git/commit-author.ts";
 import { startTestHost } from "#testing/host.ts";
 import { commit } from "../test-support/test-preview.ts";
 
@@ -185,18 +186,24 @@ test("commits what the user was shown, and leaves what has come since", async ()
   ]);
 });
 
-test.each([["merge"], ["rebase", "--interactive"]])(
+test.each([
+  ["merge", ownAuthor],
+  ["rebase --interactive", "Olena 1700000000"],
+])(
   "without GitHub, a commit finishes a %s, and a discard takes it back",
-  async (...command) => {
+  async (command, author) => {
     const app = host.addApp({ "a.txt": "one" });
     const appId = app.id;
     app.git("branch", "other");
-    const ours = commit(app, { "a.txt": "ours" });
+    commit(app, { "a.txt": "ours" });
+    const byOlena = ["--author=Olena <olena@example.com>", "--date=1700000000 +0200"];
+    app.git("commit", "--quiet", "--amend", "--no-edit", ...byOlena);
+    const ours = app.git("rev-parse", "HEAD");
     app.git("switch", "--quiet", "other");
     const theirs = commit(app, { "a.txt": "theirs" });
     app.git("switch", "--quiet", "-");
     app.git("config", "sequence.editor", "true");
-    const start = () => expect(() => app.git(...command, "other")).toThrow();
+    const start = () => expect(() => app.git(...command.split(" "), "other")).toThrow();
     start();
     app.write({ "notes.txt": "beside it" });
     const files = await window.request(gitContracts.getUncommittedFiles, { appId });
@@ -210,6 +217,7 @@ test.each([["merge"], ["rebase", "--interactive"]])(
     await window.request(gitContracts.commitChanges, change);
     expect(app.git("status", "--porcelain", "--branch")).not.toContain("no branch");
     expect(app.git("log", "--format=%H")).toContain(theirs);
+    expect(app.git("log", "-1", "--format=%an %at")).toContain(author);
     expect(existsSync(join(app.folder, ".git/rebase-merge"))).toBe(false);
   },
 );
