@@ -33,6 +33,7 @@ test.each([
 test.each([
   ["pl", "BF F3 B3 E6", "żółć"],
   ["ru-RU", "CC EE F1 EA E2 E0", "Москва"],
+  ["en-US uk-UA", "B3 E6 E0", "іжа"],
   ["ko", "B1 DD BE D7", "금액"],
   ["ko", "81 41 89 E7 98 DE C6 52 A2 E6", "갂됬샾힣€"],
   ["ja", "8B E0 8A 7A", "金額"],
@@ -41,7 +42,7 @@ test.each([
   ["de-DE", "FC 80", "ü€"],
 ])("what programs wrote in %s is read there, and written back", (locale, codes, text) => {
   const file = Buffer.from(codes.replaceAll(" ", ""), "hex");
-  const local = oldEncodingOf(locale);
+  const local = oldEncodingOf(...locale.split(" "));
   expect(decodeText(file, local)?.text).toBe(text);
   expect(encodeLike(file, `${text};1`, local)).toEqual(Buffer.concat([file, Buffer.from(";1")]));
 });

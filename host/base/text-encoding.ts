@@ -1,3 +1,5 @@
+import { findCountryLocale } from "./country-locale.ts";
+
 /** How a text file stores its characters. No text begins with a byte-order mark: the file keeps it. */
 export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding;
 
@@ -18,13 +20,23 @@ const languagesByEncoding = {
 };
 type OldEncoding = keyof typeof languagesByEncoding;
 
-export function oldEncodingOf(locale = new Intl.NumberFormat().resolvedOptions().locale) {
-  const { language, script } = new Intl.Locale(locale).maximize();
-  const find = (name: string) =>
-    (Object.keys(languagesByEncoding) as OldEncoding[]).find((encoding) =>
-      languagesByEncoding[encoding].split(" ").includes(name),
-    );
-  return find(`${language}-${script}`) ?? find(language) ?? "windows-1252";
+/** Many people work in English, and their older files come from programs of their country. */
+const localesOfUser = () => [
+  new Intl.NumberFormat().resolvedOptions().locale,
+  findCountryLocale() ?? "en",
+];
+
+export function oldEncodingOf(...locales: string[]): OldEncoding {
+  for (const locale of locales.length > 0 ? locales : localesOfUser()) {
+    const { language, script } = new Intl.Locale(locale).maximize();
+    const find = (name: string) =>
+      (Object.keys(languagesByEncoding) as OldEncoding[]).find((encoding) =>
+        languagesByEncoding[encoding].split(" ").includes(name),
+      );
+    const encoding = find(`${language}-${script}`) ?? find(language);
+    if (encoding) return encoding;
+  }
+  return "windows-1252";
 }
 
 const byteOrderMark = "\uFEFF";

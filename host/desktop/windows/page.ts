@@ -1,4 +1,4 @@
-import { findCountryLocale } from "../country-locale.ts";
+import { findCountryLocale } from "#host/base/country-locale.ts";
 import type { BridgeScripts, BridgeSettings, PageNotice } from "#bridge/bridge-script/settings.ts";
 import { encodeValue } from "#bridge/shared/transport/codec.ts";
 import { writePacket } from "#bridge/shared/transport/packet.ts";
