@@ -1,5 +1,6 @@
 // The styles and rows that worksheets are composed of, in the template palette.
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { userForms } from "#bridge/shared/office/local-forms.ts";
 import type {
   CellAlignment,
   CellStyle,
@@ -9,11 +10,13 @@ import type {
   SheetRow,
 } from "#bridge/shared/office/workbook-tree.ts";
 import { templatePalette } from "./color-schemes.ts";
+import "../user-country.ts";
 
 const { primary, primaryText, surface, muted, border } = templatePalette;
 const thinLine = { style: "thin", color: border };
 
-export const currencyFormat = "$#,##0.00";
+/** An invoice to a customer in Bern is in francs. */
+export const currencyFormat = userForms.currencyFormat;
 export const percentFormat = "0.0%";
 export const integerFormat = "#,##0";
 
