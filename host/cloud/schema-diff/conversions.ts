@@ -37,6 +37,13 @@ export function convert(
     };
   }
 
+  const hasMoney =
+    (from === "money" && isIn(numbers, to)) || (to === "money" && isIn(numbers, from));
+  if (hasMoney && !isList(from) && !isList(to)) {
+    // As a text, money has signs of its server's country.
+    const value = `${column}::numeric::${to}`;
+    return { value, isChanged: `${value}::numeric <> ${column}::numeric` };
+  }
   const isDirect =
     isIn(numbers, from, to) ||
     isIn(texts, from, to) ||

@@ -394,6 +394,13 @@ export const replacedValues: [
     "3.00",
   ],
   [
+    "money by a number",
+    "CREATE TABLE t (v money);",
+    "'$1,234.50'",
+    ["ALTER TABLE t ALTER v TYPE numeric(12,2) USING v::numeric"],
+    "1234.50",
+  ],
+  [
     "an empty value of a column that is required now",
     "CREATE TABLE t (v text);",
     "NULL",
