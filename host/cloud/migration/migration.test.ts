@@ -110,6 +110,29 @@ test("customers go on reading while a migration waits for a busy table", async (
   });
 });
 
+test("a migration never fails a customer who wants its tables in another order", async () => {
+  const others = "CREATE TABLE owners (id int PRIMARY KEY); CREATE TABLE visits (id int)";
+  const app = await addApp(`${others}; ALTER TABLE owners ADD name text; ALTER TABLE visits
+    ADD place text, ADD owner int REFERENCES owners; ALTER TABLE notes ADD title text`);
+  await neon.query(app.production.id, others);
+  const preview = await app.preview();
+  const { database } = neon.branches.get(app.production.id)!;
+  const waiting = "SELECT FROM pg_locks WHERE NOT granted";
+  const tables = ["owners", "visits", "notes"];
+  await neon.postgres.withClient(database, async (customer) => {
+    // Whichever the migration has taken, the customer wants it as well, and has what it lacks.
+    await customer.query("BEGIN; INSERT INTO visits VALUES (1)");
+    const migration = app.migrate(preview);
+    await vi.waitFor(async () =>
+      expect(await neon.query(app.production.id, waiting)).not.toEqual([]),
+    );
+    for (const table of tables) await customer.query(`INSERT INTO ${table} VALUES (2)`);
+    await customer.query("COMMIT");
+    expect(await migration).toEqual({ success: true });
+  });
+  expect(await neon.query(app.production.id, "SELECT id FROM visits")).toHaveLength(2);
+});
+
 test("renamed columns keep their values, also after development went back in time", async () => {
   const app = await addApp("");
   await neon.query(app.production.id, "UPDATE notes SET body = 'text'");

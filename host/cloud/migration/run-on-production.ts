@@ -8,14 +8,18 @@ import { wait } from "../rate-limit.ts";
 import { applyInTransaction, FailedStatementError } from "../schema-diff/apply-migration.ts";
 import { withPostgresClient } from "../schema-diff/connection.ts";
 import { migrationConnectionOptions } from "./statements.ts";
+import { takeTables } from "./table-locks.ts";
 import type { MigrationTarget } from "./target.ts";
 
 const logger = createLogger("migration_handlers");
 
 const connectionLost = "The server ended the connection. Migrate again.";
 
-/** The code of what the plan itself checks, which says enough. */
+/** The code of what the plan itself checks. */
 const ownCheck = "P0001";
+
+/** Tables in use, and two transactions that wait for each other. */
+const busyCodes = ["55P03", "40P01"];
 
 /** By the beginning of PostgreSQL's error code. */
 const advice: [code: string, text: string][] = [
@@ -27,7 +31,10 @@ const advice: [code: string, text: string][] = [
   ],
   ["25006", "Production is read-only. Allow changes there, and migrate again."],
   ["53", "Production has reached a limit, such as its storage. Raise it, and migrate again."],
-  ["55P03", "The table was in use. Migrate again when fewer people use the app."],
+  ...busyCodes.map((code): [string, string] => [
+    code,
+    "The tables were in use. Migrate again when fewer people use the app.",
+  ]),
   ["57014", "It took too long. Migrate again when fewer people use the app."],
   [ownCheck, "Production has changed since you reviewed the migration. Migrate again."],
   ["08", connectionLost],
@@ -55,22 +62,34 @@ export async function runOnProduction(
   );
 }
 
-/** While a migration waits for a busy table, everybody else waits behind it. */
-const lockTimeoutMs = 2_000;
-/** So long it tries again. In between, the app goes on. */
+/**
+ * While a migration waits for busy tables, everybody else waits behind it. Once somebody has waited for a
+ * second, PostgreSQL looks whether two wait for each other, and fails what he does, be he a customer. A
+ * migration that by then has all of its tables, or none, is never one of the two.
+ */
+const lockTimeoutMs = 800;
+/** In between, the app goes on. */
+const pauseMs = 2_000;
+/** So long it tries again. */
 const patienceMs = 30_000;
 
 async function applyWhenFree(client: ClientBase, statements: string[]): Promise<void> {
   const end = performance.now() + patienceMs;
+  const all = [
+    `SET LOCAL statement_timeout = ${lockTimeoutMs}`,
+    takeTables(statements),
+    "SET LOCAL statement_timeout TO DEFAULT",
+    ...statements,
+  ];
   for (;;) {
     try {
-      return await applyInTransaction(client, statements);
+      return await applyInTransaction(client, all);
     } catch (error) {
       const cause = error instanceof FailedStatementError ? error.cause : undefined;
-      const isBusy = (cause as Partial<DatabaseError> | undefined)?.code === "55P03";
+      const isBusy = busyCodes.includes((cause as Partial<DatabaseError> | undefined)?.code ?? "");
       if (!isBusy || performance.now() > end) throw error;
     }
-    await wait(lockTimeoutMs);
+    await wait(pauseMs);
   }
 }
 
@@ -81,11 +100,12 @@ function toMigrationError(error: unknown): VelkrinStudioError {
   const remedy = severity ? advice.find(([start]) => code.startsWith(start))?.[1] : connectionLost;
   // It may have been lost after the last statement, before the server said that all is done.
   const outcome = remedy === connectionLost ? "" : " (transaction rolled back)";
+  // Our own checks say enough.
   const lines = [
     `Failed to apply migration on Neon${outcome}: ${errorMessage(cause)}`,
     detail,
     error instanceof FailedStatementError &&
-      code !== ownCheck &&
+      !error.statement.startsWith("DO ") &&
       `The statement was: ${error.statement}`,
     remedy,
   ];
