@@ -2,7 +2,7 @@ import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { findCatalogModel } from "./catalog/selection.ts";
 import { lmStudioWindow } from "./local/lm-studio.ts";
-import { charactersPerToken } from "./local/window.ts";
+import { bytesPerToken } from "./local/window.ts";
 import { findOllamaModel, ollamaWindow } from "./local/ollama.ts";
 
 const DEFAULT_CONTEXT_WINDOW = 128_000;
@@ -38,10 +38,10 @@ async function readWindow(model: ModelSelection): Promise<LocalWindow> {
   return { present: (await findCatalogModel(model))?.contextWindow || DEFAULT_CONTEXT_WINDOW };
 }
 
-/** How many characters of a project fit into a request, beside the conversation and its answer. */
+/** How many characters of a project, most of which have one byte, fit into a request, beside the conversation and its answer. */
 export async function getCodebaseRoom(model: ModelSelection): Promise<number> {
   const window = await getLargestContextWindow(model);
-  return (window - Math.min(40_000, window * 0.4)) * charactersPerToken;
+  return (window - Math.min(40_000, window * 0.4)) * bytesPerToken;
 }
 
 export const getModelContextWindow = async (

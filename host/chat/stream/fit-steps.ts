@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai";
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
-import { charactersPerToken, estimateCall } from "#host/models/local/window.ts";
+import { bytesPerToken, estimateCall } from "#host/models/local/window.ts";
 import { surround } from "../history/conversation.ts";
 
 /** Each change costs what a provider has in its cache, so it makes room for several steps. */
@@ -58,11 +58,11 @@ export function createStepFitter({ system, tools, before, contextWindow, todos }
 
 /** The first long ones, until there are this many tokens less. */
 function leaveOutResults(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
-  let excess = tokens * charactersPerToken;
+  let excess = tokens * bytesPerToken;
   return messages.map((message) => {
     if (message.role !== "tool") return message;
     const content = message.content.map((part) => {
-      const length = JSON.stringify(part).length;
+      const length = Buffer.byteLength(JSON.stringify(part));
       if (excess <= 0 || part.type !== "tool-result" || length < 1000) return part;
       excess -= length;
       return { ...part, output: { type: "text" as const, value: leftOutResult } };

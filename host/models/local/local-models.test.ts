@@ -25,12 +25,14 @@ test("Ollama's window grows with a long prompt, and stays as large", async () =>
   mock.on({}, { content: "Hi" });
   const model = { provider: "ollama", name: "qwen3" };
   expect(await getModelContextWindow(model)).toBe(32_768);
-  for (const length of [1, 25_000, 1])
-    await streamTurn(model, {}, { messages: [user("word ".repeat(length))] });
+  for (const text of ["word ", "word ".repeat(25_000), "word "])
+    await streamTurn(model, {}, { messages: [user(text)] });
+  // It has twice as many tokens as an English text of this length.
+  await streamTurn(model, {}, { messages: [user("σκάφος ".repeat(18_000))] });
   expect(chats().map(({ body }) => body.options)).toMatchObject(
-    [32_768, 65_536, 65_536].map((num_ctx) => ({ num_ctx })),
+    [32_768, 65_536, 65_536, 131_072].map((num_ctx) => ({ num_ctx })),
   );
-  expect(await getModelContextWindow(model)).toBe(65_536);
+  expect(await getModelContextWindow(model)).toBe(131_072);
 });
 
 test("the window of a Modelfile is kept", async () => {

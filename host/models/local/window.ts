@@ -1,7 +1,7 @@
 /** In tokens: room for a turn with tools. More of it takes memory that many computers lack. */
 const usualWindow = 32_768;
-/** Code has fewer than prose. */
-export const charactersPerToken = 3.5;
+/** Code has fewer than prose. A Greek or Chinese character has several bytes, and more tokens. */
+export const bytesPerToken = 3.5;
 /** Kept for the answer. */
 const answerRoom = 4096;
 
@@ -35,5 +35,5 @@ export function estimateCall({
   const text = JSON.stringify([prompt, tools], (key, value: unknown) =>
     key === "data" ? "" : value,
   );
-  return Math.ceil(text.length / charactersPerToken) + answerRoom;
+  return Math.ceil(Buffer.byteLength(text) / bytesPerToken) + answerRoom;
 }
