@@ -1,5 +1,5 @@
 import type { ModelMessage, StepResult, ToolSet } from "ai";
-import { keyIsRefused, modelIsGone } from "#bridge/shared/models/turn-errors.ts";
+import { keyIsRefused, modelIsGone, needsBuildMode } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
@@ -8,6 +8,7 @@ import {
   isAboutFullContext,
   isAboutMissingModel,
   isAboutRefusedKey,
+  isAboutTools,
 } from "#host/models/clients/describe-error.ts";
 import { createImageFallback } from "#host/models/clients/image-fallback.ts";
 import { buildProviderOptions, CACHE_MARK } from "#host/models/clients/provider-options.ts";
@@ -226,8 +227,9 @@ export class ModelCalls {
     this.#hasFullContext ||= isAboutFullContext(error);
     const { requestId } = this.#turn;
     const prefix = this.#context.isEngineEnabled ? `[Request ID: ${requestId}] ` : "";
+    const { name } = this.#turn.model;
     const causes = [
-      isAboutMissingModel(error) && modelIsGone(this.#turn.model.name),
+      isAboutTools(error) ? needsBuildMode(name) : isAboutMissingModel(error) && modelIsGone(name),
       isAboutRefusedKey(error) && keyIsRefused,
     ];
     const reason = redactApiKeys(describeModelError(error)).slice(0, maxErrorLength);

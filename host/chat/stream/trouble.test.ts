@@ -49,6 +49,20 @@ test.each([
   expect(chat.snapshot.error).toBeNull();
 });
 
+test.each([
+  [404, "No endpoints found that support tool use. To learn more, visit the documentation."],
+  [400, "`tool calling` is not supported with this model"],
+  [400, "registry.ollama.ai/library/gemma3:latest does not support tools"],
+  [400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'],
+])("after a %i that says %j the chat offers Build mode", async (status, message) => {
+  writeSettings({ defaultChatMode: "local-agent" });
+  const { chat } = await openChat();
+  model.fail(status, message);
+  const { error = "" } = await chat.send("Hello");
+  expect(error).toContain(message);
+  expect(remedyFor(error)).toBe("build-mode");
+});
+
 test("a turn waits as long as its provider asks, and shows it", async () => {
   const { chat } = await openChat();
   model.fail(429, "Slow down", { times: 4 });

@@ -26,6 +26,13 @@ export function describeModelError(thrown: unknown): string {
   return status ? `The provider answered with status ${status}.` : jsonText(error);
 }
 
+const withoutTools =
+  /(not|found that) support (tools?\b|function calling)|\b(tools?|calling)\b\W* (is|are) not supported|tool choice requires --|tools param requires --/i;
+
+/** The model, or the server as it was started, takes no tools. Routers say it with status 404. */
+export const isAboutTools = (error: unknown): boolean =>
+  withoutTools.test(describeModelError(error));
+
 /** Some providers say it with status 400, which they have for every mistake. */
 export function isAboutMissingModel(error: unknown): boolean {
   const status = httpStatusOf(error);

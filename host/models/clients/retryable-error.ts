@@ -1,6 +1,6 @@
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "./common-options.ts";
-import { isAboutMissingModel } from "./describe-error.ts";
+import { isAboutMissingModel, isAboutTools } from "./describe-error.ts";
 import { fieldOf, httpStatusOf } from "./error-fields.ts";
 
 const logger = createLogger("fallback_model");
@@ -35,7 +35,7 @@ export function isRetryableModelError(error: unknown): boolean {
   try {
     const status = httpStatusOf(error) ?? httpStatusOf(fieldOf(error, "error"));
     if (status && (status >= 500 || RETRYABLE_STATUS_CODES.has(status))) return true;
-    if (isAboutMissingModel(error)) return true;
+    if (isAboutMissingModel(error) || isAboutTools(error)) return true;
     const text = redactApiKeys(describe(error)).toLowerCase();
     const isRetryable = RETRYABLE_ERROR_MARKERS.some((marker) => text.includes(marker));
     logger.info(
