@@ -62,6 +62,25 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
 });
 
+test("a model that has read some lines of a file does not replace the others", async () => {
+  const { chat } = await openChat({ "boats.tsx": "const boat = 1;\n".repeat(50) });
+  const readLines = (first: number, last: number) => ({
+    tools: {
+      read_file: {
+        file_path: "boats.tsx",
+        start_line_one_indexed: first,
+        end_line_one_indexed_inclusive: last,
+      },
+    },
+  });
+  const replace = write("boats.tsx", "const phone = 2;\n");
+  model.reply(readLines(1, 12), replace, readLines(1, 50), replace, "Done.");
+  await chat.send("Add a phone number");
+  const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
+  expect(JSON.stringify(results?.[1])).toContain("Read all of it first");
+  expect(JSON.stringify(results?.[3])).toContain("Wrote boats.tsx");
+});
+
 test("of a file that both edit at once, a model hears only what others have changed", async () => {
   const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`);
   const { app, chat } = await openChat({ "page.tsx": lines.join("") });
@@ -87,7 +106,7 @@ test("a model that has edited a file unread hears when its edit is gone", async 
   const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota" };
   model.reply({ tools: { search_replace: edit } }, write("routes.ts", "all anew"), "Done.");
   await chat.send("Add a page");
-  expect(newestMessage()).toContain("Read it first");
+  expect(newestMessage()).toContain("Read all of it first");
 
   app.write({ "routes.ts": "home\n" });
   model.reply("Done.");
@@ -152,8 +171,8 @@ test("a text that is long, or that no commit holds, is not replaced unseen", asy
   expect(results?.map(({ content }) => JSON.stringify(content))).toEqual([
     expect.stringContaining("Wrote"),
     expect.stringContaining("Wrote"),
-    expect.stringContaining("Read it first"),
-    expect.stringContaining("Read it first"),
+    expect.stringContaining("Read all of it first"),
+    expect.stringContaining("Read all of it first"),
     expect.stringContaining("search_replace"),
     expect.stringContaining("Wrote"),
     expect.stringContaining("[redacted]"),

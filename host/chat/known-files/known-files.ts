@@ -48,6 +48,11 @@ export class KnownFiles {
     this.#learn([{ path, text, isSeen: true }]);
   }
 
+  /** The model has seen some lines of a file, and is to hear what others change there. */
+  learnPart(path: string, text: string): void {
+    if (!this.#texts.has(path)) this.#learn([{ path, text, isSeen: false }]);
+  }
+
   /** After a change by a tool. What it has moved or copied is as well known as before. */
   async follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): Promise<void> {
     const known = new Set(this.#texts.values());

@@ -15,11 +15,21 @@ const longestStartPage = 1500;
 /** Who replaces a drawing draws it anew. */
 export const isDrawing = (path: string) => /\.svg$/i.test(path);
 
-/** To be called before a model reads a file. It knows none of which it is not shown the secrets. */
+/** Counted from 1, as the model asks for them. */
+interface Lines {
+  first?: number | undefined;
+  last?: number | undefined;
+}
+
+/**
+ * To be called before a model reads a file. It knows none of which it is not shown the secrets, and must
+ * not replace one of which it has read only some lines.
+ */
 export async function noteReading(
   known: KnownFiles,
   folder: string,
   fullPath: string,
+  { first = 1, last = Infinity }: Lines = {},
 ): Promise<void> {
   // What leads out of the project is refused when it is read.
   const file = await locateEntry(folder, relative(folder, fullPath)).catch(() => null);
@@ -28,7 +38,10 @@ export async function noteReading(
   const name = (await readPresentTexts(folder, [path])).get(path);
   // An office file is read once, by the tool.
   const text = name && (officeKindOf(path) ? "" : await readPlainText(name));
-  if (name && text !== undefined && !hidesSecrets(path, text)) known.learn(path, name);
+  if (!name || text === undefined || hidesSecrets(path, text)) return;
+  const isWhole = text === "" || (first <= 1 && text.split("\n").length - 1 <= last);
+  if (isWhole) known.learn(path, name);
+  else known.learnPart(path, name);
 }
 
 /**
@@ -58,7 +71,7 @@ export async function describeUnseenText(
   if (hidesSecrets(path, text))
     return `${path} has values that you cannot see, so nothing was written. Change or add single lines with search_replace.`;
   if (seen === undefined)
-    return `${path} has a text that you have not seen, so nothing was written. Read it first.`;
+    return `${path} has a text that you have not seen, so nothing was written. Read all of it first.`;
   const refusal = `${path} has changed since you last saw it, so nothing was written.`;
   if (difference === null) return `${refusal} Read it again, and keep what others have changed.`;
   if (written !== undefined && respectsChanges(written, difference, text)) return undefined;

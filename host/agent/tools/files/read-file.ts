@@ -37,7 +37,9 @@ export const readFileTool = defineTool({
       call,
       async (appPath, path) => {
         const filePath = await locateToRead(appPath, path);
-        if (!isInReferencedApp(input.file_path)) await noteReading(knownFiles, appPath, filePath);
+        const range = { first: startLine, last: lastLine };
+        if (!isInReferencedApp(input.file_path))
+          await noteReading(knownFiles, appPath, filePath, range);
         if (officeKindOf(path)) {
           const lines = (await readOfficeFile(appPath, path)).split("\n");
           const wanted = lines.slice((startLine ?? 1) - 1, lastLine);
