@@ -66,7 +66,10 @@ test("a text in another encoding is read, whole and by lines", async () => {
     const mark = encoding === "latin1" ? "" : "\uFEFF";
     const text = write("bank.csv", Buffer.from(mark + lines, encoding));
     expect(await readFileToOpen(text)).toBe(lines);
-    expect(await readFileLines({ ...text, startLine: 3 })).toMatchObject({ content: "Müller" });
+    expect(await readFileLines({ ...text, startLine: 3 })).toMatchObject({
+      content: "Müller",
+      encoding: encoding === "latin1" ? "windows-1252" : "utf-16le",
+    });
   }
 });
 
@@ -100,6 +103,7 @@ test.each([
   expect(await readFileLines({ ...lines, startLine, endLineInclusive })).toEqual({
     content,
     truncated: false,
+    encoding: "utf-8",
   });
 });
 
@@ -107,7 +111,7 @@ test("a range is cut at its limit, between characters, however long the file", a
   const budget = 256 * 1024;
   const long = write("long", `first\n${"é".repeat(200_000)}\nlast\0`);
   const cut = await readFileLines({ ...long, startLine: 2 });
-  expect(cut).toEqual({ content: "é".repeat(Math.floor(budget / 2)), truncated: true });
+  expect(cut).toMatchObject({ content: "é".repeat(Math.floor(budget / 2)), truncated: true });
   expect(await readFileLines({ ...long, endLineInclusive: 1 })).toMatchObject({ content: "first" });
   await expect(readFileLines({ ...long, startLine: 3 })).rejects.toThrow("Cannot read binary file");
   const fitting = write("fitting", "x".repeat(budget));

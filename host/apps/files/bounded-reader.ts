@@ -107,6 +107,8 @@ export interface LineRange {
   content: string;
   /** The range was longer than anyone should read at once. */
   truncated: boolean;
+  /** Of the file itself. */
+  encoding: TextEncoding;
 }
 
 /** Reads some lines, counted from 1, of a file of any size, for a model. */
@@ -116,8 +118,9 @@ export function readFileLines({
   ...file
 }: CheckedFile & { startLine?: number; endLineInclusive?: number }): Promise<LineRange> {
   return withOpenedFile(file, async ({ handle, size, realPath }) => {
-    const isUtf16 = possibleEncodings(await readBytes(handle, 0, Math.min(2, size))).length === 1;
-    const masked = isUtf16
+    const [marked, other] = possibleEncodings(await readBytes(handle, 0, Math.min(2, size)));
+    const utf16 = other ? undefined : marked;
+    const masked = utf16
       ? // Its line ends cannot be told by a single byte.
         Buffer.from(await readTextForModel(file))
       : await findMaskedBytes(file, { realPath, size });
@@ -142,14 +145,16 @@ export function readFileLines({
             const isInnerEnd = line === endLineInclusive && lineEnd !== -1 && offset + next < total;
             const piece = chunk.subarray(start, isInnerEnd ? lineEnd : next);
             content += decoder.decode(piece.subarray(0, room));
-            if (piece.length > room) return { content, truncated: true };
+            if (piece.length > room)
+              return { content, truncated: true, encoding: utf16 ?? encoding };
             room -= piece.length;
           }
           if (lineEnd !== -1) line++;
           start = next;
         }
       }
-      return { content: content + decoder.end(), truncated: false };
+      content += decoder.end();
+      return { content, truncated: false, encoding: utf16 ?? encoding };
     }
     for (const encoding of possibleEncodings(firstChunk))
       try {

@@ -120,6 +120,9 @@ test("grep finds what stands in documents and old texts, and names what it can't
     );
   expect(await grep("beträgt 1.450,00 € im Monat")).toMatch(/^Vertrag\.docx:7: .*\*\*im Monat.*!$/);
   expect(await grep("köln")).toBe("kunden.csv:2: Müller;Köln!");
+  expect(await call("read_file", { file_path: "kunden.csv" })).toMatch(
+    /Müller;Köln\s+\[The file is stored in windows-1252, not in UTF-8/,
+  );
   for (const query of ["ışık holding: ihale", "isik hölding"])
     expect(await grep(query)).toBe("karar.txt:1: IŞIK HOLDİNG: İhale!");
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");

@@ -32,7 +32,7 @@ export const readFileTool = defineTool({
     const { maxLength, knownFiles } = call;
     const startLine = input.start_line_one_indexed;
     const lastLine = input.end_line_one_indexed_inclusive;
-    const { content, truncated } = await inFolderOfPath(
+    const { content, truncated, encoding } = await inFolderOfPath(
       input.file_path,
       call,
       async (appPath, path) => {
@@ -43,7 +43,7 @@ export const readFileTool = defineTool({
         if (officeKindOf(path)) {
           const lines = (await readOfficeFile(appPath, path)).split("\n");
           const wanted = lines.slice((startLine ?? 1) - 1, lastLine);
-          return { content: wanted.join("\n"), truncated: false };
+          return { content: wanted.join("\n"), truncated: false, encoding: "utf-8" as const };
         }
         return readFileLines({
           rootPath: appPath,
@@ -56,7 +56,13 @@ export const readFileTool = defineTool({
         });
       },
     );
-    return fitFileLines(content, { startLine, maxLength, isCut: truncated });
+    // Nothing in the text shows it, and a page that loads the file would get other characters.
+    const note =
+      encoding === "utf-8"
+        ? ""
+        : `\n[The file is stored in ${encoding}, not in UTF-8. Code that reads it has to decode that.]`;
+    const room = maxLength - note.length;
+    return fitFileLines(content, { startLine, maxLength: room, isCut: truncated }) + note;
   },
 });
 
