@@ -2,9 +2,12 @@ import { type ComponentProps, memo } from "react";
 import { Markdown } from "#ui/kit/markdown.tsx";
 import { openExternalUrl } from "./open-external-url.ts";
 
-/** Markdown whose links open in the system's browser. */
-export const MarkdownText = memo(function MarkdownText(
-  props: Omit<ComponentProps<typeof Markdown>, "onOpenLink">,
-) {
-  return <Markdown onOpenLink={openExternalUrl} {...props} />;
+type MarkdownProps = ComponentProps<typeof Markdown>;
+
+/** Markdown whose links open in the system's browser, unless its owner knows better. */
+export const MarkdownText = memo(function MarkdownText({
+  onOpenLink = openExternalUrl,
+  ...props
+}: Omit<MarkdownProps, "onOpenLink"> & Partial<Pick<MarkdownProps, "onOpenLink">>) {
+  return <Markdown onOpenLink={onOpenLink} {...props} />;
 });

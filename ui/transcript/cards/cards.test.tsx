@@ -5,6 +5,7 @@ import { planContracts } from "#bridge/contracts/plan.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { usePreviewIframeSelector } from "#ui/shared/preview/frame/provider.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { StreamingMessageContent } from "../message/message-content.tsx";
@@ -246,6 +247,36 @@ test("a package opens its page without its version", async () => {
   await screen.getByRole("button", { name: "@tanstack/react-query@5" }).click();
   expect(chat.host.take(systemContracts.openExternalUrl)).toEqual([
     expect.stringMatching(/\/package\/@tanstack\/react-query$/),
+  ]);
+});
+
+test("a link to a page of the app opens in the preview, any other outside", async () => {
+  const chat = new TestChat();
+  chat.host.accept(systemContracts.openExternalUrl);
+  const url = { appUrl: "http://localhost:5000/", originalUrl: "http://localhost:4000/" };
+  chat.publishRun({ phase: "ready", url: { ...url, mode: "host" } });
+  const Address = () => (
+    <output>{usePreviewIframeSelector(chat.appId, ({ currentUrl }) => currentUrl)}</output>
+  );
+  const { screen } = await renderChat(
+    chat,
+    <>
+      <StreamingMessageContent
+        text="See [bookings](/bookings?week=2), [the code](/src/App.tsx) and [a site](https://example.org)."
+        isStreaming={false}
+      />
+      <Address />
+    </>,
+  );
+  await screen.getByRole("link", { name: "the code" }).click();
+  await screen.getByRole("link", { name: "a site" }).click();
+  await screen.getByRole("link", { name: "bookings" }).click();
+  await expect
+    .element(screen.getByRole("status"))
+    .toHaveTextContent("http://localhost:5000/bookings?week=2");
+  expect(chat.host.take(systemContracts.openExternalUrl)).toEqual([
+    "/src/App.tsx",
+    "https://example.org/",
   ]);
 });
 

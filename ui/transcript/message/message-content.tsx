@@ -14,6 +14,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { TagBlockView } from "../cards/tag-card.tsx";
 import { ToolActivityGroup } from "./tool-activity.tsx";
 import { isToolCallBlock, pairToolCalls } from "./tool-calls.ts";
+import { useOpenLink } from "./use-open-link.ts";
 
 interface MessageContentProps {
   text: string;
@@ -43,6 +44,7 @@ const MessageBlockList = memo(function MessageBlockList({
   const { calls: finishedCalls, isPaired } = useMemo(() => pairToolCalls(blocks), [blocks]);
   const calls = open && isToolCallBlock(open) ? [...finishedCalls, { call: open }] : finishedCalls;
   const errors = useMemo(() => blocks.filter(errorMessageOf), [blocks]);
+  const openLink = useOpenLink();
 
   // The first call stands for the group of all calls.
   const hasOwnPlace = (block: MessageBlock) =>
@@ -57,6 +59,7 @@ const MessageBlockList = memo(function MessageBlockList({
           key={block.id}
           text={unescapeVelkrinTags(block.content)}
           streaming={isGrowing}
+          onOpenLink={openLink}
           className="py-0.5"
         />
       );

@@ -7,7 +7,7 @@ import {
   type ChatStreamIntent,
   type ChatStreamSnapshot,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
-import { appRunWindowMachine } from "#bridge/shared/machines/app-run.ts";
+import { type AppRunSnapshot, appRunWindowMachine } from "#bridge/shared/machines/app-run.ts";
 import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
 import {
   type VersionPreviewIntent,
@@ -95,6 +95,10 @@ export class TestChat {
 
   publishVersions(change: Partial<VersionPreviewSnapshot>): void {
     this.#publish(versionPreviewWindowMachine.id, { appId: this.appId }, change);
+  }
+
+  publishRun(change: Partial<AppRunSnapshot>): void {
+    this.#publish(appRunWindowMachine.id, { appId: this.appId }, change);
   }
 
   /** The turns that the window has submitted. */

@@ -1,0 +1,25 @@
+import { useAtomValue } from "jotai";
+import { useCallback } from "react";
+import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
+import { validatePreviewPath } from "#ui/shared/preview/paths.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+
+/** A file, such as "/src/App.tsx", is no page. */
+const pageOfApp = /^\/(?!.*\.\w+$)/;
+
+/** Models link a page of the app by its path. It opens in the preview, any other address outside. */
+export function useOpenLink(): (link: string) => void {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const preview = useAppPreviewUrl(appId);
+  const send = usePreviewIframeSend(appId);
+  return useCallback(
+    (link) => {
+      const page = pageOfApp.test(link) ? validatePreviewPath(link) : undefined;
+      if (page?.type !== "valid") openExternalUrl(link);
+      else if (preview) send({ type: "NAVIGATE", url: new URL(page.path, preview.appUrl).href });
+    },
+    [preview, send],
+  );
+}
