@@ -2,7 +2,7 @@
 import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
 import { msPerDay, readTypedText, serialEpoch, type TypedText } from "../typed-text.ts";
 import { localDateFormat, userForms } from "../local-forms.ts";
-import { formatKind, formatWithCode, textFormat } from "./number-formats.ts";
+import { formatKind, formatWithCode, general, textFormat } from "./number-formats.ts";
 import { shiftFormulaReferences } from "./references.ts";
 import { formulaIn, isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
 import {
@@ -73,6 +73,9 @@ export const formatForUser = (code: string, value: number | string): string =>
 export function shownText(cell: SheetCell, value: FormulaValue): string {
   const code = cell.style?.numberFormat;
   if (typeof value === "string" && !code) return value;
+  // The noise of binary fractions, as in -146.149999999994, is no result.
+  if (!code && typeof value === "number" && !Number.isInteger(value) && isFormula(cell))
+    return formatForUser(general, value);
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
     return isFormula(cell) || value instanceof FormulaError ? valueToLocalText(value) : cell.text;
   try {

@@ -88,6 +88,10 @@ test("an amount is found and replaced as it is shown", () => {
   expect(session.values.slice(0, 4).map(([value]) => value)).toEqual([1450.5, 2901, 7, 1500.25]);
 });
 
+test("a result without a format is shown without the noise of binary fractions", () => {
+  expect(shownText({ text: "=A1-A2" }, -146.149999999994)).toBe("-146,15");
+});
+
 test("a total shows the cents of all that it adds, with the signs of the country", () => {
   const session = openSheet();
   for (const [row, text] of ["1.000", "800,50", "=SUM(A1:A2)"].entries())
