@@ -5,11 +5,12 @@ import "../user-country.ts";
 /** From placeholders to their texts. They are filled in order, each in the result of those before. */
 export type PlaceholderValues = ReadonlyMap<string, string>;
 
-/** Each once, in order of first appearance. */
+/** Each once, in order of first appearance. [$CHF] is the currency of a number format. */
 export function collectBracketPlaceholders(tree: unknown): string[] {
   const found = new Set<string>();
   mapTexts(tree, (text) => {
-    for (const [placeholder] of text.matchAll(/\[[^\]]+\]/g)) found.add(placeholder);
+    for (const [placeholder] of text.matchAll(/\[(?!\$[^\s\d\]]+\])[^\]]+\]/g))
+      found.add(placeholder);
     return text;
   });
   return [...found];

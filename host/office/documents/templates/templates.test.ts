@@ -108,6 +108,11 @@ test("a description lists each placeholder once, those of header and footer in s
   expect(lines.filter((line) => line.startsWith("- "))).toHaveLength(16);
 });
 
+test("the currency of a number format is no placeholder", () => {
+  const texts = ["[$CHF] #,##0.00", "[$ total] of [$5B]"];
+  expect(collectBracketPlaceholders(texts)).toEqual(["[$ total]", "[$5B]"]);
+});
+
 test("values are filled in order, and an empty key is skipped", () => {
   const entries = Object.entries({ "[A]": "x[B]", "": "!", "[B]": "y" });
   expect(replacePlaceholders(["[A] [C]"], new Map(entries))).toEqual(["xy [C]"]);
