@@ -1,9 +1,15 @@
 import { authError } from "#bridge/shared/errors.ts";
-import { versionPreviewWindowMachine } from "#bridge/shared/machines/version-preview.ts";
+import {
+  type VersionPreviewSession,
+  versionPreviewWindowMachine,
+} from "#bridge/shared/machines/version-preview.ts";
 import type { TransitionObserver } from "#bridge/shared/state/dispatcher.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { requireApp } from "#host/apps/app-records.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
+import { checkoutVersion } from "../operations/checkout-version.ts";
+import { requireRepository } from "../repository.ts";
 import { loadCheckpoint, saveCheckpoint } from "./checkpoints.ts";
 import { type RunnerServices, VersionPreviewCommandRunner } from "./command-runner.ts";
 import {
@@ -49,7 +55,10 @@ export function createVersionPreviewMachine(
     lifecycle: {
       ...hostHeldLifecycle,
       flushOnShutdown: true,
-      flush: ({ key }) => gate.settle(key.appId),
+      flush: async ({ key, cause, snapshot: { state } }) => {
+        await gate.settle(key.appId);
+        if (cause === "shutdown" && state.type === "previewing") await leaveVersion(state.session);
+      },
       onDisposed: ({ key }) => void gate.reconciling.delete(key.appId),
     },
     remote: {
@@ -72,6 +81,23 @@ export function createVersionPreviewMachine(
       },
     },
   };
+}
+
+/**
+ * Whoever quits goes on in an editor or a terminal, and would take the files of an earlier version for the
+ * newest. If there is no time for it, the next start offers the way back.
+ */
+async function leaveVersion({ appId, originBranch }: VersionPreviewSession): Promise<void> {
+  try {
+    // He may have gone to another branch there already.
+    const branch = await gitCurrentBranch({ path: requireRepository(appId) });
+    const ref = branch ?? originBranch;
+    if (ref === null) return;
+    await checkoutVersion({ appId, purpose: "return", ref });
+    saveCheckpoint(appId, closed);
+  } catch (error) {
+    log.error(`App ${appId} stays at an earlier version:`, error);
+  }
 }
 
 /** Without its checkpoint, an app at an earlier version is one on no branch: windows offer a way to one. */

@@ -1,4 +1,11 @@
-import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -9,7 +16,7 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
-import { commit, openPreview } from "../test-support/test-preview.ts";
+import { checkpointFile, commit, openPreview } from "../test-support/test-preview.ts";
 
 const model = scriptModel();
 const host = startTestHost();
@@ -262,4 +269,14 @@ test("the folder of a deleted app is left on its branch", async () => {
   await host.window.request(appContracts.deleteApp, { appId: app.id, keepProjectFiles: true });
 
   expect(branch()).toBe("main");
+});
+
+// The last one, since nothing works afterwards.
+test("a quit leaves an app on its branch", async () => {
+  const { app, first, preview, page, branch } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect([page(), branch()]).toEqual(["one", ""]);
+  await Promise.all(host.subsystems.cleanupSteps.map(async ({ run }) => run()));
+  expect([page(), branch()]).toEqual(["three", "main"]);
+  expect(existsSync(checkpointFile(host.userData, app.id))).toBe(false);
 });
