@@ -75,6 +75,7 @@ test.each([
   ["changes every assignment of a key", "A=0\r\n#A=x\r\nA=2\r\n", "A=1\r\n#A=x\r\nA=1\r\n"],
   ["keeps the comment behind a value", 'A=0 # why\r\nB=0\nA="#" # 2', "A=1 # why\r\nA=1 # 2"],
   ["leaves a line alone that has the value already", "A='1' # why", "A='1' # why"],
+  ["keeps a variable for shells, too", "export A=0\nexport B=0\n", "export A=1\n"],
   ["appends with the file's line ends", "C=3\r\nD=4", "C=3\r\nD=4\r\nA=1\r\n"],
   ["does not let an unclosed quote swallow the next line", 'C="open\nA="0"\n', 'C="open\nA=1\n'],
 ])("a change %s", (_, before, after) => {

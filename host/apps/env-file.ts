@@ -8,8 +8,10 @@ import {
   writeProjectFile,
 } from "#host/base/project-folder.ts";
 import { isDotenvName, maskPrinted } from "#host/base/secret-files.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
+import { hasOwnServer, readDependencies } from "./framework.ts";
 
 export const envLocalName = ".env.local";
 
@@ -22,12 +24,15 @@ export function parseEnvFile(text: string): EnvVar[] {
   return (text.match(statement) ?? []).flatMap((lines) => parseAssignment(lines) ?? []);
 }
 
+/** Stands before the names in a file that shells read, too. */
+const forShells = /^export\s+/;
+
 function parseAssignment(lines: string): EnvVar | undefined {
   const assignment = lines.trim();
   const equals = assignment.indexOf("=");
   if (assignment.startsWith("#") || equals < 1) return undefined;
   const value = readValue(assignment.slice(equals + 1));
-  return { key: assignment.slice(0, equals).trim(), value };
+  return { key: assignment.slice(0, equals).trim().replace(forShells, ""), value };
 }
 
 /** A quote that is never closed belongs to the value, and so does a "#" within a word, as in a colour. */
@@ -61,8 +66,10 @@ export function mapEnvText(text: string, change: (entry: EnvVar) => EnvVar | nul
     const entry = parseAssignment(lines);
     const changed = entry && change(entry);
     if (changed === entry) return lines;
+    if (!changed) return "";
+    const start = forShells.exec(lines.trimStart())?.[0] ?? "";
     const end = /\r?\n$/.exec(lines)?.[0] ?? "";
-    return changed ? serializeEnvFile([changed]) + commentOf(lines) + end : "";
+    return start + serializeEnvFile([changed]) + commentOf(lines) + end;
   });
 }
 
@@ -122,6 +129,45 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
 }
 
+/** The variables of all the files that an app reads. */
+async function readDotenvFiles(appPath: string): Promise<EnvVar[]> {
+  const names = (await readdir(appPath).catch(() => [])).filter(isDotenvName);
+  const texts = await Promise.all(
+    names.map((name) => readProjectText(appPath, name).catch(() => "")),
+  );
+  return texts.flatMap((text) => parseEnvFile(text ?? ""));
+}
+
+const expanding = ["vite", "next", "nuxt", "astro", "react-scripts"];
+
+/**
+ * These put another variable in the place of "$NAME", and nothing where there is none: a password would
+ * reach the app without its end. Other programs know no backslash before it.
+ */
+async function expandsReferences(appPath: string): Promise<boolean> {
+  const dependencies = await readDependencies(appPath).catch(() => ({}));
+  return expanding.some((name) => name in dependencies) && !(await hasOwnServer(appPath));
+}
+
+const escaped = String.raw`\$`;
+
+/** Returns what to write so that the app reads a value as the user has typed it. */
+export async function readReferenceWriter(appPath: string): Promise<(value: string) => string> {
+  if (!(await expandsReferences(appPath))) return (value) => value;
+  const keys = (await readDotenvFiles(appPath)).map(({ key }) => key);
+  const known = new Set([...keys, ...Object.keys(userEnvironment())]);
+  return (value) =>
+    value
+      .replaceAll(escaped, "$")
+      .replaceAll(/\$(?:\{(\w+)|(\w+))?/g, (found, braced?: string, name = braced) =>
+        known.has(name ?? "") ? found : `\\${found}`,
+      );
+}
+
+/** The opposite of `readReferenceWriter`. */
+export const readReferences = async (appPath: string, value: string): Promise<string> =>
+  (await expandsReferences(appPath)) ? value.replaceAll(escaped, "$") : value;
+
 const secretKey = /key|secret|token|pass|pwd|credential/i;
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
@@ -131,11 +177,10 @@ const shortestSecret = 8;
  * read.
  */
 export async function readPrintedMask(appPath: string): Promise<(text: string) => string> {
-  const names = (await readdir(appPath).catch(() => [])).filter(isDotenvName);
-  const texts = await Promise.all(
-    names.map((name) => readProjectText(appPath, name).catch(() => "")),
-  );
-  const entries = texts.flatMap((text) => parseEnvFile(text ?? ""));
+  const entries = (await readDotenvFiles(appPath)).map(({ key, value }) => ({
+    key,
+    value: value.replaceAll(escaped, "$"),
+  }));
   const isSecret = ({ key }: EnvVar) => secretKey.test(key);
   // A local database often has "postgres" as its name, its user and its password.
   const open = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));

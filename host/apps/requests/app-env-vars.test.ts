@@ -1,5 +1,6 @@
-import { readFileSync, statSync, symlinkSync } from "node:fs";
+import { readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { loadEnv } from "vite";
 import { expect, test } from "vitest";
 import { type EnvVarChange, miscContracts } from "#bridge/contracts/misc.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
@@ -32,6 +33,31 @@ test("an app's variables are listed by name, revealed one by one, and changed in
   expect(await window.request(revealAppEnvVar, { appId, key: "SITE" })).toBe("My shop");
   await change({ from: "SITE" }, { from: "NAME" });
   expect(file()).toBe("");
+});
+
+test("an app reads a value with dollar signs as it was typed", async () => {
+  const manifest = JSON.stringify({ devDependencies: { vite: "7" } });
+  const files = { "package.json": manifest, ".env": "SERVER=db" };
+  const { id: appId, folder } = projects.add("shop", files);
+  const typed = {
+    PASSWORD: "a$word${x}$2$",
+    ADDRESS: "http://${SERVER}/$SERVER",
+    ESCAPED: "a\\$b",
+  };
+  const changes = Object.entries(typed).map(([key, value]) => ({ to: { key, value } }));
+  await window.request(changeAppEnvVars, { appId, changes });
+  expect(loadEnv("development", folder, "")).toMatchObject({
+    PASSWORD: typed.PASSWORD,
+    ADDRESS: "http://db/db",
+    ESCAPED: "a$b",
+  });
+  const reveal = (key: string) => window.request(revealAppEnvVar, { appId, key });
+  expect(await reveal("PASSWORD")).toBe(typed.PASSWORD);
+
+  // Other programs would read the backslash, too.
+  writeFileSync(join(folder, "package.json"), "{}");
+  await window.request(changeAppEnvVars, { appId, changes });
+  expect(readFileSync(join(folder, ".env.local"), "utf8")).toContain(`PASSWORD=${typed.PASSWORD}`);
 });
 
 test("a file of variables that several apps share by links stays shared, with its comments", async () => {

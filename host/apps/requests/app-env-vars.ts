@@ -9,6 +9,8 @@ import {
   mapEnvText,
   parseEnvFile,
   readEnvEntries,
+  readReferences,
+  readReferenceWriter,
   rewriteEnvLocal,
   serializeEnvFile,
 } from "../env-file.ts";
@@ -26,12 +28,11 @@ export function registerAppEnvVarHandlers(tellRunningApp: TellRunningApp): void 
   registerContractHandler(miscContracts.getAppEnvVars, async (_event, { appId }) =>
     (await read(appId)).map(({ key }) => key),
   );
-  registerContractHandler(
-    miscContracts.revealAppEnvVar,
-    async (_event, { appId, key }) =>
-      // When a key is assigned several times, the last one counts.
-      (await read(appId)).findLast((entry) => entry.key === key)?.value ?? "",
-  );
+  registerContractHandler(miscContracts.revealAppEnvVar, async (_event, { appId, key }) => {
+    // When a key is assigned several times, the last one counts.
+    const entry = (await read(appId)).findLast((one) => one.key === key);
+    return readReferences(folderOfApp(appId), entry?.value ?? "");
+  });
 
   registerContractHandler(miscContracts.changeAppEnvVars, (_event, { appId, changes }) =>
     explained("Failed to set environment variables", async () => {
@@ -42,9 +43,14 @@ export function registerAppEnvVarHandlers(tellRunningApp: TellRunningApp): void 
             `"${to.key}" can't be stored in .env.local with this name and value`,
           );
       }
-      await writeInFolder(appId, "change-app-env-vars", (folder) =>
-        rewriteEnvLocal(folder, (text) => changes.reduce(applyChange, text ?? "")),
-      );
+      await writeInFolder(appId, "change-app-env-vars", async (folder) => {
+        const write = await readReferenceWriter(folder);
+        const written = changes.map(({ to, ...change }) => ({
+          ...change,
+          ...(to && { to: { ...to, value: write(to.value) } }),
+        }));
+        await rewriteEnvLocal(folder, (text) => written.reduce(applyChange, text ?? ""));
+      });
       tellRunningApp({ appId, changedPaths: [".env.local"] });
     }),
   );
