@@ -163,3 +163,22 @@ test("many small files leave room for the one that was changed last", async ({
   expect(formattedOutput).toContain("own".repeat(100));
   expect(formattedOutput.length).toBeLessThan(6100);
 });
+
+test("thousands of pictures leave room for the sources", async () => {
+  const pictures = [1, 2, 3].flatMap((zoom) =>
+    Array.from({ length: 100 }, (_, index) => [`tiles/${zoom}/${index}.png`, ""]),
+  );
+  const app = host.addApp({
+    "own.ts": "own".repeat(100),
+    "public/logo.png": "",
+    "tiles/1/old/0.png": "",
+    ...Object.fromEntries(pictures),
+  });
+  const extractIn = (room: number) =>
+    extractCodebase({ appPath: app.folder, chatContext: parseChatContext(null), room });
+  const { formattedOutput } = await extractIn(1000);
+  expect(formattedOutput).toContain("own".repeat(100));
+  expect(formattedOutput).toMatch(/^public\/: logo.png$/m);
+  expect(formattedOutput).toMatch(/^tiles\/: 2 \(100 files\), 3 \(100 files\), 1 \(101 files\)$/m);
+  expect((await extractIn(5000)).formattedOutput).toContain("99.png");
+});

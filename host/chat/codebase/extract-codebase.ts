@@ -8,6 +8,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
+import { fitNames, nameLengthOf } from "./fit-names.ts";
 import { collectCodebaseFiles, filesAtOnce, type SelectedFile } from "./select-files.ts";
 
 const logger = createLogger("utils/codebase");
@@ -172,18 +173,25 @@ export function measureCodebase(appPath: string, chatContext: AppChatContext): P
 /** Each file costs its text and the tags around that, or the room of its name in the list of the others. */
 function withoutLargest(
   files: ShownFile[],
-  { room, prompts }: Required<Pick<CodebaseRequest, "room" | "prompts">>,
+  { room: wholeRoom, prompts }: Required<Pick<CodebaseRequest, "room" | "prompts">>,
 ): ShownFile[] {
-  const nameLength = ({ path }: ShownFile) => posix.basename(path).length + 2;
+  const sum = (lengths: number[]) => lengths.reduce((all, length) => all + length, 0);
+  const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
   const lengthOf = (file: ShownFile) =>
-    file.content === OMITTED_CONTENT_MARKER ? nameLength(file) : formatFile(file).length;
+    isOmitted(file) ? nameLengthOf(file.path) : formatFile(file).length;
+  if (sum(files.map(lengthOf)) <= wholeRoom) return files;
+
+  // The names of 10,000 pictures would leave no room for any text.
+  const roomForNames = wholeRoom / 4;
+  const hasTooManyNames = sum(files.map(({ path }) => nameLengthOf(path))) > roomForNames;
+  const room = hasTooManyNames ? wholeRoom - roomForNames : wholeRoom;
+  const nameLength = ({ path }: ShownFile) => (hasTooManyNames ? 0 : nameLengthOf(path));
   const all = files.map((file) => ({
     file,
-    length: lengthOf(file),
+    length: isOmitted(file) ? nameLength(file) : lengthOf(file),
     place: prompts.lastIndexOf(posix.basename(file.path)),
   }));
-  let excess = all.reduce((sum, { length }) => sum + length, 0) - room;
-  if (excess <= 0) return files;
+  let excess = sum(all.map(({ length }) => length)) - room;
 
   const kept = new Set<ShownFile>();
   // If these took all of the room, the model would see nothing else.
@@ -210,9 +218,15 @@ function withoutLargest(
     omitted.add(file);
     excess -= length - nameLength(file);
   }
-  return files.map((file) =>
+  const shown = files.map((file) =>
     omitted.has(file) ? { ...file, content: OMITTED_CONTENT_MARKER } : file,
   );
+  if (!hasTooManyNames) return shown;
+  const paths = shown.filter(isOmitted).map(({ path }) => path);
+  return [
+    ...shown.filter((file) => !isOmitted(file)),
+    ...fitNames(paths, roomForNames).map((path) => ({ path, content: OMITTED_CONTENT_MARKER })),
+  ];
 }
 
 function showsContents(path: string): boolean {
