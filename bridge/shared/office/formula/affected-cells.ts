@@ -1,5 +1,7 @@
-import { type CellPosition, isInRange } from "./addresses.ts";
+import { type CellPosition, isInRange, type SheetRange } from "./addresses.ts";
+import { partsOf } from "./array-formulas.ts";
 import { isFormula } from "./cell-values.ts";
+import { type FormulaNode, parseFormula } from "./parser.ts";
 import { findInputs, type FormulaInputs } from "./references.ts";
 import {
   blankCell,
@@ -9,6 +11,7 @@ import {
   sheetIndexes,
   type Workbook,
 } from "./sheet.ts";
+import { FormulaError } from "./values.ts";
 
 /** `sheet` is the position of the sheet in its workbook. */
 export type WorkbookPosition = CellPosition & { sheet: number };
@@ -151,7 +154,29 @@ export function formulasOfRow(cells: readonly SheetCell[]): RowFormula[] {
   if (formulas) return formulas;
   formulasByRow.set(cells, (formulas = []));
   for (const [col, cell] of cells.entries())
-    if (cell !== blankCell && isFormula(cell))
-      formulas.push({ col, ...findInputs(formulaIn(cell)) });
+    if (cell !== blankCell && isFormula(cell)) formulas.push({ col, ...inputsOf(cell) });
   return formulas;
+}
+
+function inputsOf(cell: SheetCell): FormulaInputs {
+  const text = formulaIn(cell);
+  const inputs = findInputs(text);
+  if (!/\b(?:SUM|AVERAGE)IF\(/i.test(text)) return inputs;
+  const node = parseFormula(cell);
+  const summed = node instanceof FormulaError ? [] : findSummed(node);
+  if (summed.length === 0) return inputs;
+  return { ...inputs, readsPlaces: true, references: [...inputs.references, ...summed] };
+}
+
+/** SUMIF(A1:A9,"x",C1) reads C1:C9. */
+function findSummed(node: FormulaNode): SheetRange[] {
+  const found = partsOf(node).flatMap(findSummed);
+  if (node.type !== "call" || !/^(?:SUM|AVERAGE)IF$/.test(node.name)) return found;
+  const [tested, , summed] = node.args;
+  if (tested?.type !== "range" || summed?.type !== "range") return found;
+  const { minRow, minCol } = summed.range;
+  const maxRow = minRow + tested.range.maxRow - tested.range.minRow;
+  const maxCol = minCol + tested.range.maxCol - tested.range.minCol;
+  if (maxRow <= summed.range.maxRow && maxCol <= summed.range.maxCol) return found;
+  return [...found, { sheet: summed.sheet, range: { minRow, minCol, maxRow, maxCol } }];
 }

@@ -17,7 +17,7 @@ function isSingle(name: string, index: number): boolean {
   return name.endsWith("IFS") && index > 0 && index % 2 === 0;
 }
 
-function partsOf(node: FormulaNode): FormulaNode[] {
+export function partsOf(node: FormulaNode): FormulaNode[] {
   if (node.type === "call") return node.args;
   if (node.type === "binary") return [node.left, node.right];
   return "arg" in node ? [node.arg] : [];

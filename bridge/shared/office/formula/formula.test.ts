@@ -156,6 +156,7 @@ test("computing only what an edit affects gives the same values as computing eve
     () => `=-${reference()}%`,
     () => `=IF(${reference()}>4,${reference()},1)`,
     () => `=SUM(${reference()}:C4)`,
+    () => `=SUMIF(A1:A3,">2",${reference()})`,
   ];
   let computed = openWorkbook(
     ["One", "Two"].map((name) => ({ id: name, name, grid: createGrid(4, 3) })),
