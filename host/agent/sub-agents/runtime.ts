@@ -54,14 +54,16 @@ function planTask({ turn }: SubAgentRuntimeContext, request: SubAgentRequest): S
 
 async function runTask(context: SubAgentRuntimeContext, task: SubAgentTask): Promise<string> {
   const { appId, chatId, requestId, abortSignal } = context.turn;
-  const { taskId, role, description, allowedFiles } = task;
+  const { taskId, role, description, allowedFiles, mcpServers, resumeFromTaskId } = task;
   const budget = { ...subAgentRoleBudgets[role], executionBudget: task.maxSteps };
   recordTaskStart(
     { id: taskId, chatId, requestId, description, role, allowedFiles, ...budget },
     { role, description, ...modelOf(task) },
   );
 
-  const isCacheable = subAgentModelTier(role) === "fast";
+  // What a plugin tells, such as whether a reply has come, changes without the app.
+  const isCacheable =
+    subAgentModelTier(role) === "fast" && !mcpServers?.length && !resumeFromTaskId;
   const cacheKey = subAgentResultCache.keyOf(appId, role, description, task.context);
   const cached = isCacheable && subAgentResultCache.get(cacheKey);
   if (cached) return finishFromCache(task, cached);

@@ -134,7 +134,7 @@ test("a report stays whole, however much was written, and its actions name no wh
 
 test("a fast role's result is reused until the app changes, and never for another app or turn", async () => {
   const first = open();
-  model.reply("one", "two", "three", "four");
+  model.reply("one", "two", "three", "four", "the rest");
   let calls = 0;
   // The extra field keeps the loop stop out of it.
   const ask = async (turn = first) =>
@@ -150,6 +150,9 @@ test("a fast role's result is reused until the app changes, and never for anothe
   await first.call("write_file", { file_path: "b.ts", content: "fixed" });
   expect(await ask()).toEqual({ result: "three" });
   expect(await ask(open({}, first.app))).toEqual({ result: "four" });
+  const [earlier] = await first.tasks();
+  const rest = { description: "Check", role: "tester", resume_from: earlier?.id };
+  expect((await first.spawn(rest)).outputs).toEqual({ result: "the rest" });
 });
 
 test.each([

@@ -30,3 +30,8 @@ test.each([
 ])('a message found by "%s" reads: %s', (wanted, text) => {
   expect(foundText(message, wanted)).toBe(text);
 });
+
+test("what was added to a prompt for the model is not shown", () => {
+  const prompt = "/letter for Ada\n\n<system-reminder>\nFollow the skill.\n</system-reminder>";
+  expect(foundText(prompt, "ada")).toBe("/letter for Ada");
+});

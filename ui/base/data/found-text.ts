@@ -1,5 +1,6 @@
 import { anyCase } from "#bridge/shared/any-case.ts";
 import { parseJson } from "#bridge/shared/json.ts";
+import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 
@@ -8,7 +9,8 @@ import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-re
  * own words if they do, else what one of its cards shows.
  */
 export function foundText(message: string, wanted: string): string {
-  const blocks = parseMessageBlocks(message);
+  const { written } = splitPrompt(message);
+  const blocks = parseMessageBlocks(written);
   const prose = blocks.filter(({ kind }) => kind === "markdown");
   const cards = blocks.filter((block) => block.kind !== "markdown");
   const texts = [
@@ -19,7 +21,7 @@ export function foundText(message: string, wanted: string): string {
     ),
   ].map((text) => text.replaceAll(/\s+/g, " ").trim());
   const needle = anyCase(wanted.trim());
-  return texts.find((text) => anyCase(text).includes(needle)) ?? message;
+  return texts.find((text) => anyCase(text).includes(needle)) ?? written;
 }
 
 /** Leaves single signs alone: they may belong to a name such as `max_size`. */

@@ -45,7 +45,11 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
               <SetupBanner chatId={chatId}>
                 <EmptyState
                   icon={<MessageSquare />}
-                  title={t("transcript.list.sendAMessageToGet")}
+                  title={t(
+                    chatId === null
+                      ? "transcript.list.chooseAChat"
+                      : "transcript.list.sendAMessageToGet",
+                  )}
                 />
               </SetupBanner>
             </div>

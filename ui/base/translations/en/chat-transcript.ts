@@ -1,6 +1,7 @@
 export const transcript = {
   list: {
     answersSubmitted: "Answers submitted",
+    chooseAChat: "Choose a chat, or start a new one",
     sendAMessageToGet: "Send a message to get started",
   },
   cards: {

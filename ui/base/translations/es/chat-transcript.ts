@@ -4,6 +4,7 @@ import type { Translation } from "../text-keys.ts";
 export const transcript: Translation<typeof english> = {
   list: {
     answersSubmitted: "Respuestas enviadas",
+    chooseAChat: "Elige un chat o empieza uno nuevo",
     sendAMessageToGet: "Envía un mensaje para empezar",
   },
   cards: {

@@ -4,6 +4,7 @@ import type { Translation } from "../text-keys.ts";
 export const transcript: Translation<typeof english> = {
   list: {
     answersSubmitted: "Respostas enviadas",
+    chooseAChat: "Escolha um chat ou comece um novo",
     sendAMessageToGet: "Envie uma mensagem para começar",
   },
   cards: {

@@ -2,7 +2,11 @@ import type { transcript as english } from "../en/chat-transcript.ts";
 import type { Translation } from "../text-keys.ts";
 
 export const transcript: Translation<typeof english> = {
-  list: { answersSubmitted: "回答已提交", sendAMessageToGet: "发送消息即可开始" },
+  list: {
+    answersSubmitted: "回答已提交",
+    chooseAChat: "选择一个聊天，或新建一个",
+    sendAMessageToGet: "发送消息即可开始",
+  },
   cards: {
     results: "结果：",
     searching: "正在搜索...",
