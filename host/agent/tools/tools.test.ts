@@ -120,6 +120,7 @@ describe("the web tools", () => {
   test.each([
     ["this machine", () => server.url],
     ["this machine by another name", () => server.url.replace(/127\.0\.0\.1|localhost/, "0x7f.1")],
+    ["this machine, without a protocol", () => server.url.replace(/^http:/, "")],
     ["this machine, with encryption", () => server.url.replace("http:", "https:")],
     ["a service of the cloud provider", () => "http://169.254.169.254/latest/meta-data"],
     ["a page that redirects to this machine", () => `${server.url}/web/elsewhere`, true],

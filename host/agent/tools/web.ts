@@ -88,8 +88,8 @@ export const webCrawlTool = defineTool({
 });
 
 async function readPage(address: string, maxLength: number, call: ToolCall): Promise<string> {
-  // No server is sent what follows this sign.
-  const [url = ""] = address.split("#");
+  // Search engines list addresses without the protocol. No server is sent what follows the sign.
+  const [url = ""] = address.replace(/^\/\//, "https://").split("#");
   await askBeforeOpening(url, call);
   call.begin();
   const text = await fetchText(url, maxLength, call);

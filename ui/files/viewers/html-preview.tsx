@@ -46,7 +46,8 @@ function wantsWeb(text: string): boolean {
   return (
     page.querySelector(parts.join()) !== null ||
     Array.from(page.querySelectorAll("script, style")).some(({ textContent }) =>
-      /https?:\/\//.test(textContent),
+      // Scripts that draw name the format of their pictures like an address.
+      /https?:\/\/(?!www\.w3\.org\/)/.test(textContent),
     )
   );
 }

@@ -118,6 +118,14 @@ test("an HTML file runs, and reaches the web only when the user asks for it", as
   await expect.element(page.getByTitle("report.html")).toHaveAttribute("srcdoc", text);
 });
 
+test("an HTML file that only draws offers nothing from the web", async () => {
+  const text = `<script>document.createElementNS("http://www.w3.org/2000/svg", "svg")</script>`;
+  new TestHost().answer(appContracts.readAppFile, () => text);
+  await show("chart.html");
+  await expect.element(page.getByTitle("chart.html")).toBeVisible();
+  expect(page.getByRole("button", { name: "Load from the web" }).query()).toBeNull();
+});
+
 test("a file without a viewer opens outside, and shows why that failed", async () => {
   new TestHost().answer(appContracts.openFileExternally, () => {
     throw new Error("No program for it");
