@@ -9,7 +9,9 @@ export class NeonApiError extends Error {
   constructor(status: number, explanation = "") {
     const remedy = explanation.endsWith("limit exceeded")
       ? ". Delete what you no longer need in Neon, or choose a larger plan, and try again."
-      : "";
+      : status >= 500 && explanation === ""
+        ? ". Neon has a problem of its own. Try again later."
+        : "";
     super(`Request failed with status code ${status} ${explanation}`.trim() + remedy);
     this.status = status;
   }

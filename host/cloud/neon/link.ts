@@ -38,7 +38,7 @@ const noLink = {
 } satisfies Partial<AppRecord>;
 
 const joinWarnings = (...texts: (string | undefined)[]) =>
-  texts.filter(Boolean).join(" ") || undefined;
+  texts.flatMap((text) => (text ? text.replace(/[^.]$/, "$&.") : [])).join(" ") || undefined;
 
 /** Creates a project with the branches main, development and preview, each a child of the last. */
 export async function createNeonProject(
