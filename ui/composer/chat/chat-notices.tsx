@@ -1,16 +1,14 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useAtom, useAtomValue } from "jotai";
+import { useAtomValue } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
-import { useChatStreamState } from "#ui/shared/chat-stream/state-hooks.ts";
-import { closedErrorsAtom } from "#ui/base/state/chats.ts";
-import { withEntry } from "#ui/base/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useProposal } from "../proposals/use-proposal.ts";
 import { ChatErrorBanner } from "./chat-error-banner.tsx";
 import { ErrorRemedy } from "./error-remedy.tsx";
+import { useChatError } from "./use-chat-error.ts";
 
 /** What went wrong in a chat, above its composer. */
 export function ChatNotices({ chatId }: { chatId: number }) {
@@ -37,19 +35,6 @@ export function ChatNotices({ chatId }: { chatId: number }) {
       )}
     </>
   );
-}
-
-/** Once closed, an error stays so also when the user comes back to the chat. */
-function useChatError(chatId: number) {
-  const state = useChatStreamState(chatId);
-  const [closedErrors, setClosedErrors] = useAtom(closedErrorsAtom);
-  const error = state?.error ?? null;
-  // The next turn may fail with the same words.
-  const name = `${state?.lastCompletion?.intentId}: ${error}`;
-  return {
-    error: closedErrors.get(chatId) === name ? null : error,
-    closeError: () => setClosedErrors((all) => withEntry(all, chatId, name)),
-  };
 }
 
 function useStartNewChat(fromChatId: number): () => Promise<void> {

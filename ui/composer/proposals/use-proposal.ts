@@ -18,6 +18,7 @@ import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useChatError } from "../chat/use-chat-error.ts";
 
 const proposalQuery = (chatId: number) => ({
   queryKey: queryKeys.proposals.detail({ chatId }),
@@ -67,6 +68,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   const queryClient = useQueryClient();
   const { settings } = useSettings();
   const { setError } = useChatStream();
+  const { closeError } = useChatError(chatId);
   const { requestCapture } = useScreenshotManager();
   const manager = useChatStreamManager();
 
@@ -125,7 +127,11 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   });
 
   return {
-    approveProposal: () => approval.mutate(),
+    approveProposal() {
+      // What an earlier try has said need not be true any more.
+      closeError();
+      approval.mutate();
+    },
     rejectProposal: () => rejection.mutate(),
     isApproving,
     isRejecting: rejection.isPending,

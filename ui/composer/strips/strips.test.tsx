@@ -376,7 +376,7 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   await host.machines.turns(1);
 });
 
-test("a closed error shows again when the next step fails with the same words", async () => {
+test("a closed error shows again when the next step fails with the same words, and goes when it succeeds", async () => {
   const host = hostWithProposal();
   host.answer(proposalContracts.approveProposal, () => ({ success: false, error: "No match" }));
   const { chatId } = await host.openChat();
@@ -391,6 +391,12 @@ test("a closed error shows again when the next step fails with the same words", 
   await close();
   host.machines.publishChat(chatId, { lastCompletion: completionOf(chatId) });
   await close();
+
+  host.machines.publishChat(chatId, { error: "No answer" });
+  await expect.element(banner).toBeVisible();
+  host.answer(proposalContracts.approveProposal, () => ({ success: true }));
+  await button("Approve").click();
+  await expect.element(banner).not.toBeInTheDocument();
 });
 
 test("a prompt that is faster than the changes of the last answer comes back", async () => {
