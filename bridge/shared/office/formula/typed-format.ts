@@ -11,7 +11,8 @@ const dateLetters: Record<string, string> = { de: "tj", es: "da", fr: "ja", pt: 
 function toFileFormat(typed: string): string {
   const [day = "d", year = "y"] = dateLetters[userForms.locale.slice(0, 2)] ?? "";
   const change = /[#0?]/.test(typed)
-    ? (text: string) => text.replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
+    ? (text: string) =>
+        withoutApostrophes(text).replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
     : (text: string) =>
         /y/i.test(typed)
           ? text
@@ -21,6 +22,10 @@ function toFileFormat(typed: string): string {
     .map((piece) => (piece.startsWith('"') ? piece : change(piece)))
     .join("");
 }
+
+/** The Swiss write #'##0.00. */
+const withoutApostrophes = (text: string) =>
+  /['’]/.test(userForms.groupSign) ? text.replaceAll(/(?<=[#0?])['’](?=[#0?]{3})/g, ",") : text;
 
 /** Where a comma stands before the decimals. "#,##0" and "0.00" can only be of a file. */
 function toFileDigits(digits: string): string {
