@@ -2,6 +2,7 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
 import type { PresentationTree } from "#bridge/shared/office/presentation-tree.ts";
+import type { MergeTexts } from "./docx/merge-fields.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 
 export const officeKinds = ["docx", "xlsx", "pptx"] as const;
@@ -55,7 +56,7 @@ export const isSealedFile = operation<Uint8Array, boolean>(
 );
 
 /** The merge fields of a document become the texts «Name», which are filled like any other. */
-export const writeMergeFieldsAsTexts = operation<Uint8Array, Uint8Array>(
+export const writeMergeFieldsAsTexts = operation<Uint8Array, MergeTexts>(
   "Not a readable DOCX file",
   async () => (await import("./docx/merge-fields.ts")).writeMergeFieldsAsTexts,
 );

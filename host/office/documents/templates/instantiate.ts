@@ -1,3 +1,6 @@
+import { formatAsTyped } from "#bridge/shared/office/formula/typed-format.ts";
+import { formsOfNumber } from "#bridge/shared/office/typed-columns.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import {
   generateOfficeDocument,
   generateOfficePresentation,
@@ -80,22 +83,43 @@ export async function openFileTemplate(
     for (const [placeholder] of texts.join("\n").matchAll(ownPlaceholder)) found.add(placeholder);
     return undefined;
   };
-  const changeTexts = await openForChanges(kind, bytes);
+  const { bytes: plain, formats } =
+    kind === "docx" ? await writeMergeFieldsAsTexts(bytes) : { bytes, formats: new Map() };
+  const changeTexts = await openForChanges(kind, plain);
   await changeTexts(collect);
   const placeholders = [...found];
   return {
     placeholders,
-    generate: (values) => changeTexts((texts) => fillParagraphs(texts, values)),
+    generate: (values) => {
+      const shown = showInFormats(values, formats);
+      return changeTexts((texts) => fillParagraphs(texts, shown));
+    },
     describeLeftovers: (values) =>
       describeOpen(placeholders.filter((placeholder) => !values.has(placeholder))).join("\n"),
   };
+}
+
+/** As data holds numbers and dates. Others look as somebody wants them to. */
+const rawValue = /^-?\d+(?:[.,]\d+)?$|^\d{4}-\d\d-\d\d$/;
+
+const showInFormats = (values: PlaceholderValues, formats: ReadonlyMap<string, string>) =>
+  new Map([...values].map(([key, text]) => [key, showInFormat(text, formats.get(key))] as const));
+
+function showInFormat(text: string, format: string | undefined): string {
+  const { value } = readTypedText(text, formsOfNumber(text));
+  if (!format || !rawValue.test(text) || typeof value !== "number") return text;
+  try {
+    return formatAsTyped(format, value);
+  } catch {
+    return text;
+  }
 }
 
 /** Parses the file once for all that is made from it. */
 async function openForChanges(kind: OfficeKind, bytes: Uint8Array) {
   const isSealed = true;
   if (kind === "docx") {
-    const tree = await parseOfficeFile(kind, await writeMergeFieldsAsTexts(bytes));
+    const tree = await parseOfficeFile(kind, bytes);
     return (change: ChangeParagraphs) =>
       generateOfficeDocument({ ...changeDocumentTexts(tree, change), isSealed });
   }

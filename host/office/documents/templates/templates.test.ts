@@ -144,6 +144,29 @@ test("the merge fields of an own document are filled, and no longer fields", asy
   expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
 });
 
+test("raw numbers and dates are filled into merge fields in the format of the field", async () => {
+  const { locale } = userForms;
+  setUserCountry("de-CH");
+  const field = (instruction: string) =>
+    `<w:fldSimple w:instr=" MERGEFIELD ${instruction} "><w:r><w:t>x</w:t></w:r></w:fldSimple><w:r><w:t>|</w:t></w:r>`;
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    "<w:body>",
+    `<w:body><w:p>${field("Betrag \\# &quot;#'##0.00&quot;")}${field("Frist \\@ dd.MM.yyyy")}${field("PLZ")}</w:p>`,
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const template = await openFileTemplate("docx", zipSync(Object.fromEntries(entries)));
+  const fill = async (...texts: string[]) => {
+    const names = ["«Betrag»", "«Frist»", "«PLZ»"];
+    const values = new Map(names.map((name, at) => [name, texts[at] ?? ""]));
+    const tree = await officeParsers.docx(await template.generate(values));
+    return collectOfficeText(tree.sections[0]!.children[0]).join("");
+  };
+  expect(await fill("12450.5", "2027-01-15", "3600")).toBe("12’450.50|15.01.2027|3600|");
+  expect(await fill("12'450.5", "Mitte Mai", "3600")).toBe("12'450.5|Mitte Mai|3600|");
+  setUserCountry(locale);
+});
+
 test("a number is filled in as the user's country writes it, and a missing value as nothing", () => {
   const { locale } = userForms;
   setUserCountry("de-DE");

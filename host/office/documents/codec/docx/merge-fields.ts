@@ -5,23 +5,34 @@ import { w } from "./markup.ts";
 
 const partWithFields = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
 const fieldName = /^\s*MERGEFIELD\s+(?:"([^"]+)"|(\S+))/i;
+/** Such as \# "#,##0.00" and \@ "dd.MM.yyyy". */
+const fieldFormat = /\\[#@]\s*(?:"([^"]+)"|(\S+))/;
+
+export interface MergeTexts {
+  bytes: Uint8Array;
+  /** How a field shows its value, by the text in its place. */
+  formats: ReadonlyMap<string, string>;
+}
 
 /**
  * Writes the merge fields of a document as the texts «Name» that they show. Filled as fields, they would
  * lose their texts again as soon as a word processor updates them.
  */
-export function writeMergeFieldsAsTexts(source: Uint8Array): Uint8Array {
+export function writeMergeFieldsAsTexts(source: Uint8Array): MergeTexts {
   const archive = OfficePackage.open(source);
+  const formats = new Map<string, string>();
   for (const path of archive.paths.filter((each) => partWithFields.test(each))) {
     const root = archive.xml(path);
-    const replacements = descendants(root, "p").flatMap(findFields);
+    const replacements = descendants(root, "p").flatMap((paragraph) =>
+      findFields(paragraph, formats),
+    );
     if (replacements.length > 0) archive.setContent(path, replaceInside(root, replacements));
   }
-  return archive.toBytes();
+  return { bytes: archive.toBytes(), formats };
 }
 
 /** A field is one element, or all runs from its beginning to its end. */
-function findFields(paragraph: XmlElement): Replacement[] {
+function findFields(paragraph: XmlElement, formats: Map<string, string>): Replacement[] {
   const replacements: Replacement[] = [];
   let field: XmlElement[] = [];
   let depth = 0;
@@ -31,13 +42,16 @@ function findFields(paragraph: XmlElement): Replacement[] {
     if (depth > 0 || element.name === "fldSimple") field.push(element);
     if (type === "end") depth--;
     if (depth > 0 || field.length === 0) continue;
-    replacements.push(...writeAsText(field));
+    replacements.push(...writeAsText(field, formats));
     field = [];
   }
   return replacements;
 }
 
-function writeAsText([first, ...others]: XmlElement[]): Replacement[] {
+function writeAsText(
+  [first, ...others]: XmlElement[],
+  formats: Map<string, string>,
+): Replacement[] {
   if (!first) return [];
   const parts = [first, ...others];
   const instruction =
@@ -47,13 +61,15 @@ function writeAsText([first, ...others]: XmlElement[]): Replacement[] {
   const name = quoted ?? plain;
   if (!name) return [];
   const runs = parts.flatMap((part) => (part.name === "r" ? part : descendants(part, "r")));
-  const format = child(
+  const look = child(
     runs.find((run) => child(run, "t")),
     "rPr",
   );
+  const [, quotedFormat, format = quotedFormat] = fieldFormat.exec(instruction) ?? [];
+  if (format) formats.set(`«${name}»`, format);
   const text = w("t", { "xml:space": "preserve" }, escapeXml(`«${name}»`));
   return [
-    [first, w("r", {}, format && outerXml(format), text)],
+    [first, w("r", {}, look && outerXml(look), text)],
     ...others.map((part): Replacement => [part, ""]),
   ];
 }
