@@ -40,7 +40,10 @@ function localeOf(language: string): string {
   if (shown.includes("-")) return shown;
   // The browser has its own texts in few variants, and lists only those.
   const system = new Intl.NumberFormat().resolvedOptions().locale;
-  return [system, ...navigator.languages].find(isVariant) ?? shown;
+  if (isVariant(system) || shown !== "en")
+    return [system, ...navigator.languages].find(isVariant) ?? shown;
+  // Whose own language has no texts here reads English ones, but has the dates of his country.
+  return `en-${new Intl.Locale(system).maximize().region}`;
 }
 
 const made = new Map<string, Formats>();

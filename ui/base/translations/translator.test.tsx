@@ -23,8 +23,8 @@ test("texts show their values as given, count in words, and reach other namespac
   expect(t("chat:transcribing", "Transcribing...")).toBe("Transcribing...");
 });
 
-test("dates have the form of the system's country, also of one that the browser does not know", () => {
-  const options = { ...new Intl.NumberFormat().resolvedOptions(), locale: "en-KE" };
+test.each(["en-KE", "nl"])("English dates have the form of the system's country: %s", (locale) => {
+  const options = { ...new Intl.NumberFormat().resolvedOptions(), locale };
   const system = vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(options);
   expect(formatsOf("en").date(new Date(2026, 11, 30, 2, 10))).toBe("30/12/2026, 02:10:00");
   system.mockRestore();
