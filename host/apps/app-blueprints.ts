@@ -70,7 +70,7 @@ export function copyBlueprints(fromChatId: number, chatId: number): void {
   if (blueprints.length > 0) writeHostDraft(chatId, field, blueprints);
 }
 
-/** To be called when turns with these prompts are undone or come back: one may hold the approval. */
+/** To be called when turns with these prompts begin, are undone or come back: one may hold the approval. */
 export async function followApproval(
   { appId, chatId }: { appId: number; chatId: number },
   type: "CARRIED_OUT" | "UNDONE",

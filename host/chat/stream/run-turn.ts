@@ -6,6 +6,7 @@ import {
 } from "#bridge/shared/chat-turns/interruption.ts";
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { followApproval } from "#host/apps/app-blueprints.ts";
 import { markAsBuilt } from "#host/apps/app-records.ts";
 import { findSoleChanges } from "#host/runner/servers/page-updates.ts";
 import { beginRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
@@ -98,6 +99,9 @@ async function admitTurn(
   await waitForStreamStartHolds({ chatId, appId: loadChat(chatId).appId }, signal);
   if (signal.aborted) return undefined;
 
+  // A retry sends the approval of a blueprint again, which the undo before it has taken back.
+  const place = { appId: loadChat(chatId).appId, chatId };
+  await followApproval(place, "CARRIED_OUT", [intent.prompt]);
   // Whoever held the turn back may have moved or deleted the app.
   const { app } = loadChatWithApp(chatId);
   const inFolder: InFolder = (work) => workInFolder(app.id, "chat-turn", work);

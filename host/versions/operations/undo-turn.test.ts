@@ -245,6 +245,12 @@ test("the approval of a blueprint is undone with the turn that it has started", 
   expect(await state()).toEqual({ isOpen: true, mayChange: true });
   await redo();
   expect(await state()).toEqual(approved);
+  // As a retry does.
+  await undo();
+  model.reply("Built.");
+  await send(`${approvalOpening} Build it.`, "local-agent");
+  expect(await state()).toEqual(approved);
+  expect(JSON.stringify(model.requests.at(-1)?.tools)).not.toContain("write_app_blueprint");
 
   // What another chat builds meanwhile, or has built, must not be replaced by a template.
   const other = await TestChat.open(host.window, host.addChat(app.id, { title: "Other" }));
