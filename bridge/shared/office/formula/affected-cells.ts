@@ -158,10 +158,18 @@ export function formulasOfRow(cells: readonly SheetCell[]): RowFormula[] {
   return formulas;
 }
 
+const endsWithCell = /,[^,():]*[A-Z]\$?\d+\s*\)/i;
+
 function inputsOf(cell: SheetCell): FormulaInputs {
   const text = formulaIn(cell);
   const inputs = findInputs(text);
   if (!/\b(?:SUM|AVERAGE)IF\(/i.test(text)) return inputs;
+  // Mostly both ranges are of one size. To read thousands of formulas word by word takes long.
+  const sizes = inputs.references.map(
+    ({ range }) => `${range.maxRow - range.minRow} ${range.maxCol - range.minCol}`,
+  );
+  if (!endsWithCell.test(text) && new Set(sizes.filter((size) => size !== "0 0")).size < 2)
+    return inputs;
   const node = parseFormula(cell);
   const summed = node instanceof FormulaError ? [] : findSummed(node);
   if (summed.length === 0) return inputs;
