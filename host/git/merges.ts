@@ -41,9 +41,13 @@ export function isMergeOrRebaseInProgress(repository: Repository): boolean {
   return isMergeInProgress(repository) || isRebaseInProgress(repository);
 }
 
-/** Whether a rebase waits because its user wanted to change something there, and not for a conflict. */
+/**
+ * Whether a rebase waits because its user wanted to change something there, and not for a conflict. What
+ * looks like one may also be `git am`, which only he can continue.
+ */
 export async function isRebasePausedByUser({ path }: Repository): Promise<boolean> {
   if (!isRebaseInProgress({ path })) return false;
+  if (hasEntry(path, "rebase-apply/applying")) return true;
   const steps = await readProjectText(gitFolderOf(path), "rebase-merge/done").catch(() => null);
   const [last = ""] = steps?.trim().split("\n").slice(-1) ?? [];
   return hasEntry(path, "rebase-merge/amend") || /^(b|break|x|exec)\b/.test(last);

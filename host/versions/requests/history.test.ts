@@ -246,6 +246,22 @@ test("a rebase that the user has paused stays his: a commit and a discard are on
   expect([isPaused(), app.git("log", "-2", "--format=%s")]).toEqual([true, "Change\nMine"]);
 });
 
+test("a patch that git could not apply is the user's to go on with", async () => {
+  const app = host.addApp({ "a.txt": "one" });
+  const appId = app.id;
+  app.git("branch", "other");
+  commit(app, { "a.txt": "theirs" });
+  const patch = app.git("format-patch", "-1", "--output-directory", ".git");
+  app.git("switch", "--quiet", "other");
+  commit(app, { "a.txt": "ours" });
+  expect(() => app.git("am", "--3way", patch)).toThrow();
+  app.write({ "a.txt": "both" });
+  const mine = await window.request(gitContracts.commitChanges, { appId, message: "Both" });
+  expect(app.git("rev-parse", "HEAD")).toBe(mine);
+  app.git("am", "--skip");
+  expect(app.git("log", "-1", "--format=%s")).toBe("Both");
+});
+
 test("a commit that a hook refuses leaves all as it was staged, and tells the hook's last words", async () => {
   const app = host.addApp({ "a.txt": "one", "b.txt": "one" });
   const hook = `#!/bin/sh\nseq 2000\necho "$PWD/a.txt: no semicolon"\nexit 1\n`;
