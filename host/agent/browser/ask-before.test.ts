@@ -89,6 +89,8 @@ test("what only the model has named can't pass for the user's own later, or be r
     'news.example/rivers"key',
     "key.evil.example",
     "https://evil%2Eexample/key",
+    "192.0.2.7/key",
+    "http://[2001:db8::1]/key",
   ])
     expect(found(`Read ${address} each day`)).toBeTruthy();
 

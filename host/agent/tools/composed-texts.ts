@@ -51,9 +51,17 @@ function sitesOf(chatId: number): Sites {
 const withoutProtocol = (url: string) =>
   url.replace(/^https?:\/\/(www\.)?/, "").replace(/[#/]+$/, "");
 
-/** Also without a protocol, as people write them. The name of a file is none. */
-const addresses =
-  /(?:https?:\/\/)?(?:[\p{L}\p{N}_-]+\.)+(?!(?:[cm]?[jt]sx?|json|html?|css|ya?ml|txt|csv|pdf|\w{3}x|local)\b)\p{L}{2,}(?:[/?:]\S*)?/giu;
+const fileNames = String.raw`(?!(?:[cm]?[jt]sx?|json|html?|css|ya?ml|txt|csv|pdf|\w{3}x|local)\b)`;
+const hosts = [
+  String.raw`(?:[\w-]+\.)+${fileNames}(?:xn--[\w-]+|[a-z]{2,})`,
+  String.raw`\d+(?:\.\d+){3}`,
+  String.raw`\[[\da-f:.]+\]`,
+];
+/** Also without a protocol, as people write them. */
+const addresses = new RegExp(
+  String.raw`(?:https?://)?(?<![\w-])(?:${hosts.join("|")})(?:[/?:]\S*)?`,
+  "gi",
+);
 
 /** In markup, in Markdown, and as they stand. */
 const links =
@@ -114,7 +122,8 @@ function isNamed(url: URL, chatId: number): boolean {
   const isReference = [...url.host.matchAll(/(?<![^.])/g)].some(({ index }) =>
     referenceSites.has(url.host.slice(index)),
   );
-  if (url.username || url.password) return false;
+  // No site has such a name, but a text may hold one that ends like a site's.
+  if (url.username || url.password || /[^\w.:[\]-]/.test(url.host)) return false;
   return isReference || sitesOf(chatId).visited.has(address) || isNamedByOthers(address, chatId);
 }
 
