@@ -6,7 +6,11 @@ import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { dispatchScheduledTaskTurn, findLastTurnCompletion } from "#host/chat/turns/dispatch.ts";
+import {
+  dispatchScheduledTaskTurn,
+  findLastTurnCompletion,
+  waitForChatActorIdle,
+} from "#host/chat/turns/dispatch.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
@@ -195,7 +199,8 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
         });
   try {
     updateChatRow(chatId, { modelSelection });
-    signal?.throwIfAborted();
+    // The user may be asking the worker something there. In the chat's queue the run could not be stopped.
+    await waitForChatActorIdle(chatId, { signal });
     const prompt = composeTaskPrompt(task, {
       serverNames: listServerNames(task.mcpServerIds ?? []),
       hasBegun: findLastAnswer(chatId) !== undefined,
