@@ -9,6 +9,7 @@ test.each([
   ["de-DE", ",", "dd.mm.yyyy", "#,##0.00 €"],
   ["de-CH", ".", "dd.mm.yyyy", "[$CHF] #,##0.00"],
   ["fr-FR", ",", "dd/mm/yyyy", "#,##0.00 €"],
+  ["fr-CH", ".", "dd.mm.yyyy", "#,##0.00 [$CHF]"],
   ["sv-SE", ",", "yyyy-mm-dd", "#,##0.00 [$kr]"],
   ["ko", ".", "yyyy-mm-dd", "₩#,##0"],
 ])("%s has the decimal sign %j, dates as %s and amounts as %s", (locale, ...forms) => {
@@ -23,6 +24,7 @@ test.each([
   ["pt-BR", "R$ 1.234.567,50"],
   ["nb-NO", "1 234 567,50 kr"],
   ["th-TH", "฿1,234,567.50"],
+  ["fr-CH", "1'234'567.50 CHF"],
   ["ru-RU", "1 234 567,50 ₽"],
 ])("an amount in the money of %s is shown and read as %s", (locale, text) => {
   const forms = formsOfLocale(locale);
