@@ -103,6 +103,18 @@ test("installs with a warning when the firewall is unavailable", async () => {
   expect(commands).toEqual(["pnpm add a"]);
 });
 
+test("installs anew before it adds to the packages of another pnpm", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: false });
+  const stdout = " ERR_PNPM_UNEXPECTED_STORE  Unexpected store location";
+  const runElsewhere: CommandRunner = async (...command) => {
+    const result = await run(...command);
+    if (commands.join() === "pnpm add a") throw new CommandExecutionError("exit 1", { stdout });
+    return result;
+  };
+  await executeAddDependency({ packages: ["a"], appPath: pnpmApp().folder }, runElsewhere);
+  expect(commands).toEqual(["pnpm add a", "pnpm install", "pnpm add a"]);
+});
+
 test.each([
   [[], "{}", "At least one npm package is required"],
   [["a", "a@1"], "{}", "Duplicate npm package: a"],

@@ -9,7 +9,11 @@ import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
-import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
+import {
+  buildAddPackagesCommand,
+  buildUpdatePackagesCommand,
+  pnpmSafeFlags,
+} from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { installFlags } from "../pnpm/install-flags.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
@@ -79,12 +83,20 @@ export async function executeAddDependency(
       const { command, args, ...place } = inProject(start, { useFirewall });
       return run(command, args, { ...place, timeoutMs });
     };
+    /** Other versions of pnpm keep the packages elsewhere. Only an installation moves them. */
+    const runOnOwnStore = (line: CommandLine, useFirewall: boolean) =>
+      runInApp(line, useFirewall).catch(async (error: unknown) => {
+        if (!commandFailureOutput(error)?.includes("ERR_PNPM_UNEXPECTED_STORE")) throw error;
+        const args = [...pnpmSafeFlags, "install", ...ownFlags];
+        await runInApp({ command: manager, args }, useFirewall);
+        return runInApp(line, useFirewall);
+      });
 
     for (const step of planSteps(specs, declared, installer, dev)) {
       const { command, args } = step.command;
       const { stdout, stderr } = await runNpmWithPeers(
         (flags) =>
-          runInApp({ command, args: [...args, ...ownFlags, ...flags] }, installer.useFirewall),
+          runOnOwnStore({ command, args: [...args, ...ownFlags, ...flags] }, installer.useFirewall),
         (error) => commandFailureOutput(error) ?? "",
       );
       completedPackages.push(...step.packages);
