@@ -3,6 +3,9 @@ import { readOpeningTag } from "./opening-tag.ts";
 /** How far into a continuation its first words are looked at. */
 export const continuationStart = { ofElement: 2000, ofProse: 300 };
 
+/** So much of a text that was cut off is shown to the model that has to go on. */
+export const shownCutLength = 80;
+
 const markdownFile = /\.mdx?$/i;
 /** With what models say before it. */
 const openingFence = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]*\n/;
@@ -30,6 +33,10 @@ export function joinProse(cut: string, more: string, isInCode: boolean): string 
 
 /** Models begin again with the line, the sentence or the word in which they were cut off. */
 function withoutOverlap(cut: string, more: string): string {
+  const shown = cut.slice(-shownCutLength).trimStart();
+  const start = more.trimStart();
+  if (shown.length > shownCutLength / 2 && start.startsWith(shown))
+    return start.slice(shown.length);
   const cutLine = cut.slice(cut.lastIndexOf("\n") + 1).trimStart();
   // Whole lines may well follow each other twice, such as closing tags.
   const least = cutLine.length >= 3 ? cutLine.length : 200;

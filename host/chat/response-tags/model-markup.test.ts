@@ -176,6 +176,12 @@ test.each([
     "const a = 1;\nconst b = 2;",
   ],
   [
+    "repeats all that it was shown, up to the indentation",
+    `${"x".repeat(90)}) {\n  if (front) {\n    `,
+    `${"x".repeat(57)}) {\n  if (front) {\n    return;`,
+    `${"x".repeat(90)}) {\n  if (front) {\n    return;`,
+  ],
+  [
     "repeats a closing tag that may stand twice",
     "</div>\n",
     "</div>\n</p>",

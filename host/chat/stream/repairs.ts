@@ -18,6 +18,7 @@ import { stripThinkingAndProblemReports } from "../history/text.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { planSlugForChat, readPlanFile } from "../plans/plan-file.ts";
 import { isBuildingMode, isToolCallingMode } from "../records/chat-mode.ts";
+import { shownCutLength } from "../response-tags/continuation.ts";
 import { type ModelMarkup, readModelText, type UnreadTag } from "../response-tags/model-markup.ts";
 import {
   type FileTag,
@@ -34,7 +35,6 @@ import { hasWrittenCall } from "./written-call.ts";
 const logger = createLogger("chat_stream_handlers");
 
 const maxAttempts = 2;
-const shownCutLength = 80;
 
 interface Answering {
   turn: Turn;
