@@ -24,7 +24,7 @@ test.each([
   ["pt-BR", "R$ 1.234.567,50"],
   ["nb-NO", "1 234 567,50 kr"],
   ["th-TH", "฿1,234,567.50"],
-  ["fr-CH", "1'234'567.50 CHF"],
+  ["fr-CH", "1’234’567.50 CHF"],
   ["ru-RU", "1 234 567,50 ₽"],
 ])("an amount in the money of %s is shown and read as %s", (locale, text) => {
   const forms = formsOfLocale(locale);

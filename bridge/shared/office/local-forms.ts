@@ -61,8 +61,6 @@ interface Currency {
   isBehind: boolean;
   /** Such as "#,##0.00 €". */
   format: string;
-  /** What parts the digits of an amount: the French-speaking Swiss write 1'234.50, but 12,5 km. */
-  signs: (string | undefined)[];
 }
 
 function currencyOf(locale: string): Currency {
@@ -76,20 +74,17 @@ function currencyOf(locale: string): Currency {
   const symbol = parts.find(({ type }) => type === "currency")?.value.normalize("NFKC") ?? "$";
   const isBehind = parts.at(-1)?.type === "currency";
   const hasCents = parts.some(({ type }) => type === "fraction");
-  const long = new Intl.NumberFormat(locale, {
-    style: "currency",
-    currency,
-    minimumFractionDigits: 2,
-  }).formatToParts(12_345.6);
-  const signs = ["decimal", "group"].map(
-    (wanted) => long.find(({ type }) => type === wanted)?.value,
-  );
-  return { symbol, isBehind, format: currencyCode(symbol, { isBehind, hasCents }), signs };
+  return { symbol, isBehind, format: currencyCode(symbol, { isBehind, hasCents }) };
 }
 
 /** The library knows not every country, and would take its numbers and amounts for American ones. */
-function teachLocale(locale: string, { symbol, isBehind, signs }: Currency): void {
-  const [decimal, group] = signs;
+function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
+  const parts = new Intl.NumberFormat(locale).formatToParts(12_345.6);
+  // All Swiss write amounts as 1'234.50. Of those who speak French, no browser knows it.
+  const [decimal, group] =
+    symbol === "CHF"
+      ? [".", "’"]
+      : ["decimal", "group"].map((wanted) => parts.find(({ type }) => type === wanted)?.value);
   const date = new Intl.DateTimeFormat(locale).formatToParts();
   const first = date.find(({ type }) => type !== "literal")?.type;
   const [dateSep] = /[-./]/.exec(date.find(({ type }) => type === "literal")?.value ?? "") ?? ["/"];
