@@ -63,7 +63,11 @@ test("a model hears what others have done since its last answer, and keeps it", 
 });
 
 test("a model that has read some lines of a file does not replace the others", async () => {
-  const { chat } = await openChat({ "boats.tsx": "const boat = 1;\n".repeat(50) });
+  const line = "const boat = 1;\n";
+  const { chat } = await openChat({
+    "boats.tsx": line.repeat(50),
+    "long.tsx": line.repeat(15_000),
+  });
   const readLines = (first: number, last: number) => ({
     tools: {
       read_file: {
@@ -74,11 +78,17 @@ test("a model that has read some lines of a file does not replace the others", a
     },
   });
   const replace = write("boats.tsx", "const phone = 2;\n");
-  model.reply(readLines(1, 12), replace, readLines(1, 50), replace, "Done.");
+  const replaceLong = write("long.tsx", "const phone = 2;\n");
+  const steps = [readLines(1, 12), replace, readLines(13, 50), replace];
+  model.reply(...steps, read("long.tsx"), replaceLong, "Done.");
   await chat.send("Add a phone number");
   const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
-  expect(JSON.stringify(results?.[1])).toContain("Read all of it first");
-  expect(JSON.stringify(results?.[3])).toContain("Wrote boats.tsx");
+  const told = results?.map(({ content }) => JSON.stringify(content)) ?? [];
+  expect(told[1]).toContain("Read all of it first");
+  expect(told[3]).toContain("Wrote boats.tsx");
+  // Of which it was shown only the beginning.
+  expect(told[4]).toContain("Read on with");
+  expect(told[5]).toContain("Read all of it first");
 });
 
 test("of a file that both edit at once, a model hears only what others have changed", async () => {

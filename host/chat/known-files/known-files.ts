@@ -11,12 +11,21 @@ const log = createLogger("known_files");
 
 type KnownTexts = Map<string, string | null>;
 
+/** Counted from 1. */
+interface ReadLines {
+  first: number;
+  last: number;
+  total: number;
+}
+
 /** What the model of a chat or of a sub-agent knows of each file. */
 export class KnownFiles {
   /** See `FileNews`. */
   readonly #texts: KnownTexts = new Map();
   /** What it has last seen or written as a whole, and may write again from memory. */
   readonly #seen: KnownTexts = new Map();
+  /** The last line up to which it has read a text, where it has read only a part. */
+  readonly #readTo = new Map<string, { text: string; line: number }>();
   readonly #learned: FileNews = { texts: {} };
   readonly #store: (learned: FileNews) => void;
 
@@ -48,9 +57,15 @@ export class KnownFiles {
     this.#learn([{ path, text, isSeen: true }]);
   }
 
-  /** The model has seen some lines of a file, and is to hear what others change there. */
-  learnPart(path: string, text: string): void {
-    if (!this.#texts.has(path)) this.#learn([{ path, text, isSeen: false }]);
+  /** The model has read these lines, of this many. It knows the file once it has read all in their order. */
+  learnLines(path: string, text: string, { first, last, total }: ReadLines): void {
+    const former = this.#readTo.get(path);
+    const readTo = former?.text === text ? former.line : 0;
+    const line = first <= readTo + 1 ? Math.max(readTo, last) : readTo;
+    this.#readTo.set(path, { text, line });
+    if (line >= total) this.learn(path, text);
+    // It is to hear what others change there.
+    else if (!this.#texts.has(path)) this.#learn([{ path, text, isSeen: false }]);
   }
 
   /** After a change by a tool. What it has moved or copied is as well known as before. */

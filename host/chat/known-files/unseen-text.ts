@@ -15,33 +15,26 @@ const longestStartPage = 1500;
 /** Who replaces a drawing draws it anew. */
 export const isDrawing = (path: string) => /\.svg$/i.test(path);
 
-/** Counted from 1, as the model asks for them. */
-interface Lines {
-  first?: number | undefined;
-  last?: number | undefined;
-}
-
 /**
- * To be called before a model reads a file. It knows none of which it is not shown the secrets, and must
- * not replace one of which it has read only some lines.
+ * To be called before a model reads a file, and what it returns with the lines that the model was shown: it
+ * must not replace a text of which it has read only a part. It knows none that hides secrets from it.
  */
 export async function noteReading(
   known: KnownFiles,
   folder: string,
   fullPath: string,
-  { first = 1, last = Infinity }: Lines = {},
-): Promise<void> {
+): Promise<(first?: number, last?: number) => void> {
   // What leads out of the project is refused when it is read.
   const file = await locateEntry(folder, relative(folder, fullPath)).catch(() => null);
-  if (!file) return;
+  if (!file) return () => {};
   const { relativePath: path } = file;
   const name = (await readPresentTexts(folder, [path])).get(path);
   // An office file is read once, by the tool.
   const text = name && (officeKindOf(path) ? "" : await readPlainText(name));
-  if (!name || text === undefined || hidesSecrets(path, text)) return;
-  const isWhole = text === "" || (first <= 1 && text.split("\n").length - 1 <= last);
-  if (isWhole) known.learn(path, name);
-  else known.learnPart(path, name);
+  if (!name || text === undefined || hidesSecrets(path, text)) return () => {};
+  const total = text.split("\n").length - 1;
+  return (first = 1, last = Infinity) =>
+    total === 0 ? known.learn(path, name) : known.learnLines(path, name, { first, last, total });
 }
 
 /**

@@ -32,14 +32,14 @@ export const readFileTool = defineTool({
     const { maxLength, knownFiles } = call;
     const startLine = input.start_line_one_indexed;
     const lastLine = input.end_line_one_indexed_inclusive;
+    let noteLines: Awaited<ReturnType<typeof noteReading>> | undefined;
     const { content, truncated, encoding } = await inFolderOfPath(
       input.file_path,
       call,
       async (appPath, path) => {
         const filePath = await locateToRead(appPath, path);
-        const range = { first: startLine, last: lastLine };
         if (!isInReferencedApp(input.file_path))
-          await noteReading(knownFiles, appPath, filePath, range);
+          noteLines = await noteReading(knownFiles, appPath, filePath);
         if (officeKindOf(path)) {
           const lines = (await readOfficeFile(appPath, path)).split("\n");
           const wanted = lines.slice((startLine ?? 1) - 1, lastLine);
@@ -62,7 +62,11 @@ export const readFileTool = defineTool({
         ? ""
         : `\n[The file is stored in ${encoding}, not in UTF-8. Code that reads it has to decode that.]`;
     const room = maxLength - note.length;
-    return fitFileLines(content, { startLine, maxLength: room, isCut: truncated }) + note;
+    const shown = fitFileLines(content, { startLine, maxLength: room, isCut: truncated });
+    // The last line says how to read on.
+    const lastShown = (startLine ?? 1) + shown.split("\n").length - 2;
+    noteLines?.(startLine, shown === content ? lastLine : lastShown);
+    return shown + note;
   },
 });
 

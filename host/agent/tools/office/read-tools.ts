@@ -23,8 +23,10 @@ export const readOfficeFileTool = defineTool({
   async run({ filename, start_line_one_indexed: startLine = 1 }, call) {
     const { inFolder, knownFiles, maxLength } = call;
     const text = await inFolder(async (folder) => {
-      await noteReading(knownFiles, folder, await locateToRead(folder, filename));
-      return readOfficeFile(folder, filename);
+      const noteLines = await noteReading(knownFiles, folder, await locateToRead(folder, filename));
+      const shown = await readOfficeFile(folder, filename);
+      noteLines();
+      return shown;
     });
     const lines = text.split("\n").slice(startLine - 1);
     return fitFileLines(lines.join("\n"), { startLine, maxLength, isCut: false });
