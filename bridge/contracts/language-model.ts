@@ -109,12 +109,12 @@ export const languageModelContracts = {
     output: languageModelProviderSchema,
     invalidates,
   }),
-  /** Takes the id as it is stored. */
+  /** Takes the id as it is stored. Also deletes the saved key. */
   deleteCustomProvider: defineContract({
     channel: "delete-custom-language-model-provider",
     input: ofProvider,
     output: z.void(),
-    invalidates,
+    invalidates: () => [...invalidates(), { family: "settings" }],
   }),
   createCustomModel: defineContract({
     channel: "create-custom-language-model",

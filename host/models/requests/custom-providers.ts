@@ -12,6 +12,7 @@ import {
 } from "#bridge/shared/models/providers.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, languageModelProviders } from "#host/core/database/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { providerNotFound, requireText } from "./checks.ts";
 
 const logger = createLogger("language_model_handlers");
@@ -35,6 +36,7 @@ function createProvider(input: CustomProviderInput): LanguageModelProvider {
       ErrorKind.Conflict,
     );
   }
+  forgetKey(row.id);
   return { ...input, type: "custom" };
 }
 
@@ -49,9 +51,16 @@ function editProvider(input: CustomProviderInput): LanguageModelProvider {
 /** The database deletes the provider's models with it. */
 function deleteProvider(id: string): void {
   requireText(id, "Provider ID is required");
+  forgetKey(id);
   const { changes } = db.delete(languageModelProviders).where(hasId(id)).run();
   if (changes > 0) logger.info(`Successfully deleted provider with ID "${id}".`);
   else logger.warn(`Provider with ID "${id}" not found. It might have been deleted already.`);
+}
+
+/** A provider that is added under the same ID may be somebody else's. */
+function forgetKey(id: string): void {
+  const { [id]: forgotten, ...providerSettings } = readSettings().providerSettings;
+  if (forgotten) writeSettings({ providerSettings });
 }
 
 function toRow({ id, name, apiBaseUrl, envVarName }: CustomProviderInput) {

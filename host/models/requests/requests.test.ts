@@ -9,7 +9,7 @@ import {
   transcriptionContracts,
 } from "#bridge/contracts/transcription.ts";
 import { db, languageModels } from "#host/core/database/index.ts";
-import { writeSettings } from "#host/core/settings/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { hang } from "#testing/services/server.ts";
 import { findCatalogModel, resolveModelSelection } from "../catalog/selection.ts";
 import { validateProviderApiKey } from "../key-validation.ts";
@@ -52,8 +52,10 @@ describe("providers and models of the user", () => {
     const lists = await window.request(contracts.getModelsByProviders, undefined);
     expect(lists[providerId]).toMatchObject([{ apiName: "m", type: "custom" }]);
 
+    writeSettings({ providerSettings: keysFor(providerId, "openai") });
     await window.request(contracts.deleteCustomProvider, { providerId });
     expect(db.select().from(languageModels).all()).toEqual([]);
+    expect(Object.keys(readSettings().providerSettings)).toEqual(["openai"]);
     await expect(window.request(contracts.editCustomProvider, input)).rejects.toThrow(
       'Provider with ID "mine" not found',
     );
