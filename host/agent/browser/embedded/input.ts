@@ -80,6 +80,9 @@ export function writesText(keys: string): boolean {
   return types ? key.text?.trim() !== "" : (bits & command) !== 0 && /^v$/i.test(key.key);
 }
 
+/** Whether keys are a text, and no single key with or without modifiers. */
+export const isTypedText = (keys: string): boolean => keys.trim() !== "" && !findPress(keys);
+
 /** The key that is pressed once, unless the keys are a text. */
 function findPress(keys: string) {
   const parts = keys.length > 1 ? keys.split("+") : [keys];

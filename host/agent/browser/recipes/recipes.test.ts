@@ -16,7 +16,9 @@ test("typed texts become variables, and the same task in other spelling replaces
   const steps = [
     { tool: "search_google", args: { query: "tea" } },
     { tool: "input_text", args: { index: 2, text: "secret" } },
-    { tool: "input_text", args: { index: 3, text: 7 } },
+    { tool: "input_text", args: { index: 3, text: 1234 } },
+    { tool: "send_keys", args: { keys: "secret" } },
+    { tool: "send_keys", args: { keys: "Control+a" } },
     { tool: "execute_js", args: { code: "show({{inside}})" } },
     { tool: "input_text", args: { index: 5, text: "green" } },
   ];
@@ -27,7 +29,7 @@ test("typed texts become variables, and the same task in other spelling replaces
       instruction: "Buy tea",
       successCount: 1,
       failureCount: 0,
-      variables: ["query", "input_1", "input_2"],
+      variables: ["query", "input_1", "input_2", "input_3", "input_4"],
     },
   ]);
   const stored = getRecipeByFingerprint(first)?.steps ?? [];
@@ -36,7 +38,9 @@ test("typed texts become variables, and the same task in other spelling replaces
   ).toEqual([
     { query: 'a "$&"' },
     { index: 2, text: "" },
-    { index: 3, text: 7 },
+    { index: 3, text: "" },
+    { keys: "" },
+    { keys: "Control+a" },
     { code: "show(1)" },
     { index: 5, text: "" },
   ]);

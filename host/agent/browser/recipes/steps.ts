@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
+import { isTypedText } from "../embedded/input.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
 
 export interface RecipeStep {
@@ -24,12 +25,18 @@ export function readRecipeSteps(steps: unknown[]): RecipeStep[] {
 export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
   let inputs = 0;
   return steps.map(({ tool, args }) => {
-    if (tool === "input_text" && typeof args.text === "string")
-      return { tool, args: { ...args, text: `{{input_${++inputs}}}` } };
+    const typed = typedArgument(tool, args);
+    if (typed) return { tool, args: { ...args, [typed]: `{{input_${++inputs}}}` } };
     if (tool === "search_google" && typeof args.query === "string")
       return { tool, args: { ...args, query: "{{query}}" } };
     return { tool, args };
   });
+}
+
+/** Models type into fields in two ways, and write a PIN as a number. */
+function typedArgument(tool: string, { text, keys }: OperationArgs): "text" | "keys" | undefined {
+  if (tool === "input_text" && ["string", "number"].includes(typeof text)) return "text";
+  return tool === "send_keys" && isTypedText(asText(keys)) ? "keys" : undefined;
 }
 
 /** The placeholders that make up a whole text, in the order of their first appearance. */
