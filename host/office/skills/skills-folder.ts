@@ -4,6 +4,7 @@ import type { Skill } from "#bridge/contracts/skill.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { db, skills as oldSkillsTable } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
@@ -46,7 +47,9 @@ export function readSkillsFolder(): StoredSkill[] {
 function readSkill(folder: string, fileName: string): StoredSkill | null {
   const path = join(folder, fileName);
   try {
-    const fields = parseSkillFile(readFileSync(path, "utf8"), fileName);
+    const text = decodeText(readFileSync(path))?.text;
+    if (text === undefined) throw new Error("It is no text.");
+    const fields = parseSkillFile(text, fileName);
     return { skill: { ...fields, updatedAt: statSync(path).mtime }, path };
   } catch (error) {
     logger.warn(`Skipped ${fileName}: ${errorMessage(error)}`);

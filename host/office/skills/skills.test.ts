@@ -82,6 +82,23 @@ test("a hand-made file is changed and deleted under its own name; stray files ar
   expect(await names()).not.toContain("deploy");
 });
 
+test("a file that an older program has saved keeps its letters when it is changed", async () => {
+  const text = "---\nname: Grüße\n---\nSchöne Grüße";
+  writeFileSync(join(folder, "a.md"), Buffer.from(text, "latin1"));
+  writeFileSync(join(folder, "b.md"), `\uFEFF${text.replace("name: ", "name: Viele ")}`, "utf16le");
+  for (const name of ["Grüße", "Viele Grüße"])
+    expect(
+      await host.window.request(skillContracts.updateSkill, { name, description: "New" }),
+    ).toMatchObject({ name, instructions: "Schöne Grüße" });
+});
+
+test("names in other scripts are names, each with a file of its own", async () => {
+  for (const name of ["翻译", "写作", "Отчёт 2026", "Договор 2026", "अनुवाद", "Über uns"])
+    expect(await create(name)).toMatchObject({ name });
+  const files = ["翻译.md", "договор-2026.md", "अनुवाद.md", "ber-uns.md"];
+  expect(files.filter((file) => !has(file))).toEqual([]);
+});
+
 test("an edited built-in skill stays and lists first; a deleted one comes back", async () => {
   await names();
   const original = read("pptx.md");
