@@ -31,6 +31,8 @@ test.each([
   ["HTTPServer", "HTTPServer", "http-server"],
   ["myApp2Go", "myApp2Go", "my-app2-go"],
   ["Café Déjà Vu", "Café Déjà Vu", "cafe-deja-vu"],
+  ["Мой ёж", "Мой ёж", "мой-ёж"],
+  ["मेरा ऐप ❤️", "मेरा ऐप ❤️", "मेरा-ऐप"],
   ["日本語 アプリ", "日本語 アプリ", "日本語-アプリ"],
   ["?*", "untitled-app", "untitled-app"],
   [`${tail}xxx`, `${tail}x`, `${tail}x`],

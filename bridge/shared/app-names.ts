@@ -44,10 +44,11 @@ function collapseBlanks(text: string): string {
 export function slugifyAppName(name: string): string {
   const words = splitCamelCase(name)
     .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
+    // In other scripts the marks make other letters, as "й" of "и".
+    .replace(/(?<=\p{Script=Latin})[\u0300-\u036f]+/gu, "")
     .normalize("NFC")
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, "-")
+    .replace(/(?:[^\p{L}\p{M}\p{N}]|[\uFE0E\uFE0F\u20E3])+/gu, "-")
     .replace(/^-|-$/g, "");
   const slug = truncateFolderName(words).replace(/-$/, "") || "untitled-app";
   return isReservedDeviceName(slug) ? `${slug}-app` : slug;

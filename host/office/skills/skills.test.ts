@@ -93,7 +93,7 @@ test("a file that an older program has saved keeps its letters when it is change
 });
 
 test("names in other scripts are names, each with a file of its own", async () => {
-  for (const name of ["翻译", "写作", "Отчёт 2026", "Договор 2026", "अनुवाद", "Über uns"])
+  for (const name of ["翻译", "写作", "Отчёт 2026", "Договор 2026", "अनुवाद ❤️", "Über uns"])
     expect(await create(name)).toMatchObject({ name });
   const files = ["翻译.md", "договор-2026.md", "अनुवाद.md", "ber-uns.md"];
   expect(files.filter((file) => !has(file))).toEqual([]);
