@@ -3,7 +3,7 @@ import { findMediaByName, getAppMediaDirs } from "#host/apps/files/media-manifes
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 
 /** The name is URI-encoded, and never ends with the full stop of a sentence. */
-const mentions = /(?:(?<! ) +)?@media:([\w.%!~*'()-]*[\w%!~*'()-]) */g;
+const mentions = /@media:([\w.%!~*'()-]*[\w%!~*'()-])/g;
 
 export interface MentionedMedia {
   /** As it is written in the prompt. */
@@ -18,9 +18,23 @@ export async function resolveMediaMentions(
   text: string,
   appPath: string,
 ): Promise<MentionedMedia[]> {
-  const tokens = new Set([...text.matchAll(mentions)].map(([, token = ""]) => token));
-  const found = await Promise.all([...tokens].map((token) => findMedia(token, appPath)));
-  return found.filter((media) => media !== undefined);
+  const written = new Set([...text.matchAll(mentions)].map(([, token = ""]) => token));
+  const found = await Promise.all(
+    [...written].map(async (whole) => {
+      for (const token of possibleTokens(whole)) {
+        const media = await findMedia(token, appPath);
+        if (media) return [[token, media] as const];
+      }
+      return [];
+    }),
+  );
+  return [...new Map(found.flat()).values()];
+}
+
+/** A bracket or an exclamation mark at the end is part of the name, or of the sentence. */
+function possibleTokens(written: string): string[] {
+  const signs = Array.from(written.matchAll(/\.*[!~*'()]/g), ({ index }) => index);
+  return [written, ...signs.toReversed().map((end) => written.slice(0, end))];
 }
 
 async function findMedia(token: string, appPath: string): Promise<MentionedMedia | undefined> {
@@ -55,10 +69,25 @@ async function findFile(fileName: string, appPath: string) {
 
 export const removeAllMediaMentions = (text: string): string => text.replace(mentions, " ");
 
-export function removeMediaMentions(text: string, media: readonly MentionedMedia[]): string {
-  if (media.length === 0) return text;
-  const isResolved = (name: string) => media.some(({ token }) => token === name);
+/**
+ * Puts the names of the files in place of their mentions: "Replace @old.png with @new.png" says nothing
+ * without them. A line of nothing but mentions only attaches the files.
+ */
+export function nameMentionedMedia(text: string, names: ReadonlyMap<string, string>): string {
+  if (names.size === 0) return text;
+  const nameIn = (mention: string, written: string) => {
+    const token = possibleTokens(written).find((possible) => names.has(possible));
+    return token === undefined ? mention : names.get(token)! + written.slice(token.length);
+  };
+  const isAttachingOnly = (line: string) =>
+    line.includes("@media:") &&
+    line
+      .replace(mentions, (mention, written: string) => (names.has(written) ? "" : mention))
+      .trim() === "";
   return text
-    .replace(mentions, (mention, name: string) => (isResolved(name) ? " " : mention))
+    .split("\n")
+    .filter((line) => !isAttachingOnly(line))
+    .map((line) => line.replace(mentions, nameIn))
+    .join("\n")
     .trim();
 }

@@ -108,7 +108,8 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     const mentions = unsentImages.map(({ fileName: value }) =>
       encodingOf({ type: "media", value }),
     );
-    const text = [written.text, ...mentions].filter((part) => part.trim() !== "").join(" ");
+    // On a line of their own they are attached, and are no words of the user.
+    const text = [written.text, mentions.join(" ")].filter((part) => part.trim() !== "").join("\n");
     const draft = { ...written, text };
     if (text === "" && draft.attachments.length === 0) return;
 

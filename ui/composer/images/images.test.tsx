@@ -81,7 +81,7 @@ test("only this app's finished chat images go with a message, and each goes once
   await expect.element(page.getByText("second.png")).toBeVisible();
   await type("hello{Enter}{Enter}again{Enter}");
   expect((await machines.turns(2)).map(({ prompt }) => prompt)).toEqual([
-    "hello @media:a%20b.png @media:second.png",
+    "hello\n@media:a%20b.png @media:second.png",
     "again",
   ]);
 

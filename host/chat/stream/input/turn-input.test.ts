@@ -111,7 +111,7 @@ test("an attachment lands nowhere if the media folder is a link", async () => {
 test("mentioned media become attachments, unless they are missing or outside the folder", async () => {
   const { chat } = await openChat({ ".morvint/media/my cat.png": "pixels", "secret.png": "" });
   await chat.send("Use @media:my%20cat.png. Not @media:dog.png or @media:..%2F..%2Fsecret.png");
-  const rest = "Use . Not @media:dog.png or @media:..%2F..%2Fsecret.png";
+  const rest = "Use my cat.png. Not @media:dog.png or @media:..%2F..%2Fsecret.png";
   expect((await chat.texts())[0]).toContain(
     `${rest}\n<velkrin-studio-attachment name="my cat.png"`,
   );
@@ -119,6 +119,21 @@ test("mentioned media become attachments, unless they are missing or outside the
     { text: expect.stringContaining(rest) },
     { type: "image_url" },
   ]);
+});
+
+test.each([
+  ["Replace @media:old.png by @media:new%20(1).png", "Replace old.png by new (1).png"],
+  ["Is it there (@media:new%20(1).png)?\n@media:old.png", "Is it there (new (1).png)?"],
+  ["新しい@media:old.pngを使う @media:new%20(1).png!", "新しいold.pngを使う new (1).png!"],
+])("the prompt %j says which picture is meant", async (prompt, text) => {
+  const { chat } = await openChat({
+    ".morvint/media/old.png": "old pixels",
+    ".morvint/media/new (1).png": "new pixels",
+  });
+  await chat.send(prompt);
+  expect(sentText()).toMatch(new RegExp(`^${RegExp.escape(text)}\n\nAttachments:`));
+  expect(writtenPromptOf((await chat.texts())[0]!)).toBe(text);
+  expect(model.requests[0]?.messages.at(-1)?.content).toHaveLength(3);
 });
 
 test("an image that was renamed after it was mentioned becomes an attachment", async () => {

@@ -3,7 +3,7 @@ import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
-import { removeMediaMentions, resolveMediaMentions } from "../../mentions/media.ts";
+import { nameMentionedMedia, resolveMediaMentions } from "../../mentions/media.ts";
 import { describeCalledSkills } from "../../mentions/skills.ts";
 import {
   formatAttachmentTag,
@@ -39,7 +39,10 @@ async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnIn
   const media = await resolveMediaMentions(expanded, appPath);
   const attachments = await storeTurnAttachments(request, media, app);
 
-  const written = removeMediaMentions(expanded, media);
+  // The mentioned files come last.
+  const mentioned = attachments.slice(attachments.length - media.length);
+  const names = new Map(media.map(({ token }, i) => [token, mentioned[i]!.logicalName]));
+  const written = nameMentionedMedia(expanded, names);
   const plan = await expandPlanCommand(written, appPath);
   const added = [
     await describeSelectedComponents(request.selectedComponents ?? [], appPath),
