@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import { applySearchReplaceBlock, applySearchReplaceBlocks } from "./search-replace.ts";
+import {
+  applySearchReplaceBlock,
+  applySearchReplaceBlocks,
+  parseSearchReplaceBlocks,
+} from "./search-replace.ts";
 
 const block = (search: string, replace: string) =>
   `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE\n`;
@@ -64,11 +68,30 @@ test.each([
   });
 });
 
-test("takes the underline of a heading for no divider", () => {
-  const edit = block("Shop\n=====", "My shop\n========");
-  expect(applySearchReplaceBlocks("Shop\n=====\nSells", edit).content).toBe(
-    "My shop\n========\nSells",
-  );
+const conflict = "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> update-menu";
+
+test.each([
+  ["Shop\n=====\nSells", "Shop\n=====", "My shop\n========", "My shop\n========\nSells"],
+  [
+    "Install\n=======\nSells",
+    "Install\n=======",
+    "Install\n=======\nNow",
+    "Install\n=======\nNow\nSells",
+  ],
+  ["Install\r\n=======\r\nx", "Install\n=======\nx", "y", "y"],
+  ["Install\nSells", "Install", "Install\n=======", "Install\n=======\nSells"],
+  ["Install\n=======\nSells", "Install", "Set up.", "Set up.\n=======\nSells"],
+  [`a\n${conflict}\nb`, conflict, "both", "a\nboth\nb"],
+  [`a\n${conflict}\nb`, "<<<<<<< HEAD", "", `a\n${conflict.slice(12)}\nb`],
+])("in %j, %j is replaced by %j, though it has lines like a divider", (text, from, to, content) => {
+  const body = block(from, to);
+  expect(applySearchReplaceBlocks(text, body)).toEqual({ success: true, content, error: "" });
+  expect(parseSearchReplaceBlocks(body)).toHaveLength(1);
+});
+
+test("finds no part of a merge conflict that a model has copied with a mistake", () => {
+  const body = block(conflict.replace("theirs", "their"), "both");
+  expect(applySearchReplaceBlocks(`a\n${conflict}\nb`, body).error).toContain("was not found");
 });
 
 test("finds code that the model has escaped, unless the file holds it so", () => {

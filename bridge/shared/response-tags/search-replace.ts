@@ -29,25 +29,29 @@ const malformedError =
 const openingMarker = /<{5}\s*(?:SEARCH|ORIGINAL):?[^\S\n]*(?=\n)/i;
 const startOfBlock = /(?<!<)(?=<{5,}\s*(?:SEARCH|ORIGINAL):?[^\S\n]*\n)/i;
 const divider = /\n={5,}[^\S\n]*(?=\n|$)/;
-const closingMarker = /\n>{5,}\s*(?:REPLACE|UPDATED)/i;
+const closingMarker = /\n>{5,}\s*(?:REPLACE|UPDATED)(?![\w/-])/i;
 const wrongClosingMarker = /\n[<>]{5,}.*\s*$/;
+
+/** Finds the texts of a block that is to change `file`. Null stands for a malformed block. */
+type BlockReader = (file?: string) => SearchReplaceBlock | null;
 
 /**
  * Cuts at the opening markers first, so that no block can swallow the next one and the scan stays
- * linear. Null stands for a malformed block.
+ * linear.
  */
-function scanBlocks(body: string): (SearchReplaceBlock | null)[] {
+function scanBlocks(body: string): BlockReader[] {
   const pieces = body.replaceAll("\r\n", "\n").split(startOfBlock);
   return pieces.flatMap((piece) => {
     const [, block] = cutAt(openingMarker, piece);
     if (block === undefined) return [];
     const [closed] = cutAt(closingMarker, block);
-    const [search, replace] = cutAtDivider(closed ?? block, /^<*/.exec(piece)![0].length);
-    if (search === undefined || replace === undefined) return null;
-    const text = closed === undefined ? endOfUnclosed(replace) : replace;
-    return text === undefined
-      ? null
-      : { search: fromFirstLine(search), replace: fromFirstLine(text) };
+    const length = /^<*/.exec(piece)![0].length;
+    return (file) => {
+      const [search, replace] = cutAtDivider(closed ?? block, length, file);
+      if (search === undefined || replace === undefined) return null;
+      const text = closed === undefined ? endOfUnclosed(replace) : replace;
+      return text === undefined ? null : { search, replace: fromFirstLine(text) };
+    };
   });
 }
 
@@ -57,11 +61,29 @@ function endOfUnclosed(replace: string): string | undefined {
   return text === "" || divider.test(text) ? undefined : text;
 }
 
-/** The underline of a heading looks like a divider, so one that is as long as the first marker wins. */
-function cutAtDivider(text: string, length: number) {
-  const ofSameLength = new RegExp(`\\n={${length}}[^\\S\\n]*(?=\\n|$)`);
-  return cutAt(ofSameLength.test(text) ? ofSameLength : divider, text);
+/**
+ * The underline of a heading and the middle of a merge conflict look like a divider. One that is as long
+ * as the first marker wins; of several, the first that does not continue the search text in the file.
+ */
+function cutAtDivider(text: string, length: number, file?: string): [string?, string?] {
+  const ofSameLength = [...text.matchAll(new RegExp(`\\n={${length}}[^\\S\\n]*(?=\\n|$)`, "g"))];
+  const [first = divider.exec(text)] = ofSameLength;
+  if (!first) return [];
+  const searchBefore = ({ index }: RegExpExecArray) => fromFirstLine(text.slice(0, index));
+  const outside = ofSameLength.filter((found) => !endsInConflict(searchBefore(found)));
+  const possible = outside.length > 0 ? outside : [first];
+  let chosen = possible[Math.floor((possible.length - 1) / 2)]!;
+  if (file !== undefined && possible.length > 1) {
+    const lines = withPlainLineEnds(file);
+    const isInFile = (found: RegExpExecArray) =>
+      lines.includes(searchBefore(found) + found[0].trimEnd());
+    chosen = possible.find((found) => !isInFile(found)) ?? possible.at(-1)!;
+  }
+  return [searchBefore(chosen), text.slice(chosen.index + chosen[0].length)];
 }
+
+const endsInConflict = (text: string) =>
+  text.lastIndexOf("<<<<<<< ") > text.lastIndexOf("\n>>>>>>> ");
 
 function cutAt(marker: RegExp, text: string): [before?: string, after?: string] {
   const found = marker.exec(text);
@@ -74,7 +96,7 @@ function fromFirstLine(text: string): string {
 }
 
 export function parseSearchReplaceBlocks(body: string): SearchReplaceBlock[] {
-  return scanBlocks(body).filter((block) => block !== null);
+  return scanBlocks(body).flatMap((read) => read() ?? []);
 }
 
 const withPlainLineEnds = (text: string) => text.replaceAll("\r\n", "\n");
@@ -137,11 +159,12 @@ function linesOf(search: string, around: string[]): number[] {
 /** Applies the blocks of a tag body in order: all of them or none. */
 export function applySearchReplaceBlocks(original: string, body: string): BlocksResult {
   const fail = (error: string) => ({ success: false, content: original, error });
-  const blocks = scanBlocks(body);
-  if (blocks.every((block) => block === null)) return fail(noBlocksError);
+  const readers = scanBlocks(body);
+  if (readers.every((read) => read() === null)) return fail(noBlocksError);
 
   let content = original;
-  for (const [index, block] of blocks.entries()) {
+  for (const [index, read] of readers.entries()) {
+    const block = read(content);
     if (!block) return fail(`Block ${index + 1}: ${malformedError}`);
     const result = applySearchReplaceBlock(content, block.search, block.replace);
     if (!result.success) return fail(`Block ${index + 1}: ${result.error}`);
