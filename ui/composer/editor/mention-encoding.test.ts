@@ -31,6 +31,8 @@ test.each([
   ["```log\n@app:Night\n```", "```log\n@app:Night\n```"],
   ["@media:logo%20v2.png @media:%E0%A4", "[@logo v2.png] [@%E0%A4]"],
   ["@file:src/App.tsx me@home", "[@src/App.tsx] me@home"],
+  ["把@file:src/App.test.tsx里的标题改成红色", "把[@src/App.test.tsx]里的标题改成红色"],
+  ["(@media:new%20(1).png, @file:Dockerfile)", "([@new (1).png], [@Dockerfile)]"],
 ])("%s is shown as %s", (encoded, shown) => {
   const names = { promptTitles: new Map([[2, "Fix bugs"]]), appNames: ["Night", "Night Bus (2)"] };
   const pieces = decodeMentions(encoded, names);

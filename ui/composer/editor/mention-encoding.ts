@@ -68,13 +68,16 @@ export interface MentionNames {
   appNames: readonly string[];
 }
 
+/** To its ending: what follows without a blank, as in Chinese, are words of the user, who edits them. */
+const fileName = /(?:\S+?\.\w+(?![\w/\\-]|\.+\w)|\S+)/.source;
+
 export function decodeMentions(text: string, { promptTitles, appNames }: MentionNames) {
   const apps = appNames
     .toSorted((a, b) => b.length - a.length)
     .map((name) => escapeRegExp(name) + appNameEnd.source);
   // Dots at the end of an unknown app's name belong to the sentence.
   const anyApp = [...apps, /[\w.-]*[\w-]/.source].join("|");
-  const others = /@prompt:(?<prompt>\d+)|@file:(?<file>\S+)|@media:(?<media>\S+)/.source;
+  const others = `@prompt:(?<prompt>\\d+)|@file:(?<file>${fileName})|@media:(?<media>${fileName})`;
 
   const isQuoted = findQuotes(text);
   const pieces: TextPiece[] = [];
