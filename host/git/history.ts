@@ -1,5 +1,6 @@
 import { conflictError, errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { isBuildPolicyChange } from "./build-policy.ts";
 import { gitParentCommit } from "./refs.ts";
@@ -37,8 +38,11 @@ export async function gitFileAtCommit({
 }: FileOfCommit): Promise<string | null> {
   try {
     const args = ["show", "--end-of-options", `${safeRef(commitHash)}:${filePath}`];
-    const { exitCode, stdout } = await runGit(args, path);
-    return exitCode === 0 ? stdout : null;
+    const { exitCode, stdout } = await runGit(args, path, { encoding: "latin1" });
+    if (exitCode !== 0) return null;
+    // As the file of today is read: beside it, each letter of another encoding would look changed.
+    const bytes = Buffer.from(stdout, "latin1");
+    return decodeText(bytes)?.text ?? bytes.toString();
   } catch (error) {
     log.error(`Error getting file at commit ${commitHash}: ${errorMessage(error)}`);
     return null;

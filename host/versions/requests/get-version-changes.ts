@@ -4,6 +4,7 @@ import { errorMessage, externalError, VelkrinStudioError } from "#bridge/shared/
 import { toPlainText } from "#bridge/shared/line-ends.ts";
 import { type EntryChange, readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { readPlainText } from "#host/chat/known-files/difference.ts";
 import { gitReadBlobs } from "#host/git/blobs.ts";
 import { gitChangedFilesOfCommit } from "#host/git/history.ts";
@@ -59,8 +60,9 @@ async function readChanges(path: string, commitHash: string): Promise<VersionCha
   const contentOf = (blob: string, isBinary: boolean) => {
     if (/^0+$/.test(blob)) return "";
     if (isBinary) return binaryNotShown;
-    const content = contents.get(blob);
-    return content === undefined ? "" : displayableFileContent(content && content.toString());
+    const bytes = contents.get(blob);
+    if (bytes === undefined) return "";
+    return displayableFileContent(bytes && (decodeText(bytes)?.text ?? binaryNotShown));
   };
   return files.map(({ oldBlob, newBlob, isBinary, ...file }) => ({
     ...file,

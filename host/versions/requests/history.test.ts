@@ -103,6 +103,22 @@ test("returns both texts of each changed file, but no binary or huge ones", asyn
   ]);
 });
 
+test("shows only real changes of a text in an old encoding", async () => {
+  const app = host.addApp();
+  const file = join(app.folder, "preise.csv");
+  writeFileSync(file, "Brötchen;1\nHörnchen;2\n", "latin1");
+  const versionId = commit(app, {}, "Second");
+  writeFileSync(file, "Brötchen;1\nHörnchen;3\n", "latin1");
+
+  const [added] = await window.request(contracts.getVersionChanges, { appId: app.id, versionId });
+  expect(added?.newContent).toBe("Brötchen;1\nHörnchen;2\n");
+  const request = { appId: app.id, filePath: "preise.csv" };
+  expect(await window.request(gitContracts.getUncommittedFileDiff, request)).toMatchObject({
+    oldContent: "Brötchen;1\nHörnchen;2\n",
+    newContent: "Brötchen;1\nHörnchen;3\n",
+  });
+});
+
 test("compares a renamed file with its old text, and refuses a path outside the app", async () => {
   const text = "one\ntwo\nthree\n";
   const app = host.addApp({ "old.txt": text, "picture.png": "\0first" });
