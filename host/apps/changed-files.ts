@@ -61,13 +61,24 @@ export async function putBackFields(
   const now = await readProjectFile(appPath, manifestName).catch(() => null);
   if (isSame(now, before)) return true;
   if (!now || !before) return false;
-  const old = JSON.parse(before.toString()) as Manifest;
-  const current = JSON.parse(now.toString()) as Manifest;
+  const old = parseManifest(before);
+  const current = parseManifest(now);
   for (const field of fields) copyField(old, current, field);
   const isUntouched = isDeepStrictEqual(old, current);
-  const text = isUntouched ? before : `${JSON.stringify(current, null, 2)}\n`;
+  const text = isUntouched ? before : formatManifest(current, now.toString());
   await writeProjectFile(appPath, manifestName, text);
   return isUntouched;
+}
+
+/** Some editors of Windows begin the file with a mark. */
+export const parseManifest = (content: Buffer): Manifest =>
+  JSON.parse(content.toString().replace(/^\uFEFF/, "")) as Manifest;
+
+/** With the indentation and the line ends that the file has, as package managers write it. */
+export function formatManifest(manifest: Manifest, present: string): string {
+  const indentation = /^[ \t]+(?=")/m.exec(present)?.[0] ?? "  ";
+  const text = `${JSON.stringify(manifest, null, indentation)}\n`;
+  return present.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text;
 }
 
 function copyField(from: Manifest | undefined, to: Manifest, [name = "", ...rest]: string[]): void {

@@ -1,6 +1,6 @@
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { externalError } from "#bridge/shared/errors.ts";
-import { putBackFields } from "#host/apps/changed-files.ts";
+import { formatManifest, parseManifest, putBackFields } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { commitFiles, recordIgnoredBuilds } from "./build-policy.ts";
@@ -80,8 +80,10 @@ async function requireCompatiblePnpm(): Promise<string> {
 async function pinPnpm(appPath: string, version: string): Promise<() => Promise<void>> {
   try {
     const before = await readProjectFile(appPath, "package.json");
-    const manifest = { ...JSON.parse(before?.toString() ?? ""), packageManager: `pnpm@${version}` };
-    await writeProjectFile(appPath, "package.json", `${JSON.stringify(manifest, null, 2)}\n`);
+    if (!before) throw new Error("The project has no package.json");
+    const manifest = { ...parseManifest(before), packageManager: `pnpm@${version}` };
+    const text = formatManifest(manifest, before.toString());
+    await writeProjectFile(appPath, "package.json", text);
     return () =>
       putBackFields(appPath, before, [["packageManager"]]).then(
         () => {},

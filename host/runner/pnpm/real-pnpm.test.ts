@@ -40,7 +40,8 @@ test("the host installs a pnpm that runs on the user's Node.js, also after an in
 });
 
 test("an app runs with the pnpm of its pin, and can be migrated", async () => {
-  const app = addRunnableApp(host, files, {});
+  const manifest = JSON.stringify(JSON.parse(files["package.json"]!), null, "\t");
+  const app = addRunnableApp(host, { ...files, "package.json": `${manifest}\n` }, {});
   await app.start();
   expect(app.output).toContainEqual(expect.objectContaining({ warningKind: "pnpm-migration" }));
   expect(app.git("status", "--porcelain")).not.toMatch(/^ M|pnpm-/m);
@@ -49,6 +50,7 @@ test("an app runs with the pnpm of its pin, and can be migrated", async () => {
   await migrateAppToPnpmMajor({ appPath: app.folder });
   expect(await needsPnpmMigration(app.folder)).toBe(false);
   expect(app.git("show", "--name-only", "--format=")).toBe("package.json\npnpm-lock.yaml");
+  expect(app.git("show", "--numstat", "--format=", "--", "package.json")).toMatch(/^1\t1\t/);
 });
 
 test("the packages of an app that does not speak of pnpm stay where npm can add to them", async () => {
