@@ -18,6 +18,7 @@ test.each([
   ["@shop.js @shop/cart @shops", "@shop.js @shop/cart @shops"],
   ["@Fix bugs, then @Fix", "@prompt:2, then @prompt:1"],
   ["@app:shop @app", "@app:shop @prompt:7"],
+  ["mail me@Fix.com，再看@Fix", "mail me@Fix.com，再看@prompt:1"],
   ["```log\n@shop\n```\nin @shop", "```log\n@shop\n```\nin @app:shop"],
   ["@logo v2.png in @src/App.tsx", "@media:logo%20v2.png in @file:src/App.tsx"],
 ])("%s is encoded as %s", (typed, encoded) => {
