@@ -131,7 +131,7 @@ test.each([
     ".morvint/media/new (1).png": "new pixels",
   });
   await chat.send(prompt);
-  expect(sentText()).toMatch(new RegExp(`^${RegExp.escape(text)}\n\nAttachments:`));
+  expect(sentText().split("\n\nAttachments:")[0]).toBe(text);
   expect(writtenPromptOf((await chat.texts())[0]!)).toBe(text);
   expect(model.requests[0]?.messages.at(-1)?.content).toHaveLength(3);
 });
