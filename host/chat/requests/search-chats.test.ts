@@ -31,6 +31,8 @@ test("finds titles and messages of one app, one hit a chat, newest first", async
     ["Header", "above the cart"],
     ["The cart", "make the CART blue"],
   ]);
+  // While the next word is on its way.
+  expect(await search("carton ")).toEqual([["Carton", null]]);
   expect(await search("nothing like it")).toEqual([]);
   expect(await search("the_cart")).toEqual([]);
 });

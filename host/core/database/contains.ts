@@ -3,7 +3,7 @@ import { anyCase } from "#bridge/shared/any-case.ts";
 
 /** The text in upper or lower case, with or without accents. */
 export function contains(column: SQLWrapper, text: string): SQL {
-  const wanted = anyCase(text);
+  const wanted = anyCase(text.trim());
   const pattern = `%${wanted.replace(/[\\%_]/g, "\\$&")}%`;
   // LIKE knows the two cases of English letters only. The slow function is asked where there are others.
   const hasOthers = sql`octet_length(${column}) > length(${column})`;
