@@ -12,6 +12,7 @@ import {
 } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { isSandboxProtectedPath, resolveGuestFile, resolveGuestFolder } from "./guest-paths.ts";
 import type { SandboxHostCallNotice } from "./protocol.ts";
 
@@ -95,7 +96,10 @@ async function readGuestFile(appPath: string, path: string, options: unknown): P
       );
     const bytes =
       masked?.subarray(start, start + count) ?? (await readBytes(file.handle, start, count));
-    return bytes.toString(encoding);
+    if (encoding === "base64") return bytes.toString("base64");
+    // A part may begin or end within a character, which tells nothing about the encoding.
+    const whole = bytes.length === (masked?.length ?? file.size) ? decodeText(bytes) : null;
+    return whole?.text ?? new TextDecoder().decode(bytes);
   });
 }
 

@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from "node:fs";
+import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
@@ -124,6 +124,16 @@ test("reads files, attachments and redacted dotenv files", async () => {
     { size: 10, isText: true, mtime: expect.stringMatching(/Z$/) },
     100,
   ]);
+});
+
+test("reads tables as other programs save them, without the mark at their beginning", async () => {
+  const table = "Name;Betrag\nMüller;5";
+  writeFileSync(join(app.path, "new.csv"), `\uFEFF${table}`);
+  writeFileSync(join(app.path, "unicode.csv"), `\uFEFF${table}`, "utf16le");
+  writeFileSync(join(app.path, "old.csv"), table, "latin1");
+  const calls = ["new", "unicode", "old"].map((name) => `read_file('${name}.csv')`);
+  const beginning = "read_file('new.csv', { length: 7 })";
+  expect(await outcomesOf([...calls, beginning])).toEqual([table, table, table, "Name"]);
 });
 
 test("refuses paths outside the app and protected ones, also behind links", async () => {
