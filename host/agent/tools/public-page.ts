@@ -1,10 +1,10 @@
-import { lookup } from "node:dns/promises";
+import { lookup, type LookupAddress } from "node:dns";
+import { lookup as lookupAll } from "node:dns/promises";
 import { get as getPlainly, type IncomingMessage, type RequestOptions } from "node:http";
 import { get as getSecurely } from "node:https";
-import { BlockList, connect, isIP, isIPv6, type TcpNetConnectOpts } from "node:net";
+import { BlockList, isIPv6, type LookupFunction } from "node:net";
 import { networkInterfaces } from "node:os";
 import { pipeline, type Readable } from "node:stream";
-import { connect as encrypt, type ConnectionOptions } from "node:tls";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
@@ -86,9 +86,7 @@ function createDecoder(contentType: string, start: Buffer): TextDecoder {
 function get(url: URL, options: RequestOptions): Promise<IncomingMessage> {
   const request = url.protocol === "https:" ? getSecurely : getPlainly;
   return new Promise((resolve, reject) => {
-    request(url, options, resolve).on("error", (error: NodeJS.ErrnoException) =>
-      reject(error.code === "ERR_IP_BLOCKED" ? notPublic(url) : error),
-    );
+    request(url, options, resolve).on("error", reject);
   });
 }
 
@@ -99,31 +97,29 @@ export const notPublic = ({ host }: Pick<URL, "host">) =>
   );
 
 async function publicOnly(url: URL): Promise<RequestOptions> {
-  if (process.env.NODE_USE_ENV_PROXY !== "1") {
-    const blockList = listPrivateAddresses();
-    return {
-      // Without an agent, which is what a connection of one's own means, Node assumes port 80 for both.
-      defaultPort: url.protocol === "https:" ? 443 : 80,
-      // Node itself would not pass the list on for an encrypted connection.
-      createConnection: (options) => {
-        const socket = connect({ ...(options as TcpNetConnectOpts), blockList });
-        if (url.protocol !== "https:") return socket;
-        const servername = isIP(url.hostname) ? "" : url.hostname;
-        return encrypt({ ...(options as ConnectionOptions), socket, servername });
-      },
-    };
-  }
-  // The user's proxy makes the connection, and may itself be on this machine.
   if (!(await isPublic(url))) throw notPublic(url);
-  return {};
+  // The user's proxy makes the connection itself, and may be on this machine.
+  return process.env.NODE_USE_ENV_PROXY === "1" ? {} : { agent: false, lookup: lookupPublic };
 }
+
+/** The name may stand for something else by the time it is connected. */
+const lookupPublic: LookupFunction = (host, options, done) =>
+  lookup(host, options, (error, found, family) =>
+    done(!error && holdsPrivate([found].flat()) ? notPublic({ host }) : error, found, family),
+  );
 
 /** For a page that another program loads. Often the user's proxy alone finds out what a name stands for. */
 export async function isPublic({ hostname }: URL): Promise<boolean> {
   if (privateName.test(hostname)) return false;
-  const found = await lookup(hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
+  const host = hostname.replace(/^\[|\]$/g, "");
+  return !holdsPrivate(await lookupAll(host, { all: true }).catch(() => []));
+}
+
+function holdsPrivate(found: (string | LookupAddress)[]): boolean {
   const blockList = listPrivateAddresses();
-  return !found.some((one) => blockList.check(one.address, one.family === 6 ? "ipv6" : "ipv4"));
+  return found
+    .map((one) => (typeof one === "string" ? one : one.address))
+    .some((address) => blockList.check(address, isIPv6(address) ? "ipv6" : "ipv4"));
 }
 
 function listPrivateAddresses(): BlockList {
