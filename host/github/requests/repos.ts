@@ -15,7 +15,7 @@ const handle = createLoggedContractHandler("github_handlers");
 
 export function registerRepoHandlers(): void {
   const { listRepos, getRepoBranches, isRepoAvailable } = githubContracts;
-  handle(listRepos, () => readGitHub("/user/repos?per_page=100&sort=updated", listRepos.output));
+  handle(listRepos, () => readAllPages("/user/repos", listRepos.output, { sort: "updated" }));
   handle(getRepoBranches, (_event, repo) =>
     readAllPages(`${repoApiPath(repo)}/branches`, getRepoBranches.output),
   );
@@ -34,10 +34,15 @@ export function registerRepoHandlers(): void {
 const pageSize = 100;
 
 /** Without its "main", the form that links a repository would offer another branch. */
-async function readAllPages<T>(path: string, schema: z.ZodType<T[]>): Promise<T[]> {
+async function readAllPages<T>(
+  path: string,
+  schema: z.ZodType<T[]>,
+  order: Record<string, string> = {},
+): Promise<T[]> {
   const all: T[] = [];
   for (let page = 1; ; page++) {
-    const entries = await readGitHub(`${path}?per_page=${pageSize}&page=${page}`, schema);
+    const query = new URLSearchParams({ ...order, per_page: `${pageSize}`, page: `${page}` });
+    const entries = await readGitHub(`${path}?${query}`, schema);
     all.push(...entries);
     if (entries.length < pageSize) return all;
   }

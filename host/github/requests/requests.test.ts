@@ -34,6 +34,9 @@ test("lists repositories and their branches, and checks a name in the form that 
   expect(
     await window.request(contracts.getRepoBranches, { owner: "ann", repo: "my-shop" }),
   ).toEqual([{ name: "master", commit: { sha: expect.any(String) } }]);
+  for (let at = 0; at < 100; at++) await gitHub.addRepo(`old-${at}`);
+  const names = (await window.request(contracts.listRepos, undefined)).map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(["my-shop", "old-0", "old-99"]));
   const busy = await gitHub.addRepo("busy");
   busy.commit({ "a.txt": "a" });
   const input = Array.from({ length: 200 }, (_, at) => `create refs/heads/fix-${at} HEAD\n`);
