@@ -38,6 +38,12 @@ export interface VercelEnvVar {
   target: string[];
 }
 
+interface StoredEnvVar {
+  id?: string;
+  key: string;
+  target?: string | string[];
+}
+
 export interface VercelProjectRef {
   projectId: string;
   /** Under another team, Vercel does not find the project. */
@@ -138,7 +144,7 @@ export function createVercelClient(token: string) {
     },
 
     listEnvVars: async ({ projectId, teamId }: VercelProjectRef) => {
-      const { envs = [] } = await send<{ envs?: { id?: string; key: string }[] }>(
+      const { envs = [] } = await send<{ envs?: StoredEnvVar[] }>(
         "list variables",
         "GET",
         urlPath`/v10/projects/${projectId}/env`,

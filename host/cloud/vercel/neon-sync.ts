@@ -117,8 +117,10 @@ export async function removeNeonEnvVarsFromVercel(
   const variables = await warnings.attempt("Failed to list Vercel environment variables", () =>
     client.listEnvVars(project),
   );
-  for (const { id, key } of variables ?? []) {
+  for (const { id, key, target = [] } of variables ?? []) {
     if (!id || !neonVercelEnvKeys.some((neonKey) => neonKey === key)) continue;
+    // What previews or development use, the user has set there himself.
+    if (!vercelSyncTargets.some((synced) => target.includes(synced))) continue;
     await warnings.attempt(`Failed to remove ${key} from Vercel`, async () => {
       await client.removeEnvVar(project, id);
       removedKeys.push(key);

@@ -194,15 +194,15 @@ test("syncs the variables and trusted domains of a Neon branch, and removes only
     target: ["production"],
   });
 
-  await vercel.call("/v10/projects/synced/env", {
-    key: "OWN",
-    value: "1",
-    type: "plain",
-    target: ["production"],
-  });
+  for (const own of [
+    { key: "OWN", target: ["production"] },
+    { key: "DATABASE_URL", target: ["preview"] },
+  ])
+    await vercel.call("/v10/projects/synced/env", { ...own, value: "1", type: "plain" });
   const { removedKeys } = await window.request(contracts.removeNeonEnvVars, { appId });
   expect(removedKeys.toSorted()).toEqual(envKeys);
-  expect(Object.keys(await variablesOf("synced"))).toEqual(["OWN"]);
+  expect((await variablesOf("synced")).DATABASE_URL?.target).toEqual(["preview"]);
+  expect(Object.keys(await variablesOf("synced"))).toHaveLength(2);
 });
 
 test("reports a refusal without the value that Vercel repeats in it", async () => {
