@@ -42,7 +42,7 @@ async function readAllPages<T>(
   const all: T[] = [];
   for (let page = 1; ; page++) {
     const query = new URLSearchParams({ ...order, per_page: `${pageSize}`, page: `${page}` });
-    const entries = await readGitHub(`${path}?${query}`, schema);
+    const entries = await readGitHub(`${path}?${query.toString()}`, schema);
     all.push(...entries);
     if (entries.length < pageSize) return all;
   }
