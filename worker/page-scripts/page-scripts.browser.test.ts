@@ -491,6 +491,10 @@ test("picks a button and edits its text without using it", async () => {
   await post({ type: "enable-velkrin-studio-text-editing", data });
   await handled();
   await panel.keyboard.type("Our new menu");
+  // While an input method composes a word, the key is its own.
+  await page.evaluate(`document.querySelector("button").dispatchEvent(
+    new KeyboardEvent("keydown", { key: " ", isComposing: true, bubbles: true }),
+  )`);
   await post({ type: "cleanup-all-text-editing" });
   expect((await next("velkrin-studio-text-finalized")).text).toBe("Our new menu");
   expect(await page.evaluate("used")).toEqual([]);

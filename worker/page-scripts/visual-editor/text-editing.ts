@@ -28,7 +28,8 @@ export function startTextEditing(componentId: string, element: HTMLElement): voi
 /** A button takes its keys for clicks, and a menu opens with them. */
 function onKeyDown(event: KeyboardEvent): void {
   event.stopPropagation();
-  if (event.key !== " ") return;
+  // With an input method, a blank chooses the word.
+  if (event.key !== " " || event.isComposing) return;
   event.preventDefault();
   document.execCommand("insertText", false, " ");
 }
