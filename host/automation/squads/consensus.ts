@@ -89,4 +89,5 @@ function replaceSection(text: string, [title, body]: [string, string]): string {
   return sections.with(index, index < sections.length - 1 ? `${section}\n` : section).join("");
 }
 
-const oneLine = (text: string) => text.replace(/[\r\n]+/g, " ");
+/** A report often begins with a heading, which would begin another section. */
+const oneLine = (text: string) => text.replace(/^\s*#+\s+/, "").replace(/[\r\n]+/g, " ");

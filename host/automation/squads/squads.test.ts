@@ -76,11 +76,11 @@ test("a run keeps what people wrote into the consensus file", async () => {
   const path = ".workers/consensus.md";
   const own = "# Our team\n\nAsk Ada first.\n\n## Roles\n- Ada\n  - designs\n\n## Next Action\n";
   app.write({ [path]: `${own}Rest\n\n## Method\nSmall steps\n` });
-  model.reply('{"name": "Draw"}');
+  model.reply('{"name": "## Draw"}');
   await endOf((await host.window.request(planning.planNow, { projectId: app.id })).runId);
   const text = readFileSync(join(app.folder, path), "utf8");
   expect(text).toContain(`${own}Draw\n\n## Method\nSmall steps\n\n## Last Updated\n`);
-  expect(text).toMatch(/\n\n## History\n- .* — proposed: Draw\n$/);
+  expect(text).toMatch(/\n\n## History\n- .* — proposed: ## Draw\n$/);
 });
 
 test("a run that fails or is cancelled proposes nothing", async () => {
