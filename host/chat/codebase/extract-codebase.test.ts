@@ -124,6 +124,26 @@ test("a narrowed codebase still shows where the app begins and which files it ha
   expect(formattedOutput).not.toContain("rules");
 });
 
+test("a file that the user mentions is shown whatever it is, unless it holds secrets or no text", async () => {
+  const files = {
+    "preise.csv": "Brötchen;0,45",
+    "preise.csv-alt": "gone",
+    "vercel.json": "{1}",
+    "src/b.ts": "bbb",
+    ".env.local": "KEY=1234567890",
+    "logo.png": "PNG\0",
+  };
+  const { shown } = await extractCodebase({
+    appPath: host.addApp(files).folder,
+    chatContext: { contextPaths: globs("src/a.tsx"), smartContextAutoIncludes: [] },
+    withOverview: true,
+    prompts:
+      "Nimm @file:preise.csv。\n(@file:vercel.json) @file:src/b.ts, @file:.env.local @file:logo.png",
+  });
+  const read = shown.filter(({ content }) => content !== omitted);
+  expect(read.map(({ content }) => content).toSorted()).toEqual(["Brötchen;0,45", "bbb", "{1}"]);
+});
+
 test("a model without room for all files gets only the names of the largest", async () => {
   const files = {
     "a.ts": "a",

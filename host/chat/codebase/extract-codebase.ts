@@ -48,6 +48,9 @@ const oftenChanged =
 
 const inSystemPrompt = "AI_RULES.md";
 
+/** Every request of the chat holds it. */
+const maxMentionedBytes = 100 * 1024;
+
 export const OMITTED_CONTENT_MARKER = "// File contents excluded from context";
 /** In bytes of the files. A window asks for the same texts several times after each change. */
 const maxCached = 64 * 1024 * 1024;
@@ -79,7 +82,7 @@ interface CodebaseRequest {
   knownFolder?: string;
   /** How many characters there may be. Of the largest files beyond that the model reads only the names. */
   room?: number;
-  /** What the user has written. The files that it names are the last to be left out. */
+  /** What the user has written. It mentions files to be shown, and those that it names are left out last. */
   prompts?: string;
 }
 
@@ -113,13 +116,18 @@ export async function extractCodebase({
       return { formattedOutput, shown: [], files: [] };
     }
     const collected = await collectCodebaseFiles(appPath, chatContext);
+    const isMentioned = mentionsIn(prompts);
     const isShown = ({ path, isIncluded }: SelectedFile) =>
-      withOverview ? (isIncluded || startFiles.test(path)) && path !== inSystemPrompt : isIncluded;
+      withOverview
+        ? (isIncluded || startFiles.test(path) || isMentioned(path)) && path !== inSystemPrompt
+        : isIncluded;
+    const readContent = (file: SelectedFile) => {
+      if (showsContents(file.path)) return readFileCached(appPath, file);
+      return isMentioned(file.path) ? readMentioned(appPath, file) : OMITTED_CONTENT_MARKER;
+    };
     const read = await mapConcurrently(collected.filter(isShown), filesAtOnce, async (file) => ({
       path: file.path,
-      content: showsContents(file.path)
-        ? await readFileCached(appPath, file)
-        : OMITTED_CONTENT_MARKER,
+      content: await readContent(file),
       force: file.force,
     }));
     // What most changes touch comes last, so that a provider's cache serves all before it.
@@ -131,7 +139,7 @@ export async function extractCodebase({
     const all = [
       ...news.map(({ path, content }) => ({
         path,
-        content: isBoilerplate(path) ? OMITTED_CONTENT_MARKER : content,
+        content: isBoilerplate(path) && !isMentioned(path) ? OMITTED_CONTENT_MARKER : content,
       })),
       ...unread.map(({ path }) => ({ path, content: OMITTED_CONTENT_MARKER })),
     ];
@@ -229,8 +237,25 @@ function withoutLargest(
   ];
 }
 
+/** The composer writes a mention of a file so. */
+function mentionsIn(prompts: string): (path: string) => boolean {
+  const mentions = prompts.split("@file:").slice(1);
+  return (path) =>
+    mentions.some((text) => text.startsWith(path) && !/[\w-]/.test(text.charAt(path.length)));
+}
+
+/** Such as a list of prices, which belongs to no codebase, but to the user's question. */
+async function readMentioned(rootPath: string, { path, fullPath, size }: SelectedFile) {
+  if (holdsSecrets(path) || size > maxMentionedBytes) return OMITTED_CONTENT_MARKER;
+  const file = { rootPath, filePath: fullPath, displayPath: path };
+  // A picture is no text.
+  return readTextForModel(file).catch(() => OMITTED_CONTENT_MARKER);
+}
+
+const holdsSecrets = (path: string) => path.includes(secretMarker) || isSecretPath(path);
+
 function showsContents(path: string): boolean {
-  if (path.includes(secretMarker) || isSecretPath(path)) return false;
+  if (holdsSecrets(path)) return false;
   return (
     textExtensions.has(posix.extname(path).toLowerCase()) || posix.basename(path) === ".gitignore"
   );
