@@ -72,14 +72,19 @@ export class HelpChat {
 
     const forward = async () => {
       let answer = "";
+      let failure: unknown;
       for await (const part of parts) {
         if (controller.signal.aborted) break;
         if (part.type === "text-delta") {
           answer += part.text;
           send(events.chunk.channel, { delta: part.text, type: "text" });
         } else if (part.type === "error") {
-          sendError(part.error);
+          failure = part.error;
         }
+      }
+      if (failure !== undefined) {
+        sendError(failure);
+        return;
       }
       session.history = [...messages, { role: "assistant", content: answer }];
       send(events.end.channel);

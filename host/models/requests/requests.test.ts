@@ -211,10 +211,15 @@ describe("help chat", () => {
   });
 
   test("a refusal arrives as an error event", async () => {
-    mock.on({}, { error: { message: "No key" }, status: 401 });
+    mock.on({ userMessage: "How?" }, { error: { message: "No key" }, status: 401 });
+    mock.on({ userMessage: "Where?" }, { content: "Here." });
     const help = openHelp("d");
     await help.ask("How?");
     await expect.poll(help.errors).toEqual([{ sessionId: "d", error: "No key" }]);
+    // The conversation goes on as if it had not been asked.
+    await help.ask("Where?");
+    await expect.poll(help.ends).toBe(1);
+    expect(JSON.stringify(questions().at(-1)?.body)).not.toContain("How?");
   });
 });
 
