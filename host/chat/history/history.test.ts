@@ -18,11 +18,13 @@ test.each([
   ["?!", "?!"],
   ["In prices.xlsx the pump is 1.500 €. Is it?", "In prices.xlsx the pump is 1.500 €"],
   ["Great! Please add a cart.", "Please add a cart"],
+  ["Eine Seite z. B. für Dr. Ott. Mit Karte.", "Eine Seite z. B. für Dr. Ott"],
   ["word ".repeat(13), `${"word ".repeat(11).trim()}…`],
   ["x".repeat(61), `${"x".repeat(57)}…`],
   [" ", ""],
   ["Fix error:\n\n```log\nNo tide table\n```", "Fix error: No tide table"],
   ["@media:red%20fox.png Use this as the logo", "Use this as the logo"],
+  ["Replace @media:old.png by @media:red%20fox.png", "Replace old.png by red fox.png"],
 ])("the title of %j", (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
 
 test("only the newest page snapshot keeps its body", () => {

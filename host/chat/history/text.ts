@@ -1,5 +1,5 @@
 import { writtenPromptOf } from "#bridge/shared/response-tags/attachment-tags.ts";
-import { removeAllMediaMentions } from "../mentions/media.ts";
+import { readMediaMentions } from "../mentions/media.ts";
 import { removeElements } from "../response-tags/closed-part.ts";
 
 const maxTitleLength = 60;
@@ -19,16 +19,18 @@ export function stripVelkrinTags(text: string): string {
 /** For a title that a model has written: each list of chats fetches it whole. */
 export const fitTitle = (title: string): string => title.slice(0, 200).toWellFormed();
 
+/** No point within "prices.xlsx" or "1.500", or after "z. B.", "Dr." or "3.". */
+const sentenceEnd = /(?:[!?]+|(?<!(?<![\p{L}\p{N}])[\p{L}\p{N}]{1,2})\.+)(?=\s|$)/u;
+
 /**
  * The first sentence of the prompt that says something ("Great!" does not), cut at a word. Encoded
  * file names make no title.
  */
 export function titleFromPrompt(prompt: string): string {
-  const line = removeAllMediaMentions(writtenPromptOf(prompt))
+  const line = readMediaMentions(writtenPromptOf(prompt))
     .replace(/(?:\s|`{3,}\w*)+/g, " ")
     .trim();
-  // A point within "prices.xlsx" or "1.500" ends no sentence.
-  const sentences = line.split(/[.!?]+(?=\s|$)/).map((text) => text.trim());
+  const sentences = line.split(sentenceEnd).map((text) => text.trim());
   const sentence = sentences.find((text) => text.split(" ").length > 2) ?? (sentences[0] || line);
   if (sentence.length <= maxTitleLength) return sentence;
   const start = sentence.slice(0, maxTitleLength - 3);

@@ -67,7 +67,16 @@ async function findFile(fileName: string, appPath: string) {
   return undefined;
 }
 
-export const removeAllMediaMentions = (text: string): string => text.replace(mentions, " ");
+/** For a title: a prompt from the media library begins with a picture, and others speak of some. */
+export const readMediaMentions = (text: string): string =>
+  text.replace(mentions, (mention, name: string, at: number) => {
+    if (/^$|\n/.test(text.charAt(at - 1))) return " ";
+    try {
+      return decodeURIComponent(name);
+    } catch {
+      return mention;
+    }
+  });
 
 /**
  * Puts the names of the files in place of their mentions: "Replace @old.png with @new.png" says nothing
