@@ -45,6 +45,18 @@ test.each([
   expect(values.get("Other")![0]!.slice(0, 2).map(valueToText)).toEqual(shown);
 });
 
+test.each(["ห้องพัก", "दिसंबर", "๒๕๖๙", "Col·lecció"])(
+  "a formula that reads the sheet %s, without quotes, is calculated and follows a row",
+  (name) => {
+    const nights = sheetOf([["2"], ["3"], ["4"]], name);
+    const total = sheetOf([[`=SUM(${name}!$A$1:$A$3)`]], "Total");
+    const move = { axis: "row", at: 1, count: 1 } as const;
+    const { workbook, values } = moveWorkbook(openWorkbook([nights, total]), 0, move, 0);
+    expect(workbook[1]!.grid[0]![0]!.text).toBe(`=SUM(${name}!$A$1:$A$4)`);
+    expect(values.get("Total")![0]![0]).toBe(9);
+  },
+);
+
 test("a whole column is added up again, and rows are numbered anew", () => {
   const numbered = ["10", "20", "30"].map((cost) => ["=ROW()-1", cost, "=SUM(B:B)"]);
   const opened = openWorkbook([sheetOf([["No.", "Cost", "Sum"], ...numbered])]);

@@ -6,6 +6,7 @@ const names = {
     { name: "Rate", formula: "0.2+Base" },
     { name: "Base", formula: "'Fixed costs'!$B$1" },
     { name: "Base", formula: "Data!$C$1", sheet: "Data" },
+    { name: "อัตราที่ใช้", formula: "ห้องพัก!$B$1" },
     { name: "Left", formula: "Data!A1" },
   ],
   tables: [
@@ -26,6 +27,7 @@ test.each([
   ["=Costs[[#This Row],[Cost '[$']]]*2", "=$C5*2"],
   ["=SUM(Costs[[#This Row],[Cost '[$']]:[Paid]])", "=SUM($C5:$D5)"],
   ["=Costs[[#Headers],[Name]]&Costs[[#Totals],[Paid]]", "=$B$3&$D$8"],
+  ["=A1*อัตราที่ใช้", "=A1*ห้องพัก!$B$1"],
   ['=Left&Costs[Gone]&"Rate"&Rate!A1&RATE(1,2,3)', undefined],
 ])("%s means %s", (formula, expected) => {
   expect(withoutNames(formula, names, { sheet: "Data", row: 4 })).toBe(expected);

@@ -3,7 +3,7 @@ import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
 import { isFormula } from "./cell-values.ts";
 import type { SheetCell } from "./sheet.ts";
 import { columnLetters, parseCellAddress } from "./addresses.ts";
-import { rewriteReferences } from "./references.ts";
+import { nameSigns, rewriteReferences } from "./references.ts";
 
 interface FormulaPlace {
   sheet: string;
@@ -12,7 +12,7 @@ interface FormulaPlace {
 
 const column = String.raw`(?:'.|[^'[\]])*`;
 const namedOrTable = new RegExp(
-  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')*'?!?|([\p{L}_\\][\p{L}\p{N}_.\\]*)(\[(?:${column}|(?:\[${column}\]|[,:\s])*)\])?(?![\p{L}\p{N}_.(!])`,
+  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')*'?!?|([\p{L}_\\][${nameSigns}\\]*)(\[(?:${column}|(?:\[${column}\]|[,:\s])*)\])?(?![${nameSigns}(!])`,
   "gu",
 );
 const maxDepth = 8;
@@ -50,8 +50,11 @@ export function withPlainFormula(
 
 const isSame = (a: string | undefined, b: string) => a?.toLowerCase() === b.toLowerCase();
 
-const isReference = (formula: string) =>
-  /^(?:'[^']+'!|[\w.]+!)?\$?[\w$]+(?::[\w$]+)?$/.test(formula);
+const wholeReference = new RegExp(
+  String.raw`^(?:'[^']+'!|[${nameSigns}]+!)?\$?[\w$]+(?::[\w$]+)?$`,
+  "u",
+);
+const isReference = (formula: string) => wholeReference.test(formula);
 
 /** A name with a relative reference means another cell wherever it is used. */
 function hasRelativeReference(formula: string): boolean {

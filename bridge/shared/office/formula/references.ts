@@ -28,11 +28,13 @@ export interface Reference {
 const column = String.raw`\$?[a-z]{1,3}`;
 const row = String.raw`\$?\d+`;
 const cell = `${column}${row}`;
-const name = String.raw`[\p{L}_][\p{L}\p{N}_.]*`;
+/** What names of sheets, cells and tables have without quotes. Many scripts write vowels as marks. */
+export const nameSigns = String.raw`\p{L}\p{M}\p{N}_.·`;
 // "Jan:Dec!B2" is that cell of several sheets; "A1:Dec!B2" is not.
-const prefix = String.raw`'(?:[^']|'')+'!|(?:(?![a-z]{1,3}\d+:)${name}:)?${name}!`;
+export const plainSheets = String.raw`(?:(?![a-z]{1,3}\d+:)[${nameSigns}]+:)?[${nameSigns}]+`;
+const prefix = String.raw`'(?:[^']|'')+'!|${plainSheets}!`;
 const range = `${cell}:${cell}|${cell}|${column}:${column}|${row}:${row}`;
-const end = String.raw`(?![\p{L}\p{N}_(!.])`;
+const end = String.raw`(?![${nameSigns}(!])`;
 
 export const referenceStart = new RegExp(`(${prefix})?(${range})${end}`, "iuy");
 /** An error in a formula. It follows a sheet's name where a cell of that sheet was deleted. */
@@ -42,7 +44,7 @@ export const errorLiteral = new RegExp(
 );
 // Texts, names of sheets before a name, and what stands in brackets hold no references.
 const referencesAnywhere = new RegExp(
-  String.raw`"(?:[^"]|"")*"?|(?<![\p{L}\p{N}_.$!\]])(${prefix})?(${range})${end}|'(?:[^']|'')*'?!?|\[[^[\]]*\]`,
+  String.raw`"(?:[^"]|"")*"?|(?<![${nameSigns}$!\]])(${prefix})?(${range})${end}|'(?:[^']|'')*'?!?|\[[^[\]]*\]`,
   "giu",
 );
 
@@ -120,7 +122,10 @@ export interface FormulaInputs {
   readsUnknown: boolean;
 }
 
-const unknownInputs = /[[:]|\b(?:INDIRECT|OFFSET)\(|[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu;
+const unknownInputs = new RegExp(
+  String.raw`[[:]|\b(?:INDIRECT|OFFSET)\(|[\p{L}_][${nameSigns}]*(?![${nameSigns}(])`,
+  "iu",
+);
 
 export function findInputs(formula: string): FormulaInputs {
   const references: SheetRange[] = [];

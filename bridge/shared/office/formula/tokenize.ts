@@ -1,4 +1,10 @@
-import { errorLiteral, readReference, type Reference, referenceStart } from "./references.ts";
+import {
+  errorLiteral,
+  nameSigns,
+  readReference,
+  type Reference,
+  referenceStart,
+} from "./references.ts";
 import { errorNamed, FormulaError, raise } from "./values.ts";
 
 export type Comparison = "=" | "<" | ">" | "<=" | ">=" | "<>";
@@ -25,6 +31,8 @@ function hasEqualRows(text: string): boolean {
   return new Set(rows.map((row) => row.split(",").length)).size === 1;
 }
 
+const name = String.raw`[\p{L}_][${nameSigns}]*`;
+
 /** The first rule that matches wins. */
 const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
   [/\s+/y, () => null],
@@ -43,15 +51,18 @@ const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
     errorLiteral,
     ([, text = ""]) => ({ kind: "error", value: errorNamed(text) ?? raise(malformed) }),
   ],
-  [/[\p{L}_][\p{L}\p{N}_.]*(?=\()/uy, ([name]) => ({ kind: "func", name: name.toUpperCase() })],
   [
-    /(?:(true)|false)(?![\p{L}\p{N}_.])/iuy,
+    new RegExp(String.raw`${name}(?=\()`, "uy"),
+    ([called]) => ({ kind: "func", name: called.toUpperCase() }),
+  ],
+  [
+    new RegExp(String.raw`(?:(true)|false)(?![${nameSigns}])`, "iuy"),
     ([, isTrue]) => ({ kind: "bool", value: Boolean(isTrue) }),
   ],
   // The name of a range, of a table, or of one of its columns.
   [
-    /[\p{L}_][\p{L}\p{N}_.]*(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?/uy,
-    ([name]) => ({ kind: "name", name }),
+    new RegExp(String.raw`${name}(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?`, "uy"),
+    ([named]) => ({ kind: "name", name: named }),
   ],
 ];
 

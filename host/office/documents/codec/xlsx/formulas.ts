@@ -1,5 +1,10 @@
 import { maxSheetColumns, maxSheetRows } from "#bridge/shared/office/cell-references.ts";
-import { rewriteReferences, shiftReference } from "#bridge/shared/office/formula/references.ts";
+import {
+  nameSigns,
+  plainSheets,
+  rewriteReferences,
+  shiftReference,
+} from "#bridge/shared/office/formula/references.ts";
 
 /** The formula as it reads when it is copied so many rows down and columns to the right. */
 export function shiftSharedFormula(formula: string, rows: number, columns: number): string {
@@ -16,9 +21,10 @@ export function shiftSharedFormula(formula: string, rows: number, columns: numbe
 
 const wrap = (line: number, size: number) => (line + size) % size;
 
-// "Jan:Dec!B2" is that cell of several sheets; "A1:Dec!B2" is not.
-const sheetPrefix =
-  /"[^"]*"|'((?:[^']|'')+)'!|(?<![\]\p{L}\p{N}_.#$!])((?:(?![a-z]{1,3}\d+:)[\p{L}_][\p{L}\p{N}_.]*:)?[\p{L}\p{N}_.]+)!/giu;
+const sheetPrefix = new RegExp(
+  String.raw`"[^"]*"|'((?:[^']|'')+)'!|(?<![\]${nameSigns}#$!])(${plainSheets})!`,
+  "giu",
+);
 
 /** `newNames` is by the old name in lower case, with null for a deleted sheet. */
 export function renameSheetsInFormula(
@@ -46,7 +52,7 @@ export interface RenamedColumn {
 
 const columnText = String.raw`(?:'.|[^'[\]])*`;
 const tableReference = new RegExp(
-  String.raw`"[^"]*"|(?<![\p{L}\p{N}_.])([\p{L}_\\][\p{L}\p{N}_.\\]*)?(\[(?:${columnText}|(?:\[${columnText}\]|[,:\s])*)\])`,
+  String.raw`"[^"]*"|(?<![${nameSigns}])([\p{L}_\\][${nameSigns}\\]*)?(\[(?:${columnText}|(?:\[${columnText}\]|[,:\s])*)\])`,
   "gu",
 );
 const columnInFormula = (name: string) =>
