@@ -6,6 +6,7 @@ export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding;
 /** What programs on Windows write in each language, as Excel and many banks do with CSV. */
 const languagesByEncoding = {
   "windows-1252": "",
+  "windows-874": "th",
   "windows-1250": "bs cs hr hu pl ro sk sl sq",
   "windows-1251": "be bg mk ru sr uk",
   "windows-1253": "el",
@@ -13,6 +14,7 @@ const languagesByEncoding = {
   "windows-1255": "he",
   "windows-1256": "ar fa ur",
   "windows-1257": "et lt lv",
+  "windows-1258": "vi",
   "euc-kr": "ko",
   shift_jis: "ja",
   big5: "zh-Hant",
