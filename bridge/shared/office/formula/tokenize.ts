@@ -31,7 +31,7 @@ function hasEqualRows(text: string): boolean {
   return new Set(rows.map((row) => row.split(",").length)).size === 1;
 }
 
-const name = String.raw`[\p{L}_][${nameSigns}]*`;
+const plainName = String.raw`[\p{L}_][${nameSigns}]*`;
 
 /** The first rule that matches wins. */
 const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
@@ -52,8 +52,8 @@ const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
     ([, text = ""]) => ({ kind: "error", value: errorNamed(text) ?? raise(malformed) }),
   ],
   [
-    new RegExp(String.raw`${name}(?=\()`, "uy"),
-    ([called]) => ({ kind: "func", name: called.toUpperCase() }),
+    new RegExp(String.raw`${plainName}(?=\()`, "uy"),
+    ([name]) => ({ kind: "func", name: name.toUpperCase() }),
   ],
   [
     new RegExp(String.raw`(?:(true)|false)(?![${nameSigns}])`, "iuy"),
@@ -61,8 +61,8 @@ const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
   ],
   // The name of a range, of a table, or of one of its columns.
   [
-    new RegExp(String.raw`${name}(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?`, "uy"),
-    ([named]) => ({ kind: "name", name: named }),
+    new RegExp(String.raw`${plainName}(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?`, "uy"),
+    ([name]) => ({ kind: "name", name }),
   ],
 ];
 
