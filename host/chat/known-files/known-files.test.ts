@@ -62,10 +62,10 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
 });
 
-test("a model that has read some lines of a file does not replace the others", async () => {
+test("a model replaces a file once it has read all of its lines, in any order and turn", async () => {
   const line = "const boat = 1;\n";
   const { chat } = await openChat({
-    "boats.tsx": line.repeat(50),
+    "boats.tsx": Array.from({ length: 50 }, (_, index) => `boat(${index});\n`).join(""),
     "long.tsx": line.repeat(15_000),
   });
   const readLines = (first: number, last: number) => ({
@@ -77,18 +77,23 @@ test("a model that has read some lines of a file does not replace the others", a
       },
     },
   });
-  const replace = write("boats.tsx", "const phone = 2;\n");
-  const replaceLong = write("long.tsx", "const phone = 2;\n");
-  const steps = [readLines(1, 12), replace, readLines(13, 50), replace];
-  model.reply(...steps, read("long.tsx"), replaceLong, "Done.");
+  const edit = { file_path: "boats.tsx", search: "boat(35);", replace: "boat(35);\nphone();" };
+  const replace = write("boats.tsx", "phone();\n");
+  model.reply(readLines(30, 40), replace, { tools: { search_replace: edit } }, "Done.");
   await chat.send("Add a phone number");
+  const steps = [readLines(1, 12), replace, readLines(42, 51), readLines(13, 29), replace];
+  model.reply(...steps, read("long.tsx"), write("long.tsx", "phone();\n"), "Done.");
+  await chat.send("Only that");
   const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
   const told = results?.map(({ content }) => JSON.stringify(content)) ?? [];
-  expect(told[1]).toContain("Read all of it first");
-  expect(told[3]).toContain("Wrote boats.tsx");
+  expect(told[1]).toContain("Read these first, or");
+  expect(told[1]).toContain(": 1 to 29, 41 to 50.");
+  // With the line that it has added.
+  expect(told[4]).toContain(": 13 to 29, 42 to 51.");
+  expect(told[7]).toContain("Wrote boats.tsx");
   // Of which it was shown only the beginning.
-  expect(told[4]).toContain("Read on with");
-  expect(told[5]).toContain("Read all of it first");
+  expect(told[8]).toContain("Read on with");
+  expect(told[9]).toMatch(/: \d+ to 15000\./);
 });
 
 test("of a file that both edit at once, a model hears only what others have changed", async () => {

@@ -5,18 +5,15 @@ import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { findFileNews } from "./file-news.ts";
+import { findGaps, followLines, joinLines, type LineRange } from "./read-lines.ts";
 import { repeatEdit } from "./replaced-texts.ts";
 
 const log = createLogger("known_files");
 
 type KnownTexts = Map<string, string | null>;
 
-/** Counted from 1. */
-interface ReadLines {
-  first: number;
-  last: number;
-  total: number;
-}
+/** Of a text, by its name, the lines that a model has read, where it has read only a part. */
+type ReadPart = NonNullable<FileNews["parts"]>[string];
 
 /** What the model of a chat or of a sub-agent knows of each file. */
 export class KnownFiles {
@@ -24,17 +21,18 @@ export class KnownFiles {
   readonly #texts: KnownTexts = new Map();
   /** What it has last seen or written as a whole, and may write again from memory. */
   readonly #seen: KnownTexts = new Map();
-  /** The last line up to which it has read a text, where it has read only a part. */
-  readonly #readTo = new Map<string, { text: string; line: number }>();
+  readonly #parts = new Map<string, ReadPart>();
   readonly #learned: FileNews = { texts: {} };
   readonly #store: (learned: FileNews) => void;
 
   constructor(earlier: readonly FileNews[] = [], store: (learned: FileNews) => void = () => {}) {
-    for (const { texts, onlyHeard } of earlier)
+    for (const { texts, onlyHeard, parts } of earlier) {
       for (const [path, text] of Object.entries(texts)) {
         this.#texts.set(path, text);
         if (!onlyHeard?.includes(path)) this.#seen.set(path, text);
       }
+      for (const [path, part] of Object.entries(parts ?? {})) this.#parts.set(path, part);
+    }
     this.#store = store;
   }
 
@@ -57,15 +55,29 @@ export class KnownFiles {
     this.#learn([{ path, text, isSeen: true }]);
   }
 
-  /** The model has read these lines, of this many. It knows the file once it has read all in their order. */
-  learnLines(path: string, text: string, { first, last, total }: ReadLines): void {
-    const former = this.#readTo.get(path);
-    const readTo = former?.text === text ? former.line : 0;
-    const line = first <= readTo + 1 ? Math.max(readTo, last) : readTo;
-    this.#readTo.set(path, { text, line });
-    if (line >= total) this.learn(path, text);
+  /** The model has read these lines too, in whichever order. Once it has read all, it knows the file. */
+  learnLines(path: string, { text, lines, total }: ReadPart): void {
+    const part = { text, lines: joinLines([...this.#linesOf(path, text), ...lines]), total };
+    this.#parts.set(path, part);
+    if (findGaps(part).length === 0) {
+      this.learn(path, text);
+      return;
+    }
+    (this.#learned.parts ??= {})[path] = part;
+    this.#store(this.#learned);
     // It is to hear what others change there.
-    else if (!this.#texts.has(path)) this.#learn([{ path, text, isSeen: false }]);
+    if (!this.#texts.has(path)) this.#learn([{ path, text, isSeen: false }]);
+  }
+
+  /** The lines that the model has not read of a text of which it has read others. */
+  unreadLinesOf(path: string, text: string): LineRange[] {
+    const part = this.#parts.get(path);
+    return part?.text === text ? findGaps(part) : [];
+  }
+
+  #linesOf(path: string, text: string): LineRange[] {
+    const part = this.#parts.get(path);
+    return part?.text === text ? part.lines : [];
   }
 
   /** After a change by a tool. What it has moved or copied is as well known as before. */
@@ -87,6 +99,12 @@ export class KnownFiles {
       return text ? { path, text, isSeen } : [];
     });
     this.#learn((await Promise.all(learned)).flat());
+    if (knows !== "the change") return;
+    for (const { path, before, after } of changes) {
+      const lines = before && after ? this.#linesOf(path, before.id) : [];
+      const part = lines.length > 0 && (await followLines(lines, before!.id, after!.id));
+      if (part) this.learnLines(path, part);
+    }
   }
 
   #learn(news: { path: string; text: string | null; isSeen: boolean }[]): void {

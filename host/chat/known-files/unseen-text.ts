@@ -7,6 +7,7 @@ import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { findDifference, hidesSecrets, readPlainText, readShownText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";
+import { countLines } from "./read-lines.ts";
 
 /** In characters, of a text that costs less than the question whether it may go. */
 const shortLength = 300;
@@ -32,9 +33,9 @@ export async function noteReading(
   // An office file is read once, by the tool.
   const text = name && (officeKindOf(path) ? "" : await readPlainText(name));
   if (!name || text === undefined || hidesSecrets(path, text)) return () => {};
-  const total = text.split("\n").length - 1;
-  return (first = 1, last = Infinity) =>
-    total === 0 ? known.learn(path, name) : known.learnLines(path, name, { first, last, total });
+  const total = countLines(text);
+  return (first = 1, last = total) =>
+    known.learnLines(path, { text: name, lines: [[first, Math.min(last, total)]], total });
 }
 
 /**
@@ -63,6 +64,9 @@ export async function describeUnseenText(
 
   if (hidesSecrets(path, text))
     return `${path} has values that you cannot see, so nothing was written. Change or add single lines with search_replace.`;
+  const unread = known.unreadLinesOf(path, present).map(([first, last]) => `${first} to ${last}`);
+  if (unread.length > 0)
+    return `${path} has lines that you have not seen, so nothing was written. Read these first, or change single places with search_replace: ${unread.join(", ")}.`;
   if (seen === undefined)
     return `${path} has a text that you have not seen, so nothing was written. Read all of it first.`;
   const refusal = `${path} has changed since you last saw it, so nothing was written.`;

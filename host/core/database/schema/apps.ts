@@ -133,6 +133,8 @@ export interface FileNews {
   texts: Record<string, string | null>;
   /** Files of which it has heard what others have changed, and not seen the whole text since. */
   onlyHeard?: string[];
+  /** By path, the lines that it has read of a text of which it has not read all: from and to, counted from 1. */
+  parts?: Record<string, { text: string; lines: [number, number][]; total: number }>;
   /** What a prompt tells of files that others have changed since the answer before it. */
   note?: string;
 }
