@@ -55,15 +55,17 @@ export async function gitParentCommit({
   return (exitCode === 0 && stdout.trim()) || null;
 }
 
-/**
- * What the user commits while no branch is checked out would be left behind by the next checkout. This
- * gives such commits a branch, and returns that.
- */
-export async function gitKeepStrayCommits(path: string): Promise<string | null> {
+/** What the user commits while no branch is checked out would be left behind by the next checkout. */
+export async function findStrayCommit(path: string): Promise<string | null> {
   const known = ["--branches", "--tags", "--remotes", shownHead];
   const args = ["rev-list", "-n", "1", "--ignore-missing", "HEAD", "--not", ...known, "--"];
-  const head = (await runGit(args, path)).stdout.trim();
-  return head === "" ? null : gitKeepCommit({ path, commit: head });
+  return (await runGit(args, path)).stdout.trim() || null;
+}
+
+/** Gives such commits a branch, and returns that. */
+export async function gitKeepStrayCommits(path: string): Promise<string | null> {
+  const commit = await findStrayCommit(path);
+  return commit && gitKeepCommit({ path, commit });
 }
 
 /** Gives a commit a branch that names it, and returns that. */

@@ -85,7 +85,7 @@ export function createVersionPreviewMachine(
 
 /**
  * Whoever quits goes on in an editor or a terminal, and would take the files of an earlier version for the
- * newest. If there is no time for it, the next start offers the way back.
+ * newest. If there is no time for it, or he has worked on that version, the next start offers the way back.
  */
 async function leaveVersion({ appId, originBranch }: VersionPreviewSession): Promise<void> {
   try {
@@ -93,8 +93,10 @@ async function leaveVersion({ appId, originBranch }: VersionPreviewSession): Pro
     const branch = await gitCurrentBranch({ path: requireRepository(appId) });
     const ref = branch ?? originBranch;
     if (ref === null) return;
-    await checkoutVersion({ appId, purpose: "return", ref });
-    saveCheckpoint(appId, closed);
+    const change = { appId, purpose: "return", ref, isUnwatched: true } as const;
+    const { notification } = await checkoutVersion(change);
+    // Of a database that was out of reach, which the next start connects again.
+    if (notification === null) saveCheckpoint(appId, closed);
   } catch (error) {
     log.error(`App ${appId} stays at an earlier version:`, error);
   }

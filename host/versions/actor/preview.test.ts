@@ -272,11 +272,17 @@ test("the folder of a deleted app is left on its branch", async () => {
 });
 
 // The last one, since nothing works afterwards.
-test("a quit leaves an app on its branch", async () => {
-  const { app, first, preview, page, branch } = await setUp();
-  await preview.run({ type: "SELECT_VERSION", versionId: first });
-  expect([page(), branch()]).toEqual(["one", ""]);
+test("a quit leaves an app on its branch, unless somebody has worked on the earlier version", async () => {
+  const [idle, edited, committed] = [await setUp(), await setUp(), await setUp()];
+  for (const { preview, first } of [idle, edited, committed])
+    await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect([idle.page(), idle.branch()]).toEqual(["one", ""]);
+  edited.app.write({ "page.txt": "mine" });
+  commit(committed.app, { "page.txt": "mine" });
   await Promise.all(host.subsystems.cleanupSteps.map(async ({ run }) => run()));
-  expect([page(), branch()]).toEqual(["three", "main"]);
-  expect(existsSync(checkpointFile(host.userData, app.id))).toBe(false);
+  expect([idle.page(), idle.branch()]).toEqual(["three", "main"]);
+  const hasWayBack = ({ app }: typeof idle) => existsSync(checkpointFile(host.userData, app.id));
+  expect(hasWayBack(idle)).toBe(false);
+  for (const worked of [edited, committed])
+    expect([worked.page(), worked.branch(), hasWayBack(worked)]).toEqual(["mine", "", true]);
 });

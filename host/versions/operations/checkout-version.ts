@@ -5,7 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
 import { gitLeaveVersion, gitShowVersion } from "#host/git/older-version.ts";
-import { gitCurrentBranch } from "#host/git/refs.ts";
+import { findStrayCommit, gitCurrentBranch } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
@@ -19,12 +19,15 @@ export interface CheckoutVersionParams {
   /** A preview checks out a version, a return a branch. */
   purpose: "preview" | "return";
   ref: string;
+  /** Nobody reads where edits would be kept, so the app stays where they are. */
+  isUnwatched?: boolean;
 }
 
 export function checkoutVersion({
   appId,
   purpose,
   ref,
+  isUnwatched = false,
 }: CheckoutVersionParams): Promise<VersionOperationResult> {
   const request: FolderOperation = {
     operation: `checkout-version:${purpose}`,
@@ -42,20 +45,24 @@ export function checkoutVersion({
     }
     // A checkout drops the state of a merge without a word.
     assertNoMergeOrRebase({ path }, "check out this version");
+    if (isUnwatched && (await findStrayCommit(path)) !== null) throw stays("Commits");
     const database = AppDatabase.of(app);
     const warnings = [await keepStrayCommits(path)];
-    if (purpose === "return") warnings.push(...((await database?.leavePreview()) ?? []));
-    else if (database) warnings.push(await database.enterPreview(ref));
+    const leaveData = async () => warnings.push(...((await database?.leavePreview()) ?? []));
+    if (purpose === "preview") warnings.push((await database?.enterPreview(ref)) ?? null);
+    else if (!isUnwatched) await leaveData();
 
     try {
       const { warning } = await writeInFolder(appId, request.operation, () =>
         replaceFiles(path, ({ keepFiles }) =>
           purpose === "preview"
             ? gitShowVersion({ path, version: ref, keepFiles })
-            : gitLeaveVersion({ path, ref, keepFiles }),
+            : gitLeaveVersion({ path, ref, keepFiles: isUnwatched ? refuse : keepFiles }),
         ),
       );
       warnings.push(warning ?? null);
+      // Where the version stays, its code must not meet the present data.
+      if (isUnwatched) await leaveData();
     } catch (error) {
       if (database && purpose === "preview") await leavePreviewIfOnBranch(path, database);
       throw error;
@@ -65,6 +72,10 @@ export function checkoutVersion({
     return appliedResult(app, message ? { kind: "warning", message } : null);
   });
 }
+
+const stays = (what: string) =>
+  preconditionError(`${what} at the earlier version would be put aside.`);
+const refuse = () => Promise.reject(stays("Edits"));
 
 /** An app on its branch must not write to the throwaway database of a preview. Never fails. */
 export async function leavePreviewIfOnBranch(path: string, database: AppDatabase): Promise<void> {
