@@ -151,16 +151,22 @@ async function expandsReferences(appPath: string): Promise<boolean> {
 
 const escaped = String.raw`\$`;
 
-/** Returns what to write so that the app reads a value as the user has typed it. */
-export async function readReferenceWriter(appPath: string): Promise<(value: string) => string> {
+/**
+ * Returns what to write so that the app reads a value as the user has typed it. Only what names a variable, or
+ * has a default as "${PORT:-3000}", is meant as a reference.
+ */
+export async function readReferenceWriter(
+  appPath: string,
+  addedKeys: readonly string[] = [],
+): Promise<(value: string) => string> {
   if (!(await expandsReferences(appPath))) return (value) => value;
   const keys = (await readDotenvFiles(appPath)).map(({ key }) => key);
-  const known = new Set([...keys, ...Object.keys(userEnvironment())]);
+  const known = new Set([...keys, ...addedKeys, ...Object.keys(userEnvironment())]);
   return (value) =>
     value
       .replaceAll(escaped, "$")
-      .replaceAll(/\$(?:\{(\w+)|(\w+))?/g, (found, braced?: string, name = braced) =>
-        known.has(name ?? "") ? found : `\\${found}`,
+      .replaceAll(/\$(?:\{\w+:-[^{}]*\}|\{?(\w*))/g, (found, name?: string) =>
+        name === undefined || known.has(name) ? found : `\\${found}`,
       );
 }
 

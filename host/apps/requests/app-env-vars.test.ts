@@ -43,6 +43,9 @@ test("an app reads a value with dollar signs as it was typed", async () => {
     PASSWORD: "a$word${x}$2$",
     ADDRESS: "http://${SERVER}/$SERVER",
     ESCAPED: "a\\$b",
+    PORT: "${SHOP_PORT:-3000}",
+    NAME: "harbour",
+    TITLE: "$NAME shop",
   };
   const changes = Object.entries(typed).map(([key, value]) => ({ to: { key, value } }));
   await window.request(changeAppEnvVars, { appId, changes });
@@ -50,6 +53,8 @@ test("an app reads a value with dollar signs as it was typed", async () => {
     PASSWORD: typed.PASSWORD,
     ADDRESS: "http://db/db",
     ESCAPED: "a$b",
+    PORT: "3000",
+    TITLE: "harbour shop",
   });
   const reveal = (key: string) => window.request(revealAppEnvVar, { appId, key });
   expect(await reveal("PASSWORD")).toBe(typed.PASSWORD);

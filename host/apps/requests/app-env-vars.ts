@@ -44,7 +44,8 @@ export function registerAppEnvVarHandlers(tellRunningApp: TellRunningApp): void 
           );
       }
       await writeInFolder(appId, "change-app-env-vars", async (folder) => {
-        const write = await readReferenceWriter(folder);
+        const keys = changes.flatMap(({ to }) => to?.key ?? []);
+        const write = await readReferenceWriter(folder, keys);
         const written = changes.map(({ to, ...change }) => ({
           ...change,
           ...(to && { to: { ...to, value: write(to.value) } }),
