@@ -84,23 +84,30 @@ async function translate(home: string, file: string, base: string, folder: strin
   return (text ?? "")
     .replace(/^\ufeff/, "")
     .split(/\r?\n/)
-    .flatMap((line) => translateRule(line, names) ?? []);
+    .flatMap((line) => translateRule(line, names));
 }
 
-/** A rule as it reads below the folders with these names; undefined if it says nothing of what is there. */
-function translateRule(line: string, names: readonly string[]): string | undefined {
-  if (line.trim() === "" || line.startsWith("#")) return undefined;
+/** A rule as it reads below the folders with these names: nothing if it does not speak of what is there. */
+function translateRule(line: string, names: readonly string[]): string[] {
+  if (line.trim() === "" || line.startsWith("#")) return [];
   const sign = line.startsWith("!") ? "!" : "";
   const path = line.slice(sign.length);
   // Without a slash before its end, it counts at any depth.
-  if (!path.trimEnd().slice(0, -1).includes("/")) return line;
+  if (!path.trimEnd().slice(0, -1).includes("/")) return [line];
   const parts = path.replace(/^\//, "").split("/");
+  const hasMore = (index: number) => parts.slice(index).some((part) => part.trim() !== "");
+  /** The parts with which the rest may begin: "**" stands for any number of folders, also for none. */
+  let starts = new Set([0]);
   for (const name of names) {
-    const [part = "", ...others] = parts;
-    if (part === "**") return sign + parts.join("/");
-    const isOnTheWay = others.some((other) => other.trim() !== "");
-    if (!isOnTheWay || !globToRegExp(part, { matchHidden: true }).test(name)) return undefined;
-    parts.shift();
+    const next = new Set<number>();
+    for (const index of starts) {
+      const part = parts[index]!;
+      if (part === "**") next.add(index);
+      if (!hasMore(index + 1)) continue;
+      if (part === "**") starts.add(index + 1);
+      else if (globToRegExp(part, { matchHidden: true }).test(name)) next.add(index + 1);
+    }
+    starts = next;
   }
-  return `${sign}/${parts.join("/")}`;
+  return [...starts].map((index) => `${sign}/${parts.slice(index).join("/")}`);
 }

@@ -94,7 +94,7 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
   const { folder, git } = projects.add(
     "client",
     {
-      ".gitignore": `${rules}\n/site\napps/other/src\n**/data/rows.csv\n/apps/**/cache`,
+      ".gitignore": `${rules}\n/site\napps/other/src\n**/data/rows.csv\n/apps/**/cache\n**/shop/*.pem`,
       "apps/.gitignore": "/shop/notes.txt\n",
       "apps/shop/package.json": "{}",
       "apps/shop/.gitignore": "!open.p12\n",
@@ -107,7 +107,7 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
   writeFileSync(join(folder, ".git/info/exclude"), "/apps/shop/private\n");
   db.delete(apps).run();
   const ignored = ["dist/a.js", "key.p12", "uploads/a.jpg", "key.json", "data/rows.csv"];
-  ignored.push("src/cache/a", "notes.txt", "private", "src/lib/new.js");
+  ignored.push("src/cache/a", "tls.pem", "notes.txt", "private", "src/lib/new.js");
   const kept = ["open.p12", "src/a.js", "src/key.json", "site/a", "src/uploads/a.jpg"];
   const files = Object.fromEntries([...ignored, ...kept].map((file) => [file, ""]));
   const path = projects.folder("client/apps/shop", files);
