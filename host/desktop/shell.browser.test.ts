@@ -117,6 +117,31 @@ test("a page that may not reach the web gets no connection for calls either", as
   expect(result).toEqual(["function", "undefined", "undefined"]);
 });
 
+test("a page that may not reach the web has no other page loaded beforehand", async () => {
+  const { port } = app.address() as AddressInfo;
+  await studio.inPage(`
+    const rules = '<meta http-equiv="Content-Security-Policy" content="default-src data:">';
+    const show = (frame, loaded = new Promise((resolve) => (frame.onload = resolve))) => {
+      document.body.append(frame);
+      return loaded;
+    };
+    const file = document.createElement("iframe");
+    file.sandbox = "allow-scripts";
+    file.srcdoc = rules + '<link rel="prerender" href="http://localhost:${port}/beforehand">';
+    await show(file);
+    // The browser would ask for that page before the last of these.
+    for (let count = 0; count < 3; count++) {
+      const frame = document.createElement("iframe");
+      frame.src = "http://localhost:${port}/" + count;
+      await show(frame);
+      frame.remove();
+    }
+    file.remove();`);
+  const paths = appRequests.map(({ url }) => url);
+  expect(paths).toContain("/2");
+  expect(paths).not.toContain("/beforehand");
+});
+
 test("the page may show notifications, and the apps in its frames may not", async () => {
   const { port } = app.address() as AddressInfo;
   await studio.inPage(`

@@ -51,6 +51,12 @@ export interface BrowserExit {
 const stopTimeout = 3_000;
 const profileTimeout = 5_000;
 
+/**
+ * Else a page can have any address requested by `<link rel="prerender">`: no rule for the page covers that, and
+ * the preferences against preloading don't either.
+ */
+const noPreloading = "NoStatePrefetchHoldback";
+
 const backgroundFeatures = [
   // Describes every form to the browser's maker, and keeps trying while there is no network.
   "AutofillServerCommunication",
@@ -99,7 +105,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-sync",
       "--disable-quic",
       `--disable-features=${[...backgroundFeatures, ...(options.disabledFeatures ?? [])].join()}`,
-      `--enable-features=${(options.enabledFeatures ?? []).join()}`,
+      `--enable-features=${[noPreloading, ...(options.enabledFeatures ?? [])].join()}`,
       ...rightsFlags,
       ...(options.flags ?? []),
       ...(headless ? ["--headless=new"] : []),
