@@ -36,7 +36,7 @@ function createProvider(input: CustomProviderInput): LanguageModelProvider {
       ErrorKind.Conflict,
     );
   }
-  forgetKey(row.id);
+  forgetInSettings(row.id);
   return { ...input, type: "custom" };
 }
 
@@ -51,16 +51,23 @@ function editProvider(input: CustomProviderInput): LanguageModelProvider {
 /** The database deletes the provider's models with it. */
 function deleteProvider(id: string): void {
   requireText(id, "Provider ID is required");
-  forgetKey(id);
   const { changes } = db.delete(languageModelProviders).where(hasId(id)).run();
-  if (changes > 0) logger.info(`Successfully deleted provider with ID "${id}".`);
-  else logger.warn(`Provider with ID "${id}" not found. It might have been deleted already.`);
+  if (changes > 0) {
+    forgetInSettings(id);
+    logger.info(`Successfully deleted provider with ID "${id}".`);
+  } else {
+    logger.warn(`Provider with ID "${id}" not found. It might have been deleted already.`);
+  }
 }
 
-/** A provider that is added under the same ID may be somebody else's. */
-function forgetKey(id: string): void {
-  const { [id]: forgotten, ...providerSettings } = readSettings().providerSettings;
-  if (forgotten) writeSettings({ providerSettings });
+/** A provider that is added under the same ID may be somebody else's, and must not get the old key. */
+function forgetInSettings(id: string): void {
+  const { providerSettings, selectedModel } = readSettings();
+  const { [id]: forgotten, ...others } = providerSettings;
+  if (forgotten) writeSettings({ providerSettings: others });
+  // Else every new chat would begin with an error.
+  if (selectedModel.provider === id)
+    writeSettings({ selectedModel: { name: "auto", provider: "auto" } });
 }
 
 function toRow({ id, name, apiBaseUrl, envVarName }: CustomProviderInput) {

@@ -52,10 +52,13 @@ describe("providers and models of the user", () => {
     const lists = await window.request(contracts.getModelsByProviders, undefined);
     expect(lists[providerId]).toMatchObject([{ apiName: "m", type: "custom" }]);
 
-    writeSettings({ providerSettings: keysFor(providerId, "openai") });
+    const selectedModel = { provider: providerId, name: "m" };
+    writeSettings({ providerSettings: keysFor(providerId, "openai"), selectedModel });
     await window.request(contracts.deleteCustomProvider, { providerId });
     expect(db.select().from(languageModels).all()).toEqual([]);
-    expect(Object.keys(readSettings().providerSettings)).toEqual(["openai"]);
+    const settings = readSettings();
+    expect(Object.keys(settings.providerSettings)).toEqual(["openai"]);
+    expect(settings.selectedModel.provider).toBe("auto");
     await expect(window.request(contracts.editCustomProvider, input)).rejects.toThrow(
       'Provider with ID "mine" not found',
     );
