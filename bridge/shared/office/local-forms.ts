@@ -27,6 +27,8 @@ export interface CountryForms {
   startsWithMonth: boolean;
   /** Such as "dd.mm.yyyy". */
   dateFormat: string;
+  /** For dates that were typed with the year 2569 in place of 2026, as in Thailand. */
+  buddhistFormat: string | undefined;
   /** Such as "€". */
   currency: string;
   /** Such as "#,##0.00 €". */
@@ -108,6 +110,8 @@ export function formsOfLocale(wanted?: string): CountryForms {
   teachLocale(locale, currency);
   const { decimal = ".", group = "", format } = getLocale(locale) ?? {};
   const { dateOrder = 0, dateSep = "/", monthFirst = false } = format ?? {};
+  const dateFormat = ["m/d/yyyy", `dd${dateSep}mm${dateSep}yyyy`, "yyyy-mm-dd"][dateOrder] ?? "";
+  const { calendar } = new Intl.DateTimeFormat(locale).resolvedOptions();
   const forms: CountryForms = {
     locale,
     decimalSign: decimal === "," ? "," : ".",
@@ -116,7 +120,8 @@ export function formsOfLocale(wanted?: string): CountryForms {
     dateSign: dateSep,
     startsWithYear: dateOrder === 2,
     startsWithMonth: monthFirst,
-    dateFormat: ["m/d/yyyy", `dd${dateSep}mm${dateSep}yyyy`, "yyyy-mm-dd"][dateOrder] ?? "",
+    dateFormat,
+    buddhistFormat: calendar === "buddhist" ? `[$-1070000]${dateFormat}` : undefined,
     currency: currency.symbol,
     currencyFormat: currency.format,
   };

@@ -41,6 +41,15 @@ test.each([
 });
 
 test.each([
+  ["th-TH", "31/12/2569", 46_387, "[$-1070000]dd/mm/yyyy"],
+  ["th-TH", "29/02/2567 08:30", 45_351 + 8.5 / 24, "[$-1070000]dd/mm/yyyy h:mm"],
+  ["th-TH", "31/12/2026", 46_387, "m/d/yyyy"],
+  ["en-GB", "31/12/2569", 244_714, "m/d/yyyy"],
+])("in %s, the year of %s is of the calendar there", (locale, text, value, format) => {
+  expect(readTypedText(text, formsOfLocale(locale))).toEqual({ value, format });
+});
+
+test.each([
   [
     "de-DE",
     "0049 01067 192.168.1.10 +34612345678 12.5 50.9271 1.5000,5 3-4 1.März 31.12. 07/01/2027 1.82 $5 5a",

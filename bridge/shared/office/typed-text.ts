@@ -47,6 +47,9 @@ function readTime(text: string, { locale }: CountryForms): TypedText | undefined
   return { value, format: `${hourCode}:mm${seconds ? ":ss" : ""}${half ? " AM/PM" : ""}` };
 }
 
+/** At the end of a date. No date of today's business is in these years of the common era. */
+const buddhistYear = /(?<!\d)2[4-6]\d\d$/;
+
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [typed = "", ...times] = text.split(/[ T](?=\d\d?:)/);
@@ -60,10 +63,14 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
       (forms.startsWithMonth ? /^\p{L}+ \d+, \d{4}$/u : /^\d+\.? \p{L}+\.? \d{4}$/u).test(day)
     : day.split(isIso ? "-" : forms.dateSign).length === 3 &&
       /^\d{4}/.test(day) === (isIso || forms.startsWithYear);
-  const date = isWhole ? parseDate(day, forms) : undefined;
+  const buddhistFormat = buddhistYear.test(day) ? forms.buddhistFormat : undefined;
+  const common = buddhistFormat
+    ? day.replace(buddhistYear, (year) => String(Number(year) - 543))
+    : day;
+  const date = isWhole ? parseDate(common, forms) : undefined;
   const time = times.length > 0 ? readTime(times.join(" "), forms) : { value: 0 };
   if (!date || typeof time?.value !== "number" || time.value >= 1) return undefined;
-  const format = isIso ? "yyyy-mm-dd" : localDateFormat;
+  const format = isIso ? "yyyy-mm-dd" : (buddhistFormat ?? localDateFormat);
   return {
     value: date.value + time.value,
     format: times.length > 0 ? `${format} h:mm` : format,

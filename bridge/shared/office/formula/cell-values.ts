@@ -2,7 +2,13 @@
 import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
 import { msPerDay, readTypedText, serialEpoch, type TypedText } from "../typed-text.ts";
 import { localDateFormat, userForms } from "../local-forms.ts";
-import { formatKind, formatWithCode, general, textFormat } from "./number-formats.ts";
+import {
+  formatKind,
+  formatWithCode,
+  general,
+  hasBuddhistYear,
+  textFormat,
+} from "./number-formats.ts";
 import { shiftFormulaReferences } from "./references.ts";
 import { formulaIn, isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
 import {
@@ -61,8 +67,14 @@ export function editTextOf(value: FormulaValue, code: string | undefined): strin
   // Hours of five digits are not read as a time.
   if (kind === "time" && value >= 0 && value < 416) return formatWithCode("[h]:mm:ss", value);
   if ((kind !== "date" && kind !== "datetime") || value < 61) return valueToLocalText(value);
-  const { dateFormat } = userForms;
-  return formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
+  const write = (format: string) => formatWithCode(value % 1 ? `${format} hh:mm` : format, value);
+  const { dateFormat, buddhistFormat } = userForms;
+  if (!buddhistFormat) return write(dateFormat);
+  // In years that would be read in the other calendar, only the last is clear.
+  const day = Math.floor(value);
+  const formats = [hasBuddhistYear(code ?? "") ? buddhistFormat : dateFormat, dateFormat];
+  const clear = formats.find((each) => readTypedText(formatWithCode(each, day)).value === day);
+  return write(clear ?? "yyyy-mm-dd");
 }
 
 /** As `formatWithCode`, with the signs and the names of months of the user's country. */

@@ -4,6 +4,19 @@ import { formulaErrors, raise } from "./values.ts";
 
 const english = { locale: "en", hasPairs: false };
 
+const buddhistCalendar = /\[\$-(?:[\da-f]{0,2}0)?7[\da-f]{4}\]/i;
+
+/** The library knows the calendar of "[$-1070000]d/m/yyyy" only as "d/m/bbbb". */
+const withCalendar = (code: string) =>
+  buddhistCalendar.test(code)
+    ? code.replaceAll(/"[^"]*"|[\\_*].|\[[^\]]*\]|(y+)/gi, (whole, year?: string) =>
+        year ? "b".repeat(year.length > 2 ? 4 : 2) : whole,
+      )
+    : code;
+
+/** Whether it shows 2569 for 2026. */
+export const hasBuddhistYear = (code: string): boolean => /bb/i.test(withCalendar(code));
+
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
 export const formatWithCode = (
   code: string,
@@ -11,7 +24,7 @@ export const formatWithCode = (
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
 ): string =>
   isValidFormat(code)
-    ? format(code, value, { locale, grouping: hasPairs ? [3, 2] : [3, 3] })
+    ? format(withCalendar(code), value, { locale, grouping: hasPairs ? [3, 2] : [3, 3] })
     : raise(formulaErrors.value);
 
 type FormatKind = ReturnType<typeof getFormatInfo>["type"];

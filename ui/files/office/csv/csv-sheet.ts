@@ -78,14 +78,16 @@ function findDateFormat(fields: string[], forms: CountryForms): string | undefin
     const code = dateFormatLike(format, forms);
     const isHyphened = /^\d\d?-/.test(field);
     return isHyphened
-      ? code.replaceAll(/[^a-z]/g, "-").replace("mm", /\p{L}/u.test(field) ? "mmm" : "mm")
+      ? code.replaceAll(/[./]/g, "-").replace("mm", /\p{L}/u.test(field) ? "mmm" : "mm")
       : code;
   }
   return undefined;
 }
 
-const dateFormatLike = (format: string, forms: CountryForms) =>
-  format.startsWith("y") ? "yyyy-mm-dd" : forms.dateFormat;
+function dateFormatLike(format: string, { dateFormat, buddhistFormat }: CountryForms): string {
+  if (format.startsWith("y")) return "yyyy-mm-dd";
+  return buddhistFormat && format.startsWith(buddhistFormat) ? buddhistFormat : dateFormat;
+}
 
 /** The file has it, though it holds nothing. */
 const emptyField: SheetCell = { text: "", loaded: { text: "" } };
