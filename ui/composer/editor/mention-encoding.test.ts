@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { decodeMentions, encodeMentions, type MentionTarget } from "./mention-encoding.ts";
+import {
+  decodeMentions,
+  encodeMentions,
+  findMentionQuery,
+  type MentionTarget,
+} from "./mention-encoding.ts";
 
 const targets: MentionTarget[] = [
   { type: "media", value: "logo v2.png" },
@@ -40,3 +45,14 @@ test.each([
   expect(pieces.map(({ text, encoding }) => (encoding ? `[${text}]` : text)).join("")).toBe(shown);
   expect(pieces.map(({ text, encoding }) => encoding ?? text).join("")).toBe(encoded);
 });
+
+test.each([
+  ["see @sh", { trigger: "@", text: "sh" }],
+  ["(/fix", { trigger: "/", text: "fix" }],
+  ["把@App", { trigger: "@", text: "App" }],
+  ["「@商", { trigger: "@", text: "商" }],
+  ["hans@web", null],
+  ["josé@web", null],
+  ["和/或", null],
+  ["src/App", null],
+])("%j asks for %j", (text, query) => expect(findMentionQuery(text)).toEqual(query));

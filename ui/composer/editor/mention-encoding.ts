@@ -57,6 +57,22 @@ function longestTargetAt(text: string, index: number, targets: readonly MentionT
   return longest;
 }
 
+/** A mention that is being typed. */
+export interface MentionQuery {
+  trigger: "@" | "/";
+  text: string;
+}
+
+/** Chinese, as others, has no blank before it. After a Latin letter "@" belongs to an address. */
+const queryAtEnd =
+  /(?:(?:^|[\s(])(?<trigger>[@/])|[\p{Lo}\p{Ps}\p{Pi}、。，：？！]@)(?<text>[^\s@]*)$/u;
+
+/** The mention at the end of a text. */
+export function findMentionQuery(text: string): MentionQuery | null {
+  const found = queryAtEnd.exec(text)?.groups;
+  return found ? { trigger: found.trigger === "/" ? "/" : "@", text: found.text ?? "" } : null;
+}
+
 /** A run of the editor's content; with an encoding it is a chip. */
 export interface TextPiece {
   text: string;

@@ -15,7 +15,13 @@ import {
   type LexicalNode,
   TextNode,
 } from "lexical";
-import { encodeMentions, type MentionTarget, type TextPiece } from "./mention-encoding.ts";
+import {
+  encodeMentions,
+  findMentionQuery,
+  type MentionQuery,
+  type MentionTarget,
+  type TextPiece,
+} from "./mention-encoding.ts";
 
 const encodingState = createState("encoding", {
   parse: (value) => (typeof value === "string" ? value : ""),
@@ -72,12 +78,6 @@ export function $getEncodedText(targets: readonly MentionTarget[]): string {
   return $getRoot().getChildren().map(encode).join("\n\n");
 }
 
-/** A mention that is being typed. */
-export interface MentionQuery {
-  trigger: "@" | "/";
-  text: string;
-}
-
 const maxQueryLength = 100;
 
 export function $getMentionQuery(): MentionQuery | null {
@@ -87,8 +87,7 @@ export function $getMentionQuery(): MentionQuery | null {
   const node = selection.anchor.getNode();
   if (!$isTextNode(node) || !node.isSimpleText()) return null;
   const before = node.getTextContent().slice(Math.max(0, offset - maxQueryLength), offset);
-  const [, trigger, text = ""] = /(?:^|[\s(])([@/])([^\s@]*)$/.exec(before) ?? [];
-  return trigger === "@" || trigger === "/" ? { trigger, text } : null;
+  return findMentionQuery(before);
 }
 
 /** Puts a chip and a blank in place of the typed trigger and query. */

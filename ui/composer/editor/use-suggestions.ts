@@ -1,13 +1,8 @@
 import type { LexicalEditor } from "lexical";
 import { useEffect, useState } from "react";
 import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
-import { decodeMentions, encodingOf, mentionsApp } from "./mention-encoding.ts";
-import {
-  $completeMention,
-  $getMentionQuery,
-  $setContent,
-  type MentionQuery,
-} from "./mention-node.ts";
+import { decodeMentions, encodingOf, type MentionQuery, mentionsApp } from "./mention-encoding.ts";
+import { $completeMention, $getMentionQuery, $setContent } from "./mention-node.ts";
 import { matchingItems, type MentionItem, useMentionSources } from "./use-mention-sources.ts";
 
 interface SuggestionOptions {
