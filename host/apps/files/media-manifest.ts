@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { basename, join, posix, resolve } from "node:path";
+import { basename, join, posix, relative, resolve } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -154,6 +154,17 @@ export async function findMediaByName(
     (await findAttachment(appFolder, ({ storedFileName }) => isName(storedFileName))) ??
     findAttachment(appFolder, ({ formerFileNames = [] }) => formerFileNames.some(isName))
   );
+}
+
+/** The file of that name, if it holds just this. */
+export async function findSameMedia(
+  appFolder: string,
+  name: string,
+  bytes: Buffer,
+): Promise<StoredAttachment | null> {
+  const file = await findMediaByName(appFolder, (own) => own === name);
+  const present = file && (await readProjectFile(appFolder, relative(appFolder, file.filePath)));
+  return present?.equals(bytes) ? file : null;
 }
 
 /**

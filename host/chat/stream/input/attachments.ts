@@ -7,7 +7,11 @@ import {
   stripAttachmentTags,
 } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { findMediaByName, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
+import {
+  findMediaByName,
+  findSameMedia,
+  storeMediaManifestEntries,
+} from "#host/apps/files/media-manifest.ts";
 import { saveMediaFile } from "#host/apps/files/save-media-file.ts";
 import type { MentionedMedia } from "../../mentions/media.ts";
 
@@ -84,9 +88,18 @@ export async function storeTurnAttachments(
 async function storeUpload(upload: EncodedAttachment, appPath: string): Promise<StoredFile> {
   const { name, type: mimeType, data, attachmentType } = upload;
   const bytes = Buffer.from(data.slice(data.indexOf(",") + 1), "base64");
+  const file = { name, mimeType, sizeBytes: bytes.length, attachmentType };
+  // A prompt that is sent again brings the pictures that it mentioned: under new names nobody knew them.
+  const known = await findSameMedia(appPath, name, bytes);
+  if (known)
+    return {
+      ...file,
+      storedFileName: known.storedFileName,
+      path: relative(appPath, known.filePath),
+    };
   const storedFileName = createHash("sha256").update(bytes).digest("hex") + endingFor(upload);
   const { relativePath: path } = await saveMediaFile(appPath, storedFileName, bytes);
-  return { name, storedFileName, path, mimeType, sizeBytes: bytes.length, attachmentType };
+  return { ...file, storedFileName, path };
 }
 
 function describeMedia(

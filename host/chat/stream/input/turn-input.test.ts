@@ -136,6 +136,17 @@ test.each([
   expect(model.requests[0]?.messages.at(-1)?.content).toHaveLength(3);
 });
 
+test("a mentioned picture keeps its name when the prompt is sent again with it", async () => {
+  const { chat, app } = await openChat({ ".morvint/media/logo.png": "pixels" });
+  await chat.send("Use @media:logo.png");
+  await chat.send("Use logo.png", { attachments: [logo] });
+  expect(sentText()).toContain("- attachments:logo.png ");
+  expect(readdirSync(join(app.folder, ".morvint/media"))).toHaveLength(2);
+
+  await chat.send("Use logo.png", { attachments: [attach("logo.png", "image/png", "other")] });
+  expect(sentText()).toContain("- attachments:logo-2.png ");
+});
+
 test("an image that was renamed after it was mentioned becomes an attachment", async () => {
   const { chat, app } = await openChat({ ".morvint/media/old.png": "pixels" });
   await renameMediaFile(app.id, "old.png", "cat");
