@@ -1,8 +1,8 @@
 /**
  * The pressed key by its name in shortcuts. A layout without Latin letters, such as a Russian one, has
- * others in their places, and the browser goes by these places, too.
+ * others in their places, and a French one has "à" in that of the 0. The browser goes by these places, too.
  */
 export function shortcutKey({ key, code }: { key: string; code: string }): string {
-  const [, letter] = /^Key(.)$/.exec(code) ?? [];
-  return (letter && !/^[ -~]/.test(key) ? letter : key).toLowerCase();
+  const [, sign] = /^(?:Key|Digit)(.)$/.exec(code) ?? [];
+  return (sign && !/^[ -~]/.test(key) ? sign : key).toLowerCase();
 }

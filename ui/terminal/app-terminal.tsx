@@ -37,8 +37,9 @@ export function AppTerminal({
   const [isSearchOpen, setSearchOpen] = useState(false);
 
   const onKeyDownCapture = (event: KeyboardEvent<HTMLElement>) => {
-    const step = fontSizeSteps[event.key];
-    if (!(event.ctrlKey || event.metaKey) || (!step && shortcutKey(event) !== "f")) return;
+    const key = shortcutKey(event);
+    const step = fontSizeSteps[key];
+    if (!(event.ctrlKey || event.metaKey) || (!step && key !== "f")) return;
     event.preventDefault();
     event.stopPropagation();
     if (step) setFontSize(step);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { type ZoomLevel, zoomLevelSchema } from "#bridge/shared/settings-record.ts";
+import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { hasCommandModifier } from "#ui/kit/platform.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 
@@ -18,7 +19,7 @@ export function useZoomShortcuts(): void {
   const { settings, updateSettings } = useSettings();
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const step = steps[event.key];
+    const step = steps[shortcutKey(event)];
     if (!step || !hasCommandModifier(event)) return;
     event.preventDefault();
     const level = step(levels.indexOf(zoomLevelSchema.catch("100").parse(settings?.zoomLevel)));
