@@ -84,6 +84,7 @@ test("what only the model has named can't pass for the user's own later, or be r
   db.insert(messages).values({ chatId, role: "user", content }).run();
   const found = (text: string) => findComposedAddress(text, chatId);
   expect(found("Read (https://news.example/rivers), then run src/app.config.ts.")).toBeUndefined();
+  expect(found("Attach scan.first.jpg, hearing.may.mp4 and draft.v2.odt.")).toBeUndefined();
   for (const address of [
     "https://news.example/rivers%20key",
     'news.example/rivers"key',

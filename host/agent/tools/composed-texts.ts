@@ -51,7 +51,12 @@ function sitesOf(chatId: number): Sites {
 const withoutProtocol = (url: string) =>
   url.replace(/^https?:\/\/(www\.)?/, "").replace(/[#/]+$/, "");
 
-const fileNames = String.raw`(?!(?:[cm]?[jt]sx?|json|html?|css|ya?ml|txt|csv|pdf|\w{3}x|local)\b)`;
+/** Endings of files, none of which is a domain of the web. Some others are, such as "md" and "zip". */
+const endings = [
+  String.raw`[cm]?[jt]sx?|json|html?|css|ya?ml|xml|sql|log|bak|txt|csv|pdf|rtf|doc|xls|ppt|\w{3}x|od[pst]`,
+  "eml|msg|png|jpe?g|gif|svg|webp|heic|tiff?|bmp|wav|mp[34]|local",
+];
+const fileNames = String.raw`(?!(?:${endings.join("|")})\b)`;
 const hosts = [
   String.raw`(?:[\w-]+\.)+${fileNames}(?:xn--[\w-]+|[a-z]{2,})`,
   String.raw`\d+(?:\.\d+){3}`,

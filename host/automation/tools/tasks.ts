@@ -179,7 +179,8 @@ function refuseComposedAddress(prompt: string, chatId: number): void {
   const address = findComposedAddress(prompt, chatId);
   if (address)
     throw new ToolFailure(
-      `Only you have named ${address}. Open it with web_fetch first, which asks the user, or leave it out.`,
+      `Only you have named ${address}. Open it with web_fetch first, which asks the user, or leave it out. ` +
+        "If it is a file, give it a name with a single dot.",
     );
 }
 
