@@ -31,7 +31,8 @@ test("an app outside of the apps folder gets the template in its place, beside w
     shop.git("add", ".");
     shop.git("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-m", "Mine");
   };
-  commit({ "public/prices.csv": "Bread;3,20" });
+  // The second one lies where the template ignores all.
+  commit({ "public/prices.csv": "Bread;3,20", "dist/flyer.txt": "Buy bread" });
   const chat = db.insert(chats).values({ appId: shop.id }).returning().get();
   db.update(apps).set({ needsAppBlueprint: true }).run();
   const { files: before } = host.state();
@@ -41,6 +42,7 @@ test("an app outside of the apps folder gets the template in its place, beside w
   expect(existsSync(join(shop.folder, "old.txt"))).toBe(false);
   expect(shop.git("log", "--format=%s")).toBe("Apply react template\nMine\nFirst");
   expect(shop.git("status", "--porcelain")).toBe("");
+  expect(shop.git("ls-files", "dist")).toBe("dist/flyer.txt");
   expect(db.select().from(chats).all()).toMatchObject([
     { initialCommitHash: shop.git("rev-parse", "HEAD") },
   ]);

@@ -18,7 +18,7 @@ import { gitService } from "#host/git/git-service.ts";
 import { gitLog } from "#host/git/history.ts";
 import type { KeepFiles } from "#host/git/put-back.ts";
 import { ensureRepoConfig } from "#host/git/repo-config.ts";
-import { readGit } from "#host/git/run.ts";
+import { pathsFromStdin, readGit, runGitChecked } from "#host/git/run.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { gitStageAll } from "#host/git/working-tree.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
@@ -137,12 +137,17 @@ async function carryOwnFiles(folder: string, staging: string): Promise<void> {
   const next = await listIndex(staging);
   const ofTemplates = await listFilesOfTemplates(staging);
   const isOwn = (file: string, oid: string) => !ofTemplates.has(`${oid} ${file}`);
-  for (const [file, oid] of present) {
+  const carried = [...present].flatMap(([file, oid]) => {
     const replacement = next.get(file);
-    if (!isOwn(file, oid) || (replacement && isOwn(file, replacement))) continue;
+    return isOwn(file, oid) && !(replacement && isOwn(file, replacement)) ? file : [];
+  });
+  for (const file of carried) {
     await mkdir(dirname(join(staging, file)), { recursive: true });
     await copyDirectory(join(folder, file), join(staging, file));
   }
+  // The template may ignore some of them.
+  const add = ["--literal-pathspecs", "add", "--force", ...pathsFromStdin];
+  await runGitChecked(add, staging, "Failed to stage files", { stdin: carried.join("\0") });
 }
 
 /** By file, the name of its content. */
