@@ -82,6 +82,8 @@ test.each([
   ["Install\nSells", "Install", "Install\n=======", "Install\n=======\nSells"],
   ["Install\n=======\nSells", "Install", "Set up.", "Set up.\n=======\nSells"],
   [`a\n${conflict}\nb`, conflict, "both", "a\nboth\nb"],
+  // A model may take one of the two texts away, and then the last line.
+  [`a\n${conflict}\nb`, "<<<<<<< HEAD\nours\n=======", "new", `a\nnew\n${conflict.slice(26)}\nb`],
   [`a\n${conflict}\nb`, "<<<<<<< HEAD", "", `a\n${conflict.slice(12)}\nb`],
 ])("in %j, %j is replaced by %j, though it has lines like a divider", (text, from, to, content) => {
   const body = block(from, to);

@@ -82,8 +82,11 @@ function cutAtDivider(text: string, length: number, file?: string): [string?, st
   return [searchBefore(chosen), text.slice(chosen.index + chosen[0].length)];
 }
 
-const endsInConflict = (text: string) =>
-  text.lastIndexOf("<<<<<<< ") > text.lastIndexOf("\n>>>>>>> ");
+/** Whether the next such line is the middle of a conflict. */
+function endsInConflict(text: string): boolean {
+  const start = text.lastIndexOf("<<<<<<< ");
+  return start >= 0 && !/\n(?:={7}|>{7})/.test(text.slice(start));
+}
 
 function cutAt(marker: RegExp, text: string): [before?: string, after?: string] {
   const found = marker.exec(text);
