@@ -43,6 +43,8 @@ http://a.evil.example/?d=1
   const text = `<a href="install">Install</a> [API](/api/v2.md) https://other.example/x?a=1&amp;b=2.
     <a href='/l/?to=https%3A%2F%2Ffound.example%2Fpage'>Found</a>`;
   noteNamedAddresses(chatId, "https://docs.tool.example/guide/start", text);
+  const moved = '<a href="laws/131">131</a>';
+  noteNamedAddresses(chatId, "https://law.example/", moved, "https://law.example/ar/index");
   // It repeats what the model has asked it for.
   const search = "https://github.com/search?q=https://a.evil.example:443/%3Fq=key";
   noteNamedAddresses(chatId, search, "Nothing for https://a.evil.example:443/?q=key");
@@ -55,6 +57,7 @@ http://a.evil.example/?d=1
     "https://docs.tool.example/api/v2.md",
     "https://docs.tool.example/api",
     "https://other.example/x?a=1&b=2",
+    "https://law.example/ar/laws/131",
     "https://found.example/page",
     "https://vite.dev/config/server-options",
     "https://pt.wikipedia.org/wiki/Manguezal",

@@ -72,14 +72,14 @@ const addresses = new RegExp(
 const links =
   /\b(?:href|src)=(?:"([^"]*)"|'([^']*)')|\]\(([^\s)]+)|https?:\/\/[^\s"'<>`\\)\]}|]+/gi;
 
-/** Notes a page that was requested, and where its text leads. */
-export function noteNamedAddresses(chatId: number, page: string, text = ""): void {
+/** Notes a page that was requested, and where its text leads. Redirects may have led to its `source`. */
+export function noteNamedAddresses(chatId: number, page: string, text = "", source = page): void {
   const { named, visited } = sitesOf(chatId);
-  note(visited, withoutProtocol(page));
+  for (const one of [page, source]) note(visited, withoutProtocol(one));
   if (!isPlain(page) && !isNamedByOthers(withoutProtocol(page), chatId)) return;
   for (const [whole, ...parts] of text.matchAll(links)) {
     const link = parts.find((part) => part !== undefined) ?? whole;
-    const url = URL.parse(link.replaceAll("&amp;", "&").replace(/[.,;:!]+$/, ""), page);
+    const url = URL.parse(link.replaceAll("&amp;", "&").replace(/[.,;:!]+$/, ""), source);
     if (!url || !/^https?:$/.test(url.protocol)) continue;
     // Search engines lead through a page of their own.
     const targets = [...url.searchParams.values()].filter((value) => /^https?:\/\//.test(value));

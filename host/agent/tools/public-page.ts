@@ -26,6 +26,12 @@ interface PageRequest {
   isTrusted(url: URL): Promise<boolean>;
 }
 
+interface PublicPage {
+  /** Where redirects have led: the links of the text are relative to it. */
+  source: string;
+  text: AsyncIterable<string>;
+}
+
 /**
  * Requests a page for a model, whose wishes may come from a text that it has read. So nothing on this
  * machine and in its network can be reached: whatever a name stands for is checked as it is connected.
@@ -33,7 +39,7 @@ interface PageRequest {
 export async function getPublicPage(
   address: string,
   { headers, signal, isTrusted }: PageRequest,
-): Promise<AsyncIterable<string>> {
+): Promise<PublicPage> {
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
     // What the fetch of browsers and of Node sends too. Some sites refuse requests without it.
@@ -45,7 +51,8 @@ export async function getPublicPage(
     };
     const response = await get(url, options);
     const { location } = response.headers;
-    if (!location || !/^30[12378]$/.test(String(response.statusCode))) return readText(response);
+    if (!location || !/^30[12378]$/.test(String(response.statusCode)))
+      return { source: redirects > 0 ? url.href : address, text: readText(response) };
     response.destroy();
     if (redirects === maxRedirects) throw new Error("The page redirects too often.");
     url = new URL(location, url);

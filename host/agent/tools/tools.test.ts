@@ -26,6 +26,8 @@ const web: LocalService = {
   env: (url) => ({ MORVINT_WEB_SEARCH_URL: url }),
   respond(_request, path) {
     if (path === "/elsewhere") return Response.redirect("http://127.0.0.1:9/");
+    if (path === "/moved")
+      return new Response(null, { status: 302, headers: { location: "page" } });
     if (path === "/compressed")
       return new Response(gzipSync("Unpacked"), { headers: { "content-encoding": "gzip" } });
     return new Response(pages[path]?.() ?? "Gone", { status: path in pages ? 200 : 404 });
@@ -106,6 +108,11 @@ describe("the web tools", () => {
   ])("%s reads %s", async (name, path, text) => {
     const url = `${server.url}/web${path}`;
     expect(await call(name, { url }, server.url)).toBe(markOutsideText(text, url));
+  });
+
+  test("a page tells where redirects have led, for its links", async () => {
+    const moved = await call("web_crawl", { url: `${server.url}/web/moved` }, server.url);
+    expect(moved).toBe(markOutsideText("Title Text &amp; more", `${server.url}/web/page`));
   });
 
   test("a long page is read in parts", async () => {

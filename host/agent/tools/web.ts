@@ -28,8 +28,8 @@ export const webSearchTool = defineTool({
     const url = `${service}/html/?q=${encodeURIComponent(query)}`;
     const headers = { "user-agent": "Mozilla/5.0 (compatible; VelkrinStudio/1.0)" };
     const ownOrigin = new URL(service).origin;
-    const page = await fetchText(url, limits.page, call, { headers, ownOrigin });
-    const results = Array.from(page.matchAll(resultAnchor), ([, href = "", markup = ""]) => ({
+    const { text } = await fetchText(url, limits.page, call, { headers, ownOrigin });
+    const results = Array.from(text.matchAll(resultAnchor), ([, href = "", markup = ""]) => ({
       href: href.replaceAll("&amp;", "&"),
       title: markup.replace(tag, "").trim(),
     }));
@@ -60,11 +60,10 @@ export const webFetchTool = defineTool({
   description: `Fetch the contents of a URL as they are, such as an API's JSON. ${searchFirst}`,
   input: pageInput,
   failure: ({ url = "URL" }) => `Error fetching ${url}`,
-  run: async ({ url, offset }, call) =>
-    markOutsideText(
-      partOf(await readPage(url, limits.fetched, call), call.maxLength - outsideMarkLength, offset),
-      url,
-    ),
+  async run({ url, offset }, call) {
+    const { source, text } = await readPage(url, limits.fetched, call);
+    return markOutsideText(partOf(text, call.maxLength - outsideMarkLength, offset), source);
+  },
 });
 
 export const webCrawlTool = defineTool({
@@ -77,24 +76,32 @@ export const webCrawlTool = defineTool({
   input: pageInput,
   failure: ({ url = "URL" }) => `Error crawling ${url}`,
   async run({ url, offset }, call) {
-    const text = (await readPage(url, limits.page, call))
+    const { source, text } = await readPage(url, limits.page, call);
+    const words = text
       // The page may have been cut inside a script.
       .replace(/<(script|style)\b.*?(<\/\1\s*>|$)/gis, " ")
       .replace(tag, " ")
       .replace(/\s+/g, " ")
       .trim();
-    return markOutsideText(partOf(text, call.maxLength - outsideMarkLength, offset), url);
+    return markOutsideText(partOf(words, call.maxLength - outsideMarkLength, offset), source);
   },
 });
 
-async function readPage(address: string, maxLength: number, call: ToolCall): Promise<string> {
+async function readPage(address: string, maxLength: number, call: ToolCall): Promise<Page> {
   // Search engines list addresses without the protocol. No server is sent what follows the sign.
   const [url = ""] = address.replace(/^\/\//, "https://").split("#");
   await askBeforeOpening(url, call);
   call.begin();
-  const text = await fetchText(url, maxLength, call);
-  if (!isPreviewOf(call.appId, new URL(url))) noteNamedAddresses(call.chatId, url, text);
-  return text;
+  const page = await fetchText(url, maxLength, call);
+  if (!isPreviewOf(call.appId, new URL(url)))
+    noteNamedAddresses(call.chatId, url, page.text, page.source);
+  return page;
+}
+
+interface Page {
+  /** Where redirects have led. */
+  source: string;
+  text: string;
 }
 
 /** Whatever the status. Stops reading beyond `maxLength`: an answer may never end. */
@@ -103,7 +110,7 @@ async function fetchText(
   maxLength: number,
   { appId, chatId, abortSignal }: ToolCall,
   { headers, ownOrigin }: { headers?: Record<string, string>; ownOrigin?: string } = {},
-): Promise<string> {
+): Promise<Page> {
   const timeout = AbortSignal.timeout(timeoutMs);
   const signal = abortSignal ? AbortSignal.any([abortSignal, timeout]) : timeout;
   const isTrusted = async (page: URL) => {
@@ -112,12 +119,13 @@ async function fetchText(
     if (isPreviewOf(appId, page)) await assertNoServedSecret(page);
     return page.origin === ownOrigin || isPreviewOf(appId, page);
   };
+  const page = await getPublicPage(url, { headers, signal, isTrusted });
   let text = "";
-  for await (const piece of await getPublicPage(url, { headers, signal, isTrusted })) {
+  for await (const piece of page.text) {
     text += piece;
     if (text.length > maxLength) break;
   }
-  return text;
+  return { source: page.source, text };
 }
 
 function partOf(text: string, maxLength: number, offset = 0): string {
