@@ -50,14 +50,22 @@ test("the menus offer what is not mentioned yet, and Enter picks instead of send
   await expectText("");
 });
 
-test("a prompt may end with the sign that opens a menu", async () => {
+test.each([
+  ["Who is @", "AppNight Bus"],
+  ["Put it under /en", "Skilldocument-design"],
+])("a prompt that ends like a mention is sent as it stands: %s", async (prompt, option) => {
   const host = new ComposerHost();
   host.addApp({ name: "Night Bus" });
+  host.answer(skillContracts.listSkills, () => ({
+    skills: [
+      { name: "document-design", description: "", instructions: "", updatedAt: new Date() },
+    ],
+  }));
   await host.openChat();
-  await type("Who is @");
-  await expectOptions(["AppNight Bus"]);
+  await type(prompt);
+  await expectOptions([option]);
   await userEvent.keyboard("{Enter}");
-  expect(await host.machines.turns()).toMatchObject([{ prompt: "Who is @" }]);
+  expect(await host.machines.turns()).toMatchObject([{ prompt }]);
 });
 
 test("letters that nobody sees are not sent, but for those of a flag", async () => {

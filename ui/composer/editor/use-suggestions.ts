@@ -1,5 +1,6 @@
 import type { LexicalEditor } from "lexical";
 import { useEffect, useState } from "react";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { decodeMentions, encodingOf, type MentionQuery, mentionsApp } from "./mention-encoding.ts";
 import { $completeMention, $getMentionQuery, $setContent } from "./mention-node.ts";
@@ -61,6 +62,13 @@ export function useSuggestions(
     });
   };
 
+  /** "Is it km/h or m/" and "Put it under /en" end like a mention, and are to be sent. */
+  const isMeant = (item: MentionItem): boolean => {
+    if (!query || value.trim() === `${query.trigger}${query.text}`) return true;
+    if (query.trigger === "@") return query.text !== "";
+    return query.text !== "" && anyCase(item.value).startsWith(anyCase(query.text));
+  };
+
   /** Returns whether the key was meant for the menu. */
   const handleKey = ({ key, shiftKey }: KeyboardEvent): boolean => {
     const item = items[highlighted];
@@ -72,9 +80,7 @@ export function useSuggestions(
       }
       return recalls;
     }
-    // "Is it km/h or m/" ends with a sign that opens the menu, and is to be sent.
-    const isChosen = index !== undefined || query?.text !== "" || value.trim() === query.trigger;
-    if (key === "Enter" && !isRecalling && !isChosen) return false;
+    if (key === "Enter" && !isRecalling && index === undefined && !isMeant(item)) return false;
     if (key === "ArrowUp") highlight((highlighted || items.length) - 1);
     else if (key === "ArrowDown") highlight((highlighted + 1) % items.length);
     else if ((key === "Enter" || key === "Tab") && !shiftKey) choose(item);
