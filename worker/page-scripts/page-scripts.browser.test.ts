@@ -459,6 +459,16 @@ test("the box of a picked image follows the size of another file", async () => {
   await expect.poll(() => box.evaluate(({ style }) => style.width)).toBe("7px");
 });
 
+test("the box of a picked element lies on it, wherever the page counts its places from", async () => {
+  await page.addStyleTag({ content: "body { position: relative; margin: 30px 0 0 15px }" });
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("text=Second");
+  await next("velkrin-studio-component-selected");
+  const box = await page.locator(".__velkrin_studio_overlay__").first().boundingBox();
+  expect(box).toEqual(await page.locator("text=Second").first().boundingBox());
+});
+
 test("tells the colours that a picked element has without the mouse", async () => {
   const rules = "p { color: rgb(1, 1, 1); transition: color 0.1s } p:hover { color: rgb(2, 2, 2) }";
   await page.addStyleTag({ content: rules });

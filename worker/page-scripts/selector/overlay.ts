@@ -12,7 +12,7 @@ const looks = {
 /** A box over an element of the page, with a label below it. */
 export class Overlay {
   readonly #box = createDiv(
-    "position:absolute;z-index:2147483647;box-sizing:border-box;margin:0;border-radius:4px;pointer-events:none",
+    "position:absolute;top:0;left:0;z-index:2147483647;box-sizing:border-box;margin:0;border-radius:4px;pointer-events:none;transition:none",
   );
   readonly #label = createDiv(
     `position:absolute;left:0;top:100%;margin-top:4px;padding:3px 5px;border-radius:4px;background:${accent};color:#fff;font:12px/1.3 monospace;white-space:nowrap;display:none`,
@@ -29,8 +29,8 @@ export class Overlay {
     if (file) this.#label.append(createDiv("font-size:10px;opacity:0.8", file));
     this.setLook(look);
     this.showLabel(look === "hover");
-    this.reposition();
     document.body.append(this.#box);
+    this.reposition();
   }
 
   setLook(look: keyof typeof looks): void {
@@ -42,12 +42,16 @@ export class Overlay {
   }
 
   reposition(): void {
+    const { style } = this.#box;
+    // The app may have rendered another page since the element was selected.
+    style.display = this.#element.isConnected ? "block" : "none";
     const { top, left, width, height } = this.#element.getBoundingClientRect();
-    Object.assign(this.#box.style, {
-      // The app may have rendered another page since the element was selected.
-      display: this.#element.isConnected ? "block" : "none",
-      top: `${top + scrollY}px`,
-      left: `${left + scrollX}px`,
+    // Measured, since the page decides where its places count from: a body may have a position, and
+    // a page in Hebrew has its scroll bar at the left.
+    const box = this.#box.getBoundingClientRect();
+    Object.assign(style, {
+      top: `${Number.parseFloat(style.top) + top - box.top}px`,
+      left: `${Number.parseFloat(style.left) + left - box.left}px`,
       width: `${width}px`,
       height: `${height}px`,
     });
