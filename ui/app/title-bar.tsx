@@ -68,7 +68,9 @@ function AppButton() {
         {/* Beside a long name the second word wraps out of view. */}
         {/* Not translated: the name of the product. */}
         <span className="flex h-[1lh] min-w-0 flex-wrap gap-x-1 overflow-hidden">
-          <b className="max-w-full truncate font-semibold">{app?.name ?? "Morvint"}</b>{" "}
+          <b className="own-direction max-w-full truncate font-semibold">
+            {app?.name ?? "Morvint"}
+          </b>{" "}
           <span className="hidden text-3 @wide:inline">Studio</span>
         </span>
       </button>

@@ -1,6 +1,7 @@
 import { memo, startTransition, useEffect, useRef, useState } from "react";
 import { cn } from "./cn.ts";
 import { type CodeToken, highlightCode } from "./code-highlighter.ts";
+import { rightToLeft } from "./right-to-left.ts";
 
 const highlightDelay = 150;
 /** The rest of longer code stays plain: its colours would be too many elements. */
@@ -58,7 +59,12 @@ const CodeLines = memo(function CodeLines({ lines }: { lines: CodeToken[][] }) {
 
 function CodeLine({ tokens }: { tokens: CodeToken[] }) {
   return tokens.map((token, at) => (
-    <span key={at} style={token.color ? { color: token.color } : undefined}>
+    <span
+      key={at}
+      // Else a Hebrew name takes the number after it to its other side.
+      dir={rightToLeft.test(token.content) ? "ltr" : undefined}
+      style={token.color ? { color: token.color } : undefined}
+    >
       {token.content}
     </span>
   ));

@@ -79,7 +79,7 @@ export function CommandItem({ icon, description, shortcut, children, ...props }:
     >
       {icon && <span className="flex h-chip items-center text-2">{icon}</span>}
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{children}</span>
+        <span className="own-direction block truncate">{children}</span>
         {description && (
           <span className="line-clamp-2 text-small text-3 group-data-[selected=true]:text-2">
             {description}

@@ -125,7 +125,9 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
   const code = typeof children === "string" ? children : "";
   if (!code.includes("\n")) {
     return (
-      <code className="rounded-1 bg-select px-1 py-px text-code wrap-anywhere">{children}</code>
+      <code dir="ltr" className="rounded-1 bg-select px-1 py-px text-code wrap-anywhere">
+        {children}
+      </code>
     );
   }
   return <CodeBlock code={code} language={/language-(\w+)/.exec(className)?.[1]} />;

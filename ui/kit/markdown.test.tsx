@@ -47,6 +47,35 @@ test("a text looks the same where it needs no renderer", async () => {
     expect(look(section.firstElementChild)).toEqual(look(section.lastElementChild));
 });
 
+/** The characters from left to right, as they are seen. */
+function seenOrder(element: Element): string {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const seen: [number, string][] = [];
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text;
+    for (const [at, letter] of node.data.split("").entries()) {
+      const range = document.createRange();
+      range.setStart(node, at);
+      range.setEnd(node, at + 1);
+      seen.push([range.getBoundingClientRect().left, letter]);
+    }
+  }
+  return seen
+    .toSorted(([a], [b]) => a - b)
+    .map(([, letter]) => letter)
+    .join("");
+}
+
+test("in a Hebrew text, code keeps its order", async () => {
+  await loadMarkdownView();
+  const text = "הדף: `/en`\n\n```ts\nconst א = 120; // ב 15\n```";
+  const screen = await render(<Markdown text={text} onOpenLink={() => {}} />);
+  await expect.element(screen.getByText("/en")).toBeVisible();
+  expect(seenOrder(screen.getByText("/en").element())).toBe("/en");
+  const block = () => screen.container.querySelector("pre")!;
+  await expect.poll(() => seenOrder(block())).toBe("const א = 120; // 15 ב");
+});
+
 test("a picture from elsewhere loads on a click, one of the page at once", async () => {
   const onOpenLink = vi.fn<(url: string) => void>();
   const text = "[![](http://127.0.0.1:9/badge.png?d=6b6579)](https://example.org) ![own](/own.png)";

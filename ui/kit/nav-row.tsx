@@ -37,7 +37,7 @@ export function NavRow({
       children: (
         <>
           {icon && <span className={cn(!danger && !active && "text-2")}>{icon}</span>}
-          <span className="min-w-0 flex-1 truncate">{children}</span>
+          <span className="own-direction min-w-0 flex-1 truncate">{children}</span>
           {trailing && (
             <span
               className={cn(

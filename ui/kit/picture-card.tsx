@@ -46,7 +46,7 @@ export function PictureCard({
             {initialOf(title)}
           </span>
         ))}
-      <span className="absolute inset-x-0 bottom-0 truncate px-2.5 pt-8 pb-2 text-left font-semibold text-on-picture picture-foot">
+      <span className="own-direction absolute inset-x-0 bottom-0 truncate px-2.5 pt-8 pb-2 font-semibold text-on-picture picture-foot">
         {title}
       </span>
     </button>

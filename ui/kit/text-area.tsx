@@ -15,6 +15,7 @@ export function TextArea({ mono, rows = 3, className, style, onKeyDown, ...props
     <Field.Control
       render={
         <textarea
+          dir="auto"
           // A field that grows with its content takes no heed of rows.
           style={{ minHeight: `calc(${rows} * 1lh + var(--spacing-2_5))`, ...style }}
           className={cn(

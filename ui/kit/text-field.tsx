@@ -35,6 +35,7 @@ export function TextField({
     <span className={cn(fieldFrame({ size, edge }), className)}>
       {icon && <span className="shrink-0 text-3">{icon}</span>}
       <Input
+        dir={mono ? "ltr" : "auto"}
         className={cn("h-full min-w-0 flex-1 truncate outline-none", mono && "font-mono text-code")}
         {...(selectText && { onFocus: ({ currentTarget }) => currentTarget.select() })}
         {...props}

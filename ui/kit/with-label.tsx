@@ -26,7 +26,7 @@ export function WithLabel({ label, description, className, children }: WithLabel
         {children({ "aria-labelledby": id, "aria-describedby": descriptionId })}
       </span>
       <span className="min-w-0">
-        <span id={id} className={cn(description && "font-medium")}>
+        <span id={id} className={cn("own-direction", description && "font-medium")}>
           {label}
         </span>
         {description && (

@@ -21,13 +21,15 @@ export function LibraryItemCard({ item }: { item: LibraryItem }) {
     <Card role="article" aria-label={title} className="flex flex-col gap-2 p-3 pb-2">
       <div className="flex items-center gap-2">
         <Icon className="shrink-0 text-2" />
-        <h2 className="min-w-0 flex-1 truncate font-semibold">{title}</h2>
+        <h2 className="own-direction min-w-0 flex-1 truncate font-semibold">{title}</h2>
         <Badge hue={hue}>
           <Icon />
           {t(label)}
         </Badge>
       </div>
-      {description && <p className="text-small wrap-anywhere text-2">{description}</p>}
+      {description && (
+        <p className="own-direction text-small wrap-anywhere text-2">{description}</p>
+      )}
       {item.type === "prompt" && item.data.slug && (
         <p className="text-small text-2">
           {richText(t("library.useInChat"), { command: <SlashCommand name={item.data.slug} /> })}
@@ -35,7 +37,7 @@ export function LibraryItemCard({ item }: { item: LibraryItem }) {
       )}
       <pre
         tabIndex={0}
-        className="max-h-thumb-lg grow overflow-y-auto rounded-2 border bg-sunken px-2.5 py-2 text-code wrap-anywhere whitespace-pre-wrap"
+        className="own-direction max-h-thumb-lg grow overflow-y-auto rounded-2 border bg-sunken px-2.5 py-2 text-code wrap-anywhere whitespace-pre-wrap"
       >
         {body}
       </pre>

@@ -55,13 +55,13 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
       <div className="flex flex-wrap items-center justify-between gap-2">
         <div className="flex min-w-0 grow basis-1/2 items-center gap-2 icon-16">
           {icon}
-          <h2 className="truncate font-semibold">{title}</h2>
+          <h2 className="own-direction truncate font-semibold">{title}</h2>
           <MissionStatusBadge status={status} />
           <Badge variant="line">{mission.projectName}</Badge>
         </div>
         <MissionActions mission={mission} onOpenDetails={onOpenDetails} />
       </div>
-      <p className="line-clamp-2 wrap-anywhere text-2">{mission.objective}</p>
+      <p className="own-direction line-clamp-2 wrap-anywhere text-2">{mission.objective}</p>
       <Tooltip text={t("automation.missions.open2", { missionDirPath })}>
         <button
           type="button"

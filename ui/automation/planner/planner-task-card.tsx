@@ -42,12 +42,14 @@ export const PlannerTaskCard = memo(function PlannerTaskCard({
         <button
           type="button"
           onClick={() => onOpen(id)}
-          className="text-left font-medium wrap-anywhere before:float-right before:h-chip before:w-6 after:absolute after:inset-0"
+          className="own-direction font-medium wrap-anywhere before:float-right before:h-chip before:w-6 after:absolute after:inset-0"
         >
           {title}
         </button>
         {description && (
-          <p className="line-clamp-3 text-small wrap-anywhere text-2">{description}</p>
+          <p className="own-direction line-clamp-3 text-small wrap-anywhere text-2">
+            {description}
+          </p>
         )}
         <CardBadges card={card} />
       </div>

@@ -57,9 +57,7 @@ test.each([
   const host = new ComposerHost();
   host.addApp({ name: "Night Bus" });
   host.answer(skillContracts.listSkills, () => ({
-    skills: [
-      { name: "document-design", description: "", instructions: "", updatedAt: new Date() },
-    ],
+    skills: [{ name: "document-design", description: "", instructions: "", updatedAt: new Date() }],
   }));
   await host.openChat();
   await type(prompt);

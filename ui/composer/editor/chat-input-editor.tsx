@@ -185,7 +185,7 @@ function Editor({
               onBlur={menu.close}
               onCompositionStart={() => onComposingChange(true)}
               onCompositionEnd={() => onComposingChange(false)}
-              className="max-h-[200px] overflow-y-auto py-[3px] wrap-anywhere outline-none"
+              className="max-h-[200px] overflow-y-auto py-[3px] wrap-anywhere outline-none [&>p]:[unicode-bidi:plaintext]"
             />
           }
         />

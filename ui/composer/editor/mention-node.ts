@@ -37,6 +37,8 @@ export class MentionNode extends TextNode {
     const element = super.createDOM(config);
     element.className = "rounded-1 bg-accent-wash px-0.5 py-px text-accent box-decoration-clone";
     element.dataset.mention = "";
+    // Most are paths.
+    element.dir = "ltr";
     element.spellcheck = false;
     return element;
   }

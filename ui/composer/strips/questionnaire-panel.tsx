@@ -169,7 +169,7 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
           className={cn("flex min-w-0 flex-col gap-2 px-3 pb-3", isResponding && "opacity-60")}
         >
           <legend className="mb-2 font-medium wrap-anywhere">
-            {question.question}
+            <bdi>{question.question}</bdi>
             {isRequired && <span className="text-danger"> *</span>}
           </legend>
           <AnswerFields

@@ -126,7 +126,7 @@ function QueuedMessageRow({ message, index, total, isEdited, ...actions }: Queue
         isEdited && "index-mark bg-select",
       )}
     >
-      <span className="truncate">{prompt.slice(0, maxShownLength)}</span>
+      <span className="own-direction truncate">{prompt.slice(0, maxShownLength)}</span>
       {Boolean(attachments?.length) && (
         <Paperclip role="img" aria-label={t("composer.strips.hasAttachments")} className="text-3" />
       )}

@@ -34,7 +34,7 @@ export function TodoListPanel({ todos, isWorking }: TodoListPanelProps) {
         ) : (
           <>
             <TodoStatusIcon status={headline.status} isWorking={isWorking} />
-            <span className="truncate">{headline.content}</span>{" "}
+            <span className="own-direction truncate">{headline.content}</span>{" "}
             <span className="text-3">
               ({done}/{todos.length})
             </span>

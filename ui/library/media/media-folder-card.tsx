@@ -23,7 +23,7 @@ export function MediaFolderCard(props: MediaFolderProps) {
     >
       <span className="flex w-full items-center gap-2">
         <Folder className="shrink-0 text-2" />
-        <span className="min-w-0 flex-1 truncate font-semibold">{appName}</span>
+        <span className="own-direction min-w-0 flex-1 truncate font-semibold">{appName}</span>
         <Badge hue="amber">
           <Image />
           {t("library.media.media")}

@@ -45,7 +45,7 @@ export function MediaFolderPanel({ folder, onClose, children, ...props }: MediaF
           <ArrowLeft />
         </IconButton>
         <FolderOpen className="shrink-0 text-2" />
-        <h2 className="truncate font-semibold">{folder.appName}</h2>
+        <h2 className="own-direction truncate font-semibold">{folder.appName}</h2>
         <span className="shrink-0 text-small text-2">
           ({t("library.media.fileCount", { count: files.length })})
         </span>

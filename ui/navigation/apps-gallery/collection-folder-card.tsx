@@ -32,7 +32,7 @@ export function CollectionFolderCard({
           <Folder />
         </Tile>
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-semibold">{name}</span>
+          <span className="own-direction block truncate font-semibold">{name}</span>
           <span className="block text-small text-2">
             {t("navigation.appsGallery.appCount", { count: appIds.length })}
           </span>

@@ -63,7 +63,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
             </IconButton>
             <Avatar initials={initialsOf(appName)} />
             <Tooltip text={appName}>
-              <h2 className="truncate font-semibold">{appName}</h2>
+              <h2 className="own-direction truncate font-semibold">{appName}</h2>
             </Tooltip>
           </div>
         )}

@@ -54,7 +54,7 @@ export const ChatRow = memo(function ChatRow({
           hasTwoControls && "pr-setting",
         )}
       >
-        <span className="block truncate">{title}</span>
+        <span className="own-direction block truncate">{title}</span>
         <span
           className={cn(
             "block truncate text-micro font-normal text-3 tabular-nums group-hover:text-2",

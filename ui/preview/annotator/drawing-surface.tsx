@@ -2,7 +2,15 @@ import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { ownKeys } from "#ui/kit/own-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { fitText, lineWidth, type Mark, type Point, textFont, textLineHeight } from "./marks.ts";
+import {
+  fitText,
+  inOwnDirection,
+  lineWidth,
+  type Mark,
+  type Point,
+  textFont,
+  textLineHeight,
+} from "./marks.ts";
 
 export type Tool = "select" | "draw" | "text";
 
@@ -82,7 +90,9 @@ export function DrawingSurface(props: DrawingSurfaceProps) {
             autoFocus
             aria-label={t("preview.annotator.annotationText")}
             style={{ font: textFont, color }}
-            className="size-full outline-none"
+            // It begins where the pointer was, in every script.
+            dir="auto"
+            className="size-full text-left outline-none"
             onBlur={({ target }) => commitText(textAt, target.value)}
             onKeyDown={ownKeys(({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
               if (key === "Escape") currentTarget.value = "";
@@ -115,7 +125,7 @@ function MarkShape({ mark, isSelected }: { mark: Mark; isSelected: boolean }) {
     <text {...common} fill={mark.color} style={{ font: textFont }}>
       {mark.lines.map((line, row) => (
         <tspan key={row} x={0} y={row * textLineHeight}>
-          {line}
+          {inOwnDirection(line)}
         </tspan>
       ))}
     </text>

@@ -18,6 +18,9 @@ export const textFont = "600 20px sans-serif";
 export const textLineHeight = 24;
 const lineAscent = 18;
 
+/** A line that reads in the direction of its first letter, also where text is drawn and not laid out. */
+export const inOwnDirection = (line: string): string => `\u2068${line}\u2069`;
+
 /** A text that would reach beyond the picture starts earlier, and takes more lines if it has to. */
 export function fitText(text: string, at: Point, picture: { width: number; height: number }) {
   const context = new OffscreenCanvas(1, 1).getContext("2d")!;
@@ -49,7 +52,10 @@ export async function renderAnnotatedFile(
     context.setTransform(1, 0, 0, 1, mark.at.x, mark.at.y);
     context.strokeStyle = context.fillStyle = mark.color;
     if (mark.kind === "line") context.stroke(new Path2D(mark.path));
-    else mark.lines.forEach((line, row) => context.fillText(line, 0, row * textLineHeight));
+    else
+      mark.lines.forEach((line, row) =>
+        context.fillText(inOwnDirection(line), 0, row * textLineHeight),
+      );
   }
   const type = "image/png";
   return new File([await canvas.convertToBlob({ type })], "annotated-screenshot.png", { type });

@@ -110,7 +110,7 @@ export function VersionHistoryRow({
             {isLoading ? t("common:loading") : <Age of={new Date(version.timestamp * 1000)} />}
           </span>
         </div>
-        <p className="line-clamp-3 text-small wrap-anywhere whitespace-pre-line text-2">
+        <p className="own-direction line-clamp-3 text-small wrap-anywhere whitespace-pre-line text-2">
           <HighlightedMatch text={message.trim().replaceAll(/\n+/g, "\n")} query={query} />
         </p>
         <div className="flex items-end justify-between gap-2">

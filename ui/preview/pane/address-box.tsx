@@ -5,6 +5,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { readablePath } from "#ui/shared/preview/paths.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePreviewRoutes } from "../routes/use-preview-routes.ts";
 
@@ -36,7 +37,7 @@ export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProp
       data-testid="preview-address-bar-input"
       spellCheck={false}
       disabled={disabled}
-      value={typed ?? path}
+      value={typed ?? readablePath(path)}
       onValueChange={(text) => setTyped(text)}
       onFocus={(event) => event.currentTarget.select()}
       onBlur={() => setTyped(null)}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { validatePreviewPath } from "./paths.ts";
+import { readablePath, validatePreviewPath } from "./paths.ts";
 
 test.each([
   [" about ", "/about"],
@@ -14,3 +14,9 @@ test.each(["//example.com", "/.//example.com", "/\t/example.com", "a\\b", "mailt
   "the address %j would leave the app",
   (text) => expect(validatePreviewPath(text).type).toBe("invalid"),
 );
+
+test.each([
+  ["/%D7%94%D7%A6%D7%92%D7%95%D7%AA?a=%26", "/הצגות?a=%26"],
+  // A broken letter, and one that turns the text after it around.
+  ["/%D7/%E2%80%AEa", "/%D7/%E2%80%AEa"],
+])("the path %s reads %s", (path, shown) => expect(readablePath(path)).toBe(shown));

@@ -31,6 +31,18 @@ export function previewPathForUrl(text: string | null | undefined): string {
   return (url && url.pathname + url.search + url.hash) || "/";
 }
 
+/** "/הצגות" in place of "/%D7%94...", as browsers show it. What would mean something else stays encoded. */
+export function readablePath(path: string): string {
+  return path.replaceAll(/(?:%[89a-f][\da-f])+/gi, (encoded) => {
+    try {
+      const text = decodeURIComponent(encoded);
+      return /[^\p{L}\p{M}\p{N}]/u.test(text) ? encoded : text;
+    } catch {
+      return encoded;
+    }
+  });
+}
+
 function inAppPathForUrl(url: string | null, appUrl: string): string | undefined {
   return url && isSameOrigin(url, appUrl) ? previewPathForUrl(url) : undefined;
 }

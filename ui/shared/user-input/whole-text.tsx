@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
+import { rightToLeft } from "#ui/kit/right-to-left.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { revealHidden } from "./consent-preview.ts";
@@ -87,9 +88,6 @@ function showsEnd(element: HTMLElement): boolean {
   const shown = document.elementFromPoint(left + width / 2, bottom - lineHeightOf(element) / 2);
   return element.contains(shown);
 }
-
-const rightToLeft =
-  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
 
 /**
  * A line that breaks inside "--force" is easy to misread, and so are Hebrew or Arabic names that

@@ -68,8 +68,8 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
       >
         {/* Where both don't fit, the app's name wraps out of view: its icon says enough. */}
         <span className="flex h-[1lh] flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-clip">
-          <span className="max-w-full truncate">{title}</span>{" "}
-          <span className="font-normal text-3">{appName}</span>
+          <span className="own-direction max-w-full truncate">{title}</span>{" "}
+          <span className="own-direction font-normal text-3">{appName}</span>
         </span>
       </StripTab>
     </Tooltip>

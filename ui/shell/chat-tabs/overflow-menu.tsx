@@ -46,7 +46,7 @@ export function OverflowMenu({ chats, appNameOf, tabs: { window, actions } }: Ov
             }}
           >
             <span className="flex items-center gap-2">
-              <span className="min-w-0 flex-1 truncate">{title}</span>
+              <span className="own-direction min-w-0 flex-1 truncate">{title}</span>
               <ChatTabActivityIndicator chatId={chat.id} chatStreams={window.chatStreams} />
               <IconButton
                 size="xs"
