@@ -8,7 +8,8 @@ export interface SheetMove {
   count: number;
   /**
    * Set when the rows of a table were sorted, with a count of 0: for each place, which row stands there
-   * now, in these columns. Only notes and links go with them; the editor moves the cells, and ranges stay.
+   * now, in these columns. Notes, links and the hiding of rows go with them; the editor moves the cells,
+   * and ranges stay.
    */
   sorted?: { order: readonly number[]; cols: Span };
   /**

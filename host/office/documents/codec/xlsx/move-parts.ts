@@ -11,7 +11,7 @@ import {
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { childrenNamed, decodeEntities, toNumber, type XmlElement } from "../xml-reader.ts";
+import { childrenNamed, decodeEntities, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
 import {
   type Attributes,
   innerXml,
@@ -122,9 +122,26 @@ function moveElement(element: XmlElement, moves: Moves): string {
 
 const isOneCell = (range: string) => new Set(range.split(":")).size === 1;
 
+/** A filter hides rows by what they hold, so a sort takes that along. Undefined without one. */
+function findHiddenRows(rows: XmlElement[], moves: Moves): Set<number | undefined> | undefined {
+  const sorted = moves.find((move) => move.sorted)?.sorted;
+  if (!sorted) return undefined;
+  const rowMoves = moves.filter(({ axis }) => axis === "row");
+  let row = 0;
+  return new Set(
+    rows.flatMap(({ attributes }) => {
+      row = toNumber(attributes.r) ?? row + 1;
+      const at = { row: row - 1, col: sorted.cols[0] };
+      return isTrue(attributes.hidden) ? [moveOwnCell(at, rowMoves)?.row] : [];
+    }),
+  );
+}
+
 function moveRows(sheetData: XmlElement, moves: Moves): string {
   let row = 0;
-  return childrenNamed(sheetData, "row")
+  const rows = childrenNamed(sheetData, "row");
+  const hiddenRows = findHiddenRows(rows, moves);
+  return rows
     .map((element) => {
       row = toNumber(element.attributes.r) ?? row + 1;
       const newRow = moveSpan([row - 1, row - 1], "row", moves)?.[0];
@@ -137,7 +154,8 @@ function moveRows(sheetData: XmlElement, moves: Moves): string {
         const reference = columnLettersFromOne(newColumn + 1) + (newRow + 1);
         return rewrite(cell, { r: reference }, cell.children.map(moveFilledRange(moves)).join(""));
       });
-      return rewrite(element, { r: newRow + 1, spans: undefined }, cells.join(""));
+      const hidden = hiddenRows && { hidden: hiddenRows.has(newRow) || undefined };
+      return rewrite(element, { r: newRow + 1, spans: undefined, ...hidden }, cells.join(""));
     })
     .join("");
 }

@@ -120,11 +120,12 @@ test("all that a tree does not show follows inserted and deleted rows and column
   ).toEqual([]);
 });
 
-test("notes and links go with their rows when these are sorted", async () => {
+test("notes, links and hidden rows go along when rows are sorted", async () => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Data");
   sheet.addRows([["Name"], ["Rent"], ["Food"], ["Fun"]]);
   sheet.getCell("A2").note = "Too much";
+  sheet.getRow(2).hidden = true;
   sheet.getCell("A4").value = { text: "Fun", hyperlink: "https://example.com" };
   const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const moves: SheetMove[] = [
@@ -147,6 +148,7 @@ test("notes and links go with their rows when these are sorted", async () => {
     '<hyperlink ref="A4"',
     "<x:Row>4",
   ]);
+  expect(markup.match(/<row [^>]*hidden="[^>]*/g)).toEqual([expect.stringContaining('r="5"')]);
 });
 
 test("a check box keeps its place and its cell when a row is inserted above them", async () => {
