@@ -12,6 +12,20 @@ import {
   type Workbook,
 } from "../formula/sheet.ts";
 
+/** The digits of every script stand together in Unicode, from its zero on. */
+function toLatinDigit(digit: string): string {
+  let value = 0;
+  while (/\p{Nd}/u.test(String.fromCodePoint((digit.codePointAt(0) ?? 0) - value - 1))) value++;
+  return String(value % 10);
+}
+
+/** An amount or a date in the digits of another script, as in ๑๒๓, would be missing in a total. */
+function withLatinDigits(typed: string, code: string): string {
+  const latin = typed.replaceAll(/(?!\d)\p{Nd}/gu, toLatinDigit);
+  const isValue = latin !== typed && typeof readTypedCell(latin).value === "number";
+  return isValue && !["general", "text"].includes(formatKind(code)) ? latin : typed;
+}
+
 /** The cell after a text was typed into it. Without a number format it gets the one of the text. */
 export function withTypedText(
   cell: SheetCell,
@@ -22,7 +36,7 @@ export function withTypedText(
   const typed = isFormulaText(text) ? toFileFormula(text) : text;
   const code = cell.style?.numberFormat;
   if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
-    return { ...cell, text: inPercent(typed, code) };
+    return { ...cell, text: inPercent(withLatinDigits(typed, code), code) };
   const format = isFormulaText(typed)
     ? resultFormat(typed, (sheet, at) =>
         formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),

@@ -18,6 +18,16 @@ test.each([
 });
 
 test.each([
+  ["#,##0.00", "๑๙,๐๐๐.๕๐", 19_000.5],
+  ["dd/mm/bbbb", "๓๑/๑๒/๒๕๖๙", 46_387],
+  ["@", "๑๐๑", "๑๐๑"],
+  [undefined, "๑๐๑", "๑๐๑"],
+])("in a cell with the format %s, %s is the value %s", (code, typed, value) => {
+  const cell = withTypedText({ text: "", style: { numberFormat: code } }, typed, []);
+  expect(constantOf(cell)).toBe(value);
+});
+
+test.each([
   ["dd/mm/yyyy", 46_387, "31/12/2026"],
   ["dd/mm/bbbb", 46_387, "31/12/2569"],
   ["dd/mm/bbbb", 46_387.5, "31/12/2569 12:00"],
