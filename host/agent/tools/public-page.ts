@@ -81,7 +81,7 @@ async function* readText(response: IncomingMessage): AsyncGenerator<string> {
 function createDecoder(contentType: string, start: Buffer): TextDecoder {
   const [, name] =
     /charset=["']?([\w-]+)/i.exec(contentType) ??
-    /<meta\s[^>]*charset=["']?([\w-]+)/i.exec(start.toString("latin1")) ??
+    /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)=["']?([\w-]+)/i.exec(start.toString("latin1")) ??
     [];
   try {
     return new TextDecoder(name);

@@ -18,6 +18,8 @@ const pages: Record<string, () => string | ReadableStream> = {
   "/page": () =>
     "<html><style>p {}</style><h1>Title</h1>\n\n<SCRIPT src=x>if (a < b) hide()</script><p>Text &amp; more",
   "/old": () => new Blob(['<meta charset="euc-kr">', Buffer.from("b0a1", "hex")]).stream(),
+  "/feed": () =>
+    new Blob(['<?xml version="1.0" encoding="euc-kr"?>', Buffer.from("b0a1", "hex")]).stream(),
   "/endless": () =>
     new ReadableStream({ pull: (stream) => stream.enqueue(Buffer.alloc(10_000, "x")) }),
 };
@@ -103,6 +105,7 @@ describe("the web tools", () => {
   test.each([
     ["web_crawl", "/page", "Title Text &amp; more"],
     ["web_crawl", "/old", "가"],
+    ["web_crawl", "/feed", "가"],
     ["web_fetch", "/missing", "Gone"],
     ["web_fetch", "/compressed", "Unpacked"],
   ])("%s reads %s", async (name, path, text) => {
