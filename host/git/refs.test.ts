@@ -1,4 +1,4 @@
-import { chmodSync } from "node:fs";
+import { chmodSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitFileAtCommit, gitLog } from "./history.ts";
@@ -99,4 +99,19 @@ test("no name of a ref reaches git as an option", async () => {
     });
   }
   expect(await gitFileAtCommit({ path, filePath: "a.txt", commitHash: name })).toBeNull();
+});
+
+test("a checkout runs no program of a repository inside that only the new version names", async () => {
+  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
+  app.write({ "inner/a.md": "a", "inner/.gitattributes": "* filter=f" });
+  inner("init", "--quiet");
+  inner("add", "--all");
+  inner("-c", "user.name=A", "-c", "user.email=a@example.com", "commit", "-qm", "A");
+  app.git("switch", "--quiet", "--create", "other");
+  app.commit();
+  app.git("switch", "--quiet", "main");
+  inner("config", "filter.f.clean", "touch ran; cat");
+  app.write({ "inner/a.md": "b" });
+  await gitCheckout({ path: app.path, ref: "other" });
+  expect(existsSync(join(app.path, "inner/ran"))).toBe(false);
 });

@@ -100,7 +100,9 @@ async function isCheckedOut(path: string, ref: string): Promise<boolean> {
 /** Returns the files that git would have to overwrite, in which case it has changed nothing. */
 export function tryCheckout(path: string, ref: string): Promise<string[]> {
   // Without the dashes, the name of a file would throw away the changes in that file.
-  const args = ["checkout", "--no-overwrite-ignore", safeRef(ref), "--"];
+  // Else git would list what is still changed, and for that run the programs of a repository inside that
+  // only the new version names.
+  const args = ["checkout", "--quiet", "--no-overwrite-ignore", safeRef(ref), "--"];
   const isDone = () => isCheckedOut(path, ref);
   return tryMove(path, args, `Failed to checkout ref '${ref}'`, { isDone, withHooks: true });
 }

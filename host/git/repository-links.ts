@@ -1,5 +1,5 @@
 import { readdir, readlink, realpath, stat, statfs } from "node:fs/promises";
-import { dirname, isAbsolute, join, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -12,7 +12,11 @@ type ReadConfig = (file: string, key: string) => Promise<string>;
  * commits would change it. A repository that lies elsewhere has to name the project, as git lets those
  * of worktrees and submodules do. Asked without git, which corrects such names by itself.
  */
-export async function assertOwnRepository(project: string, readConfig: ReadConfig): Promise<void> {
+export async function assertOwnRepository(
+  project: string,
+  readConfig: ReadConfig,
+  appsAreIsolated: boolean,
+): Promise<void> {
   try {
     const { folder, git, repository, shared } = await findRepository(project);
     const isOwn =
@@ -22,12 +26,20 @@ export async function assertOwnRepository(project: string, readConfig: ReadConfi
       throw preconditionError(
         `${project} uses the repository at ${shared ?? repository}, which does not name it. If it is the project's own, set core.worktree to ${folder} in the file "config" there. Otherwise remove ${git}.`,
       );
+    if (appsAreIsolated && isAmongFiles(repository, folder))
+      throw preconditionError(
+        `A version of ${project} could replace the settings of its repository at ${repository}, and so name programs to run on this machine, where the app itself may not run. Please move the repository to ${git}.`,
+      );
     await assertNoLinks(repository);
     if (shared) await assertNoLinks(shared);
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
 }
+
+/** A merge writes there, and may start git again. Below a `.git`, it writes no file. */
+const isAmongFiles = (repository: string, folder: string) =>
+  repository.startsWith(join(folder, sep)) && !repository.split(sep).includes(".git");
 
 /** Where the repository of a project really is, and for a worktree also the one that it belongs to. */
 export async function findRepository(project: string) {

@@ -129,7 +129,11 @@ async function readOverride(
   const isKnown = stamp !== "" && former?.stamp === stamp;
   // Later, an app that runs on this machine needs no link to write elsewhere.
   if (!isKnown || appsAreIsolated())
-    await assertOwnRepository(cwd, (file, key) => git(["config", "--file", file, key], cwd));
+    await assertOwnRepository(
+      cwd,
+      (file, key) => git(["config", "--file", file, key], cwd),
+      appsAreIsolated(),
+    );
   if (isKnown) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
   const override = findOverride(entries);
@@ -172,6 +176,9 @@ async function readInnerSettings(cwd: string, places: string[], git: ReadGit): P
   return settings.flat();
 }
 
+/** The command itself may use a temporary one, which says nothing about the next command. */
+const ownIndex = { GIT_INDEX_FILE: undefined };
+
 /** What the index lists, as long as that stays the same. */
 const listed = new Map<string, { stamp: string; folders: string[] }>();
 
@@ -185,7 +192,7 @@ async function listInnerRepositories(
   if (!stamp || list?.stamp !== stamp) {
     const listing =
       !place || (await mayHoldRepositories(place))
-        ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd)
+        ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd, ownIndex)
         : "";
     const found = listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g);
     list = { stamp, folders: Array.from(found, ([, path = ""]) => join(cwd, path)) };

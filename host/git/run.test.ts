@@ -4,6 +4,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -17,6 +18,7 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { startRepository } from "#testing/repository.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
+import { withTemporaryIndex } from "./temporary-index.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({ "big.txt": "ä".repeat(100) });
@@ -290,7 +292,8 @@ test("programs of a repository inside the app, or of an included file, are not r
   app.commit({ ".gitattributes": "*.txt filter=g" });
   app.git("config", "include.path", "more");
   app.git("config", "core.fsmonitor", "touch ran; false");
-  await runGitChecked(["status"], app.path);
+  // What this one lists says nothing about the next command.
+  await withTemporaryIndex(app.path, null, async () => {});
 
   inner("config", "filter.f.clean", "touch ran; cat");
   app.write({ ".git/more": '[filter "g"]\nclean = touch ran', "inner/a.md": "b", "big.txt": "b" });
@@ -335,7 +338,7 @@ test("hooks run only for what the user does, and where the app runs", async () =
   expect(await commit(true)).toBe(0);
 });
 
-test("an app in a container can't include git settings, which a merge would replace", async () => {
+test("an app in a container can't keep git settings where a merge would replace them", async () => {
   app.commit({ settings: "", ".gitattributes": "*.txt filter=f" });
   app.git("switch", "--quiet", "--create", "other");
   app.commit({ settings: '[filter "f"]\nclean = touch ran; cat' });
@@ -348,4 +351,9 @@ test("an app in a container can't include git settings, which a merge would repl
   expect(existsSync(join(app.path, "ran"))).toBe(false);
   app.git("config", "--unset", "include.path");
   await runGitChecked(["merge", "other"], app.path);
+
+  app.git("config", "core.worktree", app.path);
+  renameSync(join(app.path, ".git"), join(app.path, "store"));
+  app.write({ ".git": "gitdir: store" });
+  await expect(runGit(["status"], app.path)).rejects.toThrow("could replace the settings");
 });
