@@ -11,6 +11,7 @@ import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
 import { markCurrentVersion } from "../neon/timestamps.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
+import { takeTables } from "./table-locks.ts";
 
 const neon = new NeonService();
 serveForTests(neon);
@@ -131,6 +132,26 @@ test("a migration never fails a customer who wants its tables in another order",
     expect(await migration).toEqual({ success: true });
   });
   expect(await neon.query(app.production.id, "SELECT id FROM visits")).toHaveLength(2);
+});
+
+test.each([
+  `ALTER TABLE "My ""año""" DROP CONSTRAINT "a ""key"""`,
+  `ALTER TABLE "My ""año""" DROP "its ""owner"""`,
+])("%s takes the tables at both ends of a foreign key at once", async (change) => {
+  const others = `CREATE TABLE owners (id int PRIMARY KEY);
+    CREATE TABLE "My ""año""" ("its ""owner""" int CONSTRAINT "a ""key""" REFERENCES owners)`;
+  const app = await addApp(`${others}; ${change}`);
+  await neon.query(app.production.id, others);
+  const { statements } = await app.preview();
+  const { database } = neon.branches.get(app.production.id)!;
+  await neon.postgres.withClient(database, async (client) => {
+    await client.query(`BEGIN; ${takeTables(statements)}`);
+    const { rows } = await client.query(
+      `SELECT FROM pg_locks JOIN pg_class ON oid = relation
+       WHERE relkind = 'r' AND relnamespace = 'public'::regnamespace AND mode = 'AccessExclusiveLock'`,
+    );
+    expect(rows).toHaveLength(2);
+  });
 });
 
 test("renamed columns keep their values, also after development went back in time", async () => {

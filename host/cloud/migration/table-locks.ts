@@ -29,8 +29,8 @@ BEGIN
     UNION SELECT inhparent FROM named JOIN pg_inherits ON inhrelid = id WHERE goes
     UNION SELECT confrelid FROM named JOIN pg_constraint ON conrelid = id AND contype = 'f'
       JOIN pg_attribute ON attrelid = id AND attnum = ANY (conkey)
-    WHERE goes OR strpos(statements, format('DROP CONSTRAINT "%s"', conname)) > 0
-      OR strpos(statements, format('DROP COLUMN "%s"', attname)) > 0
+    WHERE goes OR strpos(statements, format('DROP CONSTRAINT "%s"', replace(conname, '"', '""'))) > 0
+      OR strpos(statements, format('DROP COLUMN "%s"', replace(attname, '"', '""'))) > 0
   ), needed AS (
     SELECT name, relkind, relowner, id IN (TABLE changes) AS changes
     FROM known WHERE id IN (TABLE changes) OR strpos(statements, name) > 0
