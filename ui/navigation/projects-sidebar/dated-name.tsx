@@ -24,7 +24,7 @@ export function NameWithStar({ name, isFavorite }: Omit<DatedNameProps, "age">) 
   const { t } = useTranslator("home");
   return (
     <span className="flex max-w-full min-w-0 items-center gap-2">
-      <span className="truncate">{name}</span>
+      <span className="own-direction truncate">{name}</span>
       {isFavorite && (
         <Star
           aria-label={t("navigation.projectsSidebar.favorite")}
