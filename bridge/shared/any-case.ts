@@ -4,35 +4,45 @@ import { escapeRegExp } from "./escaping.ts";
 const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d", ё: "е" };
 
 /** Of the Latin and Greek alphabets, and "ё". In others, a mark makes another letter. */
-const withAccents = /[À-ɏ\u0370-ϿЁёḀ-\u1fff]/g;
+const accented = "À-ɏ\u0370-ϿЁёḀ-\u1fff";
+/** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
+const wide = "\u3000\uff01-\uff5e";
+const withOtherForms = new RegExp(`[${accented}${wide}]`, "g");
 
-/** By each letter with an accent the one without, and the other way round. */
+/** By each letter with an accent, or in wide form, the plain one, and the other way round. */
 const plainOf = new Map<string, string>();
-const accentedOf = new Map<string, string>();
-for (let code = 0xc0; code < 0x2000; code += 1) {
-  const letter = String.fromCodePoint(code);
-  if (letter.search(withAccents) < 0) continue;
-  const small = letter.toLowerCase();
-  const plain = plainLetters[small] ?? small.normalize("NFD").replaceAll(/\p{M}/gu, "");
-  if (plain.length !== 1 || plain === small) continue;
-  plainOf.set(letter, plain);
-  accentedOf.set(plain, (accentedOf.get(plain) ?? "") + letter);
-}
+const othersOf = new Map<string, string>();
+for (const [first, end] of [
+  [0xc0, 0x2000],
+  [0x3000, 0x3001],
+  [0xff01, 0xff5f],
+] as const)
+  for (let code = first; code < end; code += 1) {
+    const letter = String.fromCodePoint(code);
+    if (letter.search(withOtherForms) < 0) continue;
+    const small = letter.toLowerCase();
+    const marked = small.normalize(code < 0x3000 ? "NFD" : "NFKD");
+    const plain = plainLetters[small] ?? marked.replaceAll(/\p{M}/gu, "");
+    if (plain.length !== 1 || plain === small) continue;
+    plainOf.set(letter, plain);
+    othersOf.set(plain, (othersOf.get(plain) ?? "") + letter);
+  }
 
 /**
  * A text as searches compare it, of the same length: in small letters without accents, since people
- * type "estudio" and "porton" for "Estúdio" and "portón". Turkish writes "i" as "İ" and "ı" as "I", so
- * all four count as one letter.
+ * type "estudio" and "porton" for "Estúdio" and "portón", and in narrow ones, for "ＷｉＦｉ" as well.
+ * Turkish writes "i" as "İ" and "ı" as "I", so all four count as one letter.
  */
 export function anyCase(text: string): string {
-  return text.replaceAll(withAccents, (letter) => plainOf.get(letter) ?? letter).toLowerCase();
+  return text.replaceAll(withOtherForms, (letter) => plainOf.get(letter) ?? letter).toLowerCase();
 }
 
 /** The same as a pattern, for a program that itself ignores upper and lower case. */
 export function anyCasePattern(text: string): string {
   const toPattern = (letter: string) => {
-    const accented = accentedOf.get(letter);
-    return accented ? `[${letter}${accented}]` : escapeRegExp(letter);
+    const plain = escapeRegExp(letter);
+    const others = othersOf.get(letter);
+    return others ? `[${plain}${others}]` : plain;
   };
   return Array.from(anyCase(text), toPattern).join("");
 }

@@ -45,7 +45,8 @@ test("finds words of other languages in upper and lower case, with and without a
   expect(await search("grösse")).toEqual([]);
   expect(await search("GRÖßE ändern")).toEqual([["IŞIK HOLDİNG: İhale", "Größe ÄNDERN"]]);
   addChat(1, "Estudio", 2);
-  for (const query of ["große andern", "estúdio"])
+  addChat(1, "館内　Ｗｉ－Ｆｉ（無料）", 3);
+  for (const query of ["große andern", "estúdio", "館内 wi-fi(", "ＷＩ－ＦＩ"])
     expect(await search(query), query).toHaveLength(1);
 });
 
