@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statfsSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -15,6 +15,9 @@ const logger = createLogger("main");
 
 /** After this time people look for a sign that the application starts. */
 const patienceMs = 1_000;
+
+/** What the files beside an open database, and a small migration, take at least. */
+const neededBytes = 1_000_000;
 
 /** Backs up after an upgrade and opens the database. Returns false after it has said why it can't. */
 export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
@@ -36,6 +39,14 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
     : "There is no earlier copy.";
   const failure = tryToOpenDatabase();
   endNotice();
+  // An earlier copy would not help, and whoever puts it in place loses what he has done since.
+  if (failure !== null && isDiskFull()) {
+    await dialogs.error(
+      "The disk is full",
+      `Morvint Studio can't open its database without free space. Delete something that you don't need, and start Morvint Studio again. Your chats are still in ${dbFile}`,
+    );
+    return false;
+  }
   if (failure !== null) {
     await dialogs.error(
       "Database Migration Failed",
@@ -85,6 +96,12 @@ function showNoticeSoon(dialogs: Pick<Dialogs, "message">): () => void {
     clearTimeout(timer);
     ended.abort();
   };
+}
+
+/** SQLite itself tells a full disk from a broken one only now and then. */
+function isDiskFull(): boolean {
+  const { bavail, bsize } = statfsSync(getUserDataPath());
+  return bavail * bsize < neededBytes;
 }
 
 /** Returns what went wrong. */
