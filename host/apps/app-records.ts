@@ -61,6 +61,13 @@ export function folderOfApp(appId: number): string {
   return resolveAppDirectory(loadApp(appId));
 }
 
+export function assertFolderExists(folder: string): void {
+  if (existsSync(folder)) return;
+  throw preconditionError(
+    `The app's folder is missing: ${folder}. Choose where it is now, with "Move folder" on the app's page, or for all apps at once with the apps folder in the settings.`,
+  );
+}
+
 export function updateApp(appId: number, columns: Partial<AppRecord>): void {
   db.update(apps).set(columns).where(eq(apps.id, appId)).run();
 }

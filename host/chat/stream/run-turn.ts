@@ -7,7 +7,7 @@ import {
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { followApproval } from "#host/apps/app-blueprints.ts";
-import { markAsBuilt } from "#host/apps/app-records.ts";
+import { assertFolderExists, markAsBuilt } from "#host/apps/app-records.ts";
 import { findSoleChanges } from "#host/runner/servers/page-updates.ts";
 import { beginRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
@@ -105,6 +105,9 @@ async function admitTurn(
   // Whoever held the turn back may have moved or deleted the app.
   const { app } = loadChatWithApp(chatId);
   const inFolder: InFolder = (work) => workInFolder(app.id, "chat-turn", work);
+  const isApp = app.type !== "chat";
+  // A model would take the app for an empty one, and its answer could later replace what is there.
+  if (isApp) await inFolder(async (path) => assertFolderExists(path));
   // From now on no preview of an earlier version begins.
   stream.startedInAppId = app.id;
   await returnToBranch(app.id);
@@ -112,7 +115,6 @@ async function admitTurn(
   setCrashSentinelActiveChat(chatId);
 
   const requestId = randomUUID();
-  const isApp = app.type !== "chat";
   const sourceCommit = isApp && inFolder((path) => gitResolveRef({ path })).catch(() => null);
   const warnings: string[] = [];
   const foundFiles =

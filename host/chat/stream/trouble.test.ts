@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -61,6 +61,19 @@ test.each([
   const { error = "" } = await chat.send("Hello");
   expect(error).toContain(message);
   expect(remedyFor(error)).toBe("build-mode");
+});
+
+test("nothing is asked about an app whose folder is missing", async () => {
+  const { chat, app } = await openChat();
+  renameSync(app.folder, `${app.folder} moved`);
+  const { error } = await chat.send("Rooms in red");
+  expect(error).toContain(`folder is missing: ${app.folder}`);
+  expect([model.requests.length, await chat.texts()]).toEqual([0, []]);
+
+  renameSync(`${app.folder} moved`, app.folder);
+  model.reply("Fine");
+  await chat.send("Rooms in red");
+  expect(await chat.texts()).toEqual(["Rooms in red", "Fine"]);
 });
 
 test("a turn waits as long as its provider asks, and shows it", async () => {

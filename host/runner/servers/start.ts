@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { preconditionError } from "#bridge/shared/errors.ts";
+import { assertFolderExists } from "#host/apps/app-records.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
@@ -20,10 +19,7 @@ export function appStartOf(app: AppRecord, output: AppRunOutputSink): AppStart {
  * has freed its port. Resolves once the server runs, which is before it is ready.
  */
 export async function startAppProcess(start: AppStart, signal?: AbortSignal): Promise<void> {
-  if (!existsSync(start.appPath))
-    throw preconditionError(
-      `Its folder is missing: ${start.appPath}. If you have moved it, choose "Move folder" on the app's page and select the folder in which it is now.`,
-    );
+  assertFolderExists(start.appPath);
   const mode = readRuntimeMode();
   if (mode === "cloud") {
     await startCloudApp(start);
