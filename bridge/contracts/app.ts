@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
 import { appRefSchema, savedFileSchema, seenVersion } from "./common.ts";
-import { editedFilesOf, projectLists, workingTreeOf } from "./scopes.ts";
+import { editedFilesOf, foundFoldersOf, projectLists, workingTreeOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -307,7 +307,7 @@ export const appContracts = {
     channel: "change-app-location",
     input: z.object({ appId: z.number(), parentDirectory: z.string() }),
     output: z.object({ resolvedPath: z.string() }),
-    invalidates: ({ appId }) => [...projectLists, oneApp(appId)],
+    invalidates: ({ appId }) => [...projectLists, oneApp(appId), ...foundFoldersOf({ appId })],
   }),
   renameBranch: defineContract({
     channel: "rename-branch",

@@ -17,6 +17,13 @@ export const workingTreeOf = ({ appId }: { appId: number }): QueryInvalidationSc
   { family: "app", appId },
 ];
 
+/** For requests that may find a missing folder again: that of one app, or those of all. */
+export const foundFoldersOf = (app: { appId?: number }): QueryInvalidationScope[] =>
+  (["versions", "branches", "problems", "uncommitted-files"] as const).map((family) => ({
+    family,
+    ...app,
+  }));
+
 /** What lists every project with its name and folder, or with something that lies in its folder. */
 export const projectLists: QueryInvalidationScope[] = [
   { family: "apps" },

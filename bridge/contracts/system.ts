@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { performanceSnapshotSchema } from "#bridge/shared/performance-snapshot.ts";
+import { foundFoldersOf, projectLists } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -164,8 +165,8 @@ export const systemContracts = {
     channel: "set-custom-apps-folder",
     input: textOrNull,
     output: z.void(),
-    // The apps that stay in the old folder are named by their whole paths from now on.
-    invalidates: () => [{ family: "settings" }, { family: "apps" }],
+    // Apps that were missing may be found, and the others are named by their whole paths from now on.
+    invalidates: () => [{ family: "settings" }, ...projectLists, ...foundFoldersOf({})],
     originHandles: () => [{ family: "settings" }],
   }),
   openExternalUrl: defineContract({

@@ -55,6 +55,33 @@ test("apps stay where they are when new ones go elsewhere", async () => {
   expect(existsSync(getDefaultAppsFolder())).toBe(true);
 });
 
+test("apps that the user has moved by himself are found in the folder that he chooses", async () => {
+  const pathOf = (id: number) =>
+    db.query.apps
+      .findMany()
+      .sync()
+      .find((app) => app.id === id)?.path;
+  const add = (path: string) => db.insert(apps).values({ name: path, path }).returning().get().id;
+  const gone = projects.folder("gone");
+  const chosen = projects.folder("chosen");
+  for (const name of ["宿", "own", "twice"]) projects.folder(`chosen/${name}`);
+  const moved = add("宿");
+  const owner = add(join(chosen, "own"));
+  const [other, lost] = [add(join(gone, "own")), add(join(gone, "lost"))];
+  const twins = [add(join(gone, "twice")), add(join(gone, "older", "twice"))];
+
+  await window.request(setCustomAppsFolder, chosen);
+  expect([moved, owner, other, lost, ...twins].map(pathOf)).toEqual([
+    join(chosen, "宿"),
+    join(chosen, "own"),
+    join(gone, "own"),
+    join(gone, "lost"),
+    join(gone, "twice"),
+    join(gone, "older", "twice"),
+  ]);
+  await window.request(setCustomAppsFolder, null);
+});
+
 test.each([
   ["apps", "Directory path is not absolute"],
   [import.meta.filename, "Path is not a directory"],
