@@ -11,7 +11,7 @@ import { searchCodeSymbols } from "#host/agent/code-index/symbol-index.ts";
 import { noServices } from "#host/agent/test-support/test-turn.ts";
 import { installTypeScript, tsconfig } from "#host/agent/test-support/test-typescript.ts";
 import { createExecutor } from "#host/agent/tool-set/executor.ts";
-import { objectToolSchema } from "#host/agent/tool-set/input.ts";
+import { objectToolSchema } from "#host/agent/tool-set/described-input.ts";
 import { grepTool } from "#host/agent/tools/files/grep.ts";
 import type { LocalAgentToolOptions } from "#host/agent/tool-set/options.ts";
 import { listCatalogTools } from "#host/agent/tools/index.ts";

@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { objectToolSchema, parseToolInput } from "../tool-set/input.ts";
+import { objectToolSchema } from "../tool-set/described-input.ts";
+import { parseToolInput } from "../tool-set/input.ts";
 import type { AgentToolSet } from "../tool-set/tool.ts";
 import { previewOf, type SubtaskTools } from "./subtask.ts";
 

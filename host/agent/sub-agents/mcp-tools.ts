@@ -7,7 +7,7 @@ import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/inde
 import { listMcpServersFor, mcpToolName } from "../mcp-servers.ts";
 import { passMissionGate } from "../missions/gate.ts";
 import type { McpClients, McpTool } from "../services.ts";
-import { mcpToolSchema } from "../tool-set/input.ts";
+import { mcpToolSchema } from "../tool-set/described-input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { markMcpResult } from "../tool-set/outside-text.ts";

@@ -1,7 +1,7 @@
 import { subAgentRoleBudgets, subAgentTextCap } from "../sub-agents/roles.ts";
 import { createCallWrapper } from "./call-wrapper.ts";
 import { createExecutor } from "./executor.ts";
-import { objectToolSchema } from "./input.ts";
+import { objectToolSchema } from "./described-input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { isToolOffered } from "./tool-filter.ts";
 import type { AgentTool, AgentToolSet } from "./tool.ts";

@@ -6,7 +6,7 @@ import { taskTools } from "#host/automation/tools/tasks.ts";
 import { noServices } from "../test-support/test-turn.ts";
 import { listCatalogTools } from "../tools/index.ts";
 import { buildLocalAgentTools } from "./build-tools.ts";
-import { objectToolSchema } from "./input.ts";
+import { objectToolSchema } from "./described-input.ts";
 import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
 import { markOutsideText, withoutOutsideMarks } from "#bridge/shared/outside-text.ts";
