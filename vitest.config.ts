@@ -39,27 +39,19 @@ const limits = {
 /** Tests that need a page. */
 const screenTests = ["ui/**/*.test.tsx", "ui/**/*.browser.test.ts"];
 
-/** Of the tests without a page, those that replace a module, or expect one that nobody has used. */
-const ownModules = [
-  "bridge/shared/state/transition-trace.test.ts",
-  "ui/files/office/spreadsheet/german-numbers.test.ts",
-];
-
 export default defineConfig({
   test: {
     sequence: { sequencer: TestOrder },
     projects: [
       {
-        // Tests without a page or a process of their own. They share threads and the modules there, which
-        // takes a third of the time that a thread for each would.
+        // Tests without a page or a process of their own: a thread costs a third of that.
         test: {
           name: "plain",
           pool: "threads",
-          isolate: false,
           maxWorkers,
-          setupFiles: ["testing/patience.ts", "testing/shared-thread.ts"],
+          setupFiles: "testing/patience.ts",
           include: ["{bridge,ui}/**/*.test.ts"],
-          exclude: [...defaultExclude, ...screenTests, ...ownModules],
+          exclude: [...defaultExclude, ...screenTests],
           environment: "node",
           ...limits,
         },
@@ -69,7 +61,7 @@ export default defineConfig({
           name: "host",
           maxWorkers,
           setupFiles: "testing/patience.ts",
-          include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts", ...ownModules],
+          include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
           ...limits,
