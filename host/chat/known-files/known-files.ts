@@ -58,11 +58,12 @@ export class KnownFiles {
   /** The model has read these lines too, in whichever order. Once it has read all, it knows the file. */
   learnLines(path: string, { text, lines, total }: ReadPart): void {
     const part = { text, lines: joinLines([...this.#linesOf(path, text), ...lines]), total };
-    this.#parts.set(path, part);
-    if (findGaps(part).length === 0) {
+    if (this.#seen.get(path) === text || findGaps(part).length === 0) {
+      this.#parts.delete(path);
       this.learn(path, text);
       return;
     }
+    this.#parts.set(path, part);
     (this.#learned.parts ??= {})[path] = part;
     this.#store(this.#learned);
     // It is to hear what others change there.
@@ -101,7 +102,9 @@ export class KnownFiles {
     this.#learn((await Promise.all(learned)).flat());
     if (knows !== "the change") return;
     for (const { path, before, after } of changes) {
-      const lines = before && after ? this.#linesOf(path, before.id) : [];
+      // Of most it knows the whole text already.
+      const isPart = before && after && this.#seen.get(path) !== after.id;
+      const lines = isPart ? this.#linesOf(path, before.id) : [];
       const part = lines.length > 0 && (await followLines(lines, before!.id, after!.id));
       if (part) this.learnLines(path, part);
     }
