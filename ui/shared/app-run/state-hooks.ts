@@ -1,11 +1,15 @@
-import { useCallback, useSyncExternalStore } from "react";
+import { useMemo } from "react";
 import {
   appRunActorKey,
   type AppRunSnapshot,
   type AppRunUrl,
   appRunWindowMachine,
 } from "#bridge/shared/machines/app-run.ts";
-import { useKeyedSnapshot } from "#ui/base/hooks/store-hooks.ts";
+import {
+  useKeyedSnapshot,
+  useStoreSelector,
+  useStoreSnapshot,
+} from "#ui/base/hooks/store-hooks.ts";
 import type { ConsoleEntry } from "./console-entries.ts";
 import { useAppRunRemoteManager } from "./provider.ts";
 
@@ -14,23 +18,35 @@ const idleRun = appRunWindowMachine.remote.unavailableSnapshot(appRunActorKey(1)
 /** The id of no app. */
 const noApp = 0;
 
-/** The run of an app; an idle one where no app is selected. */
-export function useAppRunState(appId: number | null): AppRunSnapshot {
+function useAppRunStore(appId: number | null) {
   const manager = useAppRunRemoteManager();
-  const subscribe = useCallback(
-    (listener: () => void) => (appId === null ? () => {} : manager.subscribeKey(appId, listener)),
+  return useMemo(
+    () => ({
+      subscribe: (listener: () => void) =>
+        appId === null ? () => {} : manager.subscribeKey(appId, listener),
+      getSnapshot: () => (appId === null ? idleRun : manager.getSnapshot(appId)),
+    }),
     [manager, appId],
-  );
-  return useSyncExternalStore(subscribe, () =>
-    appId === null ? idleRun : manager.getSnapshot(appId),
   );
 }
 
-/** Null unless the app's server is up. */
-export function useAppPreviewUrl(appId: number | null): AppRunUrl | null {
-  const { phase, url } = useAppRunState(appId);
-  return phase === "ready" || phase === "reloading" ? url : null;
+/** The run of an app; an idle one where no app is selected. */
+export function useAppRunState(appId: number | null): AppRunSnapshot {
+  return useStoreSnapshot(useAppRunStore(appId));
 }
+
+/** Null unless the app's server is up. It stays the same object while the app's pages are updated. */
+export function useAppPreviewUrl(appId: number | null): AppRunUrl | null {
+  return useStoreSelector(useAppRunStore(appId), previewUrlOf, isSameUrl);
+}
+
+const previewUrlOf = ({ phase, url }: AppRunSnapshot): AppRunUrl | null =>
+  phase === "ready" || phase === "reloading" ? url : null;
+
+const isSameUrl = (one: AppRunUrl | null, other: AppRunUrl | null): boolean =>
+  one?.appUrl === other?.appUrl &&
+  one?.originalUrl === other?.originalUrl &&
+  one?.mode === other?.mode;
 
 /** Grows each time the preview must load again. */
 export function usePreviewReloadEpoch(appId: number | null): number {
