@@ -7,7 +7,7 @@ import { userInputContracts, userInputEvents } from "#bridge/contracts/user-inpu
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 import { usePreviewIframeSelector } from "#ui/shared/preview/frame/provider.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
-import { previewModeAtom } from "#ui/base/state/panels.ts";
+import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
 import { StreamingMessageContent } from "../message/message-content.tsx";
 import { renderChat } from "../test-support/render-chat.tsx";
 import {
@@ -258,7 +258,7 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
   const Address = () => (
     <output>{usePreviewIframeSelector(chat.appId, ({ currentUrl }) => currentUrl)}</output>
   );
-  const { screen } = await renderChat(
+  const { screen, store } = await renderChat(
     chat,
     <>
       <StreamingMessageContent
@@ -268,12 +268,16 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
       <Address />
     </>,
   );
+  store.set(previewModeAtom, "code");
+  store.set(isPreviewOpenAtom, false);
   await screen.getByRole("link", { name: "the code" }).click();
   await screen.getByRole("link", { name: "a site" }).click();
+  expect(store.get(isPreviewOpenAtom)).toBe(false);
   await screen.getByRole("link", { name: "bookings" }).click();
   await expect
     .element(screen.getByRole("status"))
     .toHaveTextContent("http://localhost:5000/bookings?week=2");
+  expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["preview", true]);
   expect(chat.host.take(systemContracts.openExternalUrl)).toEqual([
     "/src/App.tsx",
     "https://example.org/",

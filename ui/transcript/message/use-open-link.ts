@@ -1,9 +1,10 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { useCallback } from "react";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { validatePreviewPath } from "#ui/shared/preview/paths.ts";
+import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 /** A file, such as "/src/App.tsx", is no page. */
@@ -14,12 +15,18 @@ export function useOpenLink(): (link: string) => void {
   const appId = useAtomValue(selectedAppIdAtom);
   const preview = useAppPreviewUrl(appId);
   const send = usePreviewIframeSend(appId);
+  const showPreviewMode = useSetAtom(showPreviewModeAtom);
   return useCallback(
     (link) => {
       const page = pageOfApp.test(link) ? validatePreviewPath(link) : undefined;
-      if (page?.type !== "valid") openExternalUrl(link);
-      else if (preview) send({ type: "NAVIGATE", url: new URL(page.path, preview.appUrl).href });
+      if (page?.type !== "valid") {
+        openExternalUrl(link);
+        return;
+      }
+      // Also while the app does not run: there the user sees why.
+      showPreviewMode("preview");
+      if (preview) send({ type: "NAVIGATE", url: new URL(page.path, preview.appUrl).href });
     },
-    [preview, send],
+    [preview, send, showPreviewMode],
   );
 }
