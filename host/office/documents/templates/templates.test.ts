@@ -18,6 +18,7 @@ import { docxTemplates } from "./docx/index.ts";
 import { bodyOf, instantiateOfficeTemplate, openFileTemplate } from "./instantiate.ts";
 import {
   collectBracketPlaceholders,
+  matchValues,
   replacePlaceholders,
   toPlaceholderValues,
 } from "./placeholders.ts";
@@ -152,18 +153,18 @@ test("raw numbers and dates are filled into merge fields in the format of the fi
   const parts = partsOf(await readForeignFile("contract.docx"));
   parts["word/document.xml"] = parts["word/document.xml"]!.replace(
     "<w:body>",
-    `<w:body><w:p>${field("Betrag \\# &quot;#'##0.00&quot;")}${field("Frist \\@ dd.MM.yyyy")}${field("PLZ")}</w:p>`,
+    `<w:body><w:p>${field("Betrag \\# &quot;#'##0.00&quot;")}${field("Frist \\@ dd.MM.yyyy")}${field("Frist \\@ yyyy")}${field("PLZ")}</w:p>`,
   );
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const template = await openFileTemplate("docx", zipSync(Object.fromEntries(entries)));
   const fill = async (...texts: string[]) => {
-    const names = ["«Betrag»", "«Frist»", "«PLZ»"];
-    const values = new Map(names.map((name, at) => [name, texts[at] ?? ""]));
-    const tree = await officeParsers.docx(await template.generate(values));
+    const values = new Map(["Betrag", "Frist", "PLZ"].map((name, at) => [name, texts[at] ?? ""]));
+    const matched = matchValues(template.placeholders, values);
+    const tree = await officeParsers.docx(await template.generate(matched));
     return collectOfficeText(tree.sections[0]!.children[0]).join("");
   };
-  expect(await fill("12450.5", "2027-01-15", "3600")).toBe("12’450.50|15.01.2027|3600|");
-  expect(await fill("12'450.5", "Mitte Mai", "3600")).toBe("12'450.5|Mitte Mai|3600|");
+  expect(await fill("12450.5", "2027-01-15", "3600")).toBe("12’450.50|15.01.2027|2027|3600|");
+  expect(await fill("12'450.5", "Mitte Mai", "3600")).toBe("12'450.5|Mitte Mai|Mitte Mai|3600|");
   setUserCountry(locale);
 });
 

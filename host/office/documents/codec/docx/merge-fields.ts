@@ -10,7 +10,7 @@ const fieldFormat = /\\[#@]\s*(?:"([^"]+)"|(\S+))/;
 
 export interface MergeTexts {
   bytes: Uint8Array;
-  /** How a field shows its value, by the text in its place. */
+  /** How a field shows its value, by the text in its place. Empty where it shows it as it is. */
   formats: ReadonlyMap<string, string>;
 }
 
@@ -65,11 +65,20 @@ function writeAsText(
     runs.find((run) => child(run, "t")),
     "rPr",
   );
-  const [, quotedFormat, format = quotedFormat] = fieldFormat.exec(instruction) ?? [];
-  if (format) formats.set(`«${name}»`, format);
-  const text = w("t", { "xml:space": "preserve" }, escapeXml(`«${name}»`));
+  const [, quotedFormat = "", format = quotedFormat] = fieldFormat.exec(instruction) ?? [];
+  const placeholder = placeholderFor(name, format, formats);
+  const text = w("t", { "xml:space": "preserve" }, escapeXml(placeholder));
   return [
     [first, w("r", {}, look && outerXml(look), text)],
     ...others.map((part): Replacement => [part, ""]),
   ];
+}
+
+/** One value may be shown as a date here and as a year there. Spaces at its end change no name. */
+function placeholderFor(name: string, format: string, formats: Map<string, string>): string {
+  let placeholder = `«${name}»`;
+  while ((formats.get(placeholder) ?? format) !== format)
+    placeholder = placeholder.replace(/»$/, " »");
+  formats.set(placeholder, format);
+  return placeholder;
 }
