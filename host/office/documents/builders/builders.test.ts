@@ -201,7 +201,11 @@ describe("workbooks", () => {
       { name: "B", headers, data: [["Ann", 3]] },
       { name: "C", headers, data: [headers, ["Ann", 3]] },
       { name: "D", headers, rows: ["Ann"] },
-      { name: "F", headers, rows: [[{ value: "Ann" }, { formula: "1+2" }]] },
+      {
+        name: "F",
+        headers,
+        rows: [[{ value: "Ann", style: { color: "red" } }, { formula: "1+2" }]],
+      },
       { name: "G", headers, rows: [{ cells: ["Ann", 3] }] },
       { name: "H", rows: [{ Name: { value: "Ann" }, Age: { value: 3 } }] },
       { name: "E", cells: { A1: "Lost" } },

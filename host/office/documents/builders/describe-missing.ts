@@ -2,10 +2,13 @@ import { mapTexts } from "#host/base/map-texts.ts";
 
 const letters = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
 
+/** Fields that say how something looks. */
+const looks = /^(?:type|layout|style|font|fill|align(?:ment)?)$|color|format$/i;
+
 interface Reading {
   name: string;
-  /** Whether a field is no text of the file, such as the name of a layout. */
-  isOther: (key: string, value: unknown) => boolean;
+  /** Whether a field is no text of the file. */
+  isOther?: (key: string, value: unknown) => boolean;
   /** What a text reads like in the file. */
   linesOf: (text: string) => string[];
 }
@@ -17,7 +20,9 @@ export function describeMissing(
   { name, isOther, linesOf }: Reading,
 ): string {
   const texts: unknown = JSON.parse(
-    JSON.stringify(content, (key, value: unknown) => (isOther(key, value) ? undefined : value)),
+    JSON.stringify(content, (key, value: unknown) =>
+      looks.test(key) || isOther?.(key, value) ? undefined : value,
+    ),
   );
   const shownLetters = letters(shown);
   const missing = new Set<string>();

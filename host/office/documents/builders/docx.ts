@@ -79,8 +79,7 @@ export function describeUnshownText(input: DocumentInput, { sections }: Document
     collectOfficeText(sections).join(""),
     {
       name: "It",
-      isOther: (key, value) =>
-        ["type", "align", "alignment"].includes(key) || isDocumentNode(value),
+      isOther: (_key, value) => isDocumentNode(value),
       linesOf: (text) =>
         markdownToDocxBlocks(text, scheme).map((block) => collectOfficeText(block).join("")),
     },

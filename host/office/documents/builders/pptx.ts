@@ -65,7 +65,6 @@ export function describeUnshown(spec: unknown, slide: Slide | undefined, name: s
   if (isSlideTree(spec)) return "";
   return describeMissing(recordOf(spec), [...collectOfficeText(slide), slide?.notes].join(""), {
     name,
-    isOther: (key) => key === "layout" || key === "type",
     linesOf: (text) => [withoutMarks(text)],
   });
 }
