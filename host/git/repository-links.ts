@@ -26,9 +26,10 @@ export async function assertOwnRepository(
       throw preconditionError(
         `${project} uses the repository at ${shared ?? repository}, which does not name it. If it is the project's own, set core.worktree to ${folder} in the file "config" there. Otherwise remove ${git}.`,
       );
-    if (appsAreIsolated && isAmongFiles(repository, folder))
+    const replaceable = [repository, shared ?? []].flat().find((one) => isAmongFiles(one, folder));
+    if (appsAreIsolated && replaceable)
       throw preconditionError(
-        `A version of ${project} could replace the settings of its repository at ${repository}, and so name programs to run on this machine, where the app itself may not run. Please move the repository to ${git}.`,
+        `A version of ${project} could replace the settings of its repository at ${replaceable}, and so name programs to run on this machine, where the app itself may not run. Please move the repository to ${git}.`,
       );
     await assertNoLinks(repository);
     if (shared) await assertNoLinks(shared);

@@ -356,4 +356,14 @@ test("an app in a container can't keep git settings where a merge would replace 
   renameSync(join(app.path, ".git"), join(app.path, "store"));
   app.write({ ".git": "gitdir: store" });
   await expect(runGit(["status"], app.path)).rejects.toThrow("could replace the settings");
+
+  // The same as a worktree, whose own folder no version can replace.
+  app.git("config", "--unset", "core.worktree");
+  app.write({
+    ".git": "gitdir: store/worktrees/.git",
+    "store/worktrees/.git/HEAD": "ref: refs/heads/main\n",
+    "store/worktrees/.git/commondir": "../..",
+    "store/worktrees/.git/gitdir": "../../../.git",
+  });
+  await expect(runGit(["status"], app.path)).rejects.toThrow("could replace the settings");
 });
