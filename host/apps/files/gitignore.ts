@@ -9,7 +9,7 @@ import { IgnoreFile } from "./ignore-file.ts";
 const log = createLogger("gitignore_utils");
 
 // As git does it by default.
-const ignoreCase = process.platform === "win32" || process.platform === "darwin";
+export const ignoreCase = process.platform === "win32" || process.platform === "darwin";
 
 const cache = new Map<string, { mtimeMs: number; matcher: IgnoreFile }>();
 

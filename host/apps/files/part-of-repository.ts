@@ -10,7 +10,7 @@ import { sharedGitFolderOf } from "#host/git/git-folder.ts";
 import { LocalExcludes } from "#host/git/local-excludes.ts";
 import { runGit, runGitChecked } from "#host/git/run.ts";
 import { gitInit } from "#host/git/working-tree.ts";
-import { type IgnoreRules, isIgnoredBy, loadRules, pathStart } from "./gitignore.ts";
+import { ignoreCase, type IgnoreRules, ignoreTestFor, loadRules, pathStart } from "./gitignore.ts";
 import { IgnoreFile } from "./ignore-file.ts";
 
 const title = "From the repository that this was a part of";
@@ -42,14 +42,13 @@ export async function findPartOfRepository(folder: string): Promise<PartOfReposi
   for (const place of places) rules.push(...(await translate(place, ".gitignore", place, folder)));
   const part = { repository, folder, rules };
   const entries = await readdir(folder, { withFileTypes: true });
-  const isAllIgnored = entries.every((entry) =>
-    isIgnoredBy(toIgnoreRules(part), join(folder, entry.name), entry.isDirectory()),
-  );
+  const isIgnored = ignoreTestFor(toIgnoreRules(part), folder);
+  const isAllIgnored = entries.every((entry) => isIgnored(entry.name, entry.isDirectory()));
   return isAllIgnored ? null : part;
 }
 
 export const toIgnoreRules = ({ folder, rules }: PartOfRepository): IgnoreRules => [
-  { folder, matcher: new IgnoreFile(rules.join("\n"), { ignoreCase: false }) },
+  { folder, matcher: new IgnoreFile(rules.join("\n"), { ignoreCase }) },
 ];
 
 /**
@@ -105,7 +104,8 @@ function translateRule(line: string, names: readonly string[]): string[] {
       if (part === "**") next.add(index);
       if (!hasMore(index + 1)) continue;
       if (part === "**") starts.add(index + 1);
-      else if (globToRegExp(part, { matchHidden: true }).test(name)) next.add(index + 1);
+      else if (globToRegExp(part, { ignoreCase, matchHidden: true }).test(name))
+        next.add(index + 1);
     }
     starts = next;
   }
