@@ -36,9 +36,15 @@ test("an encrypted page is requested at a name's next address where the first is
   vi.mocked(BlockList.prototype.check).mockRestore();
 });
 
-test.each(["http:", "https:"])(
-  "a name that stands for this machine once it is connected is refused by %s",
-  async (protocol) => {
+test.each([
+  ["http:", "0"],
+  ["https:", "0"],
+  // Some sites are connected without the user's proxy.
+  ["http:", "1"],
+])(
+  "a name that stands for this machine once it is connected is refused by %s with NODE_USE_ENV_PROXY=%s",
+  async (protocol, usesProxy) => {
+    vi.stubEnv("NODE_USE_ENV_PROXY", usesProxy);
     nameMeans("127.0.0.1");
     await expect(getPublicPage(`${protocol}//a.example/`, request)).rejects.toThrow("its network");
   },

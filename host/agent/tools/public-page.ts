@@ -105,8 +105,9 @@ export const notPublic = ({ host }: Pick<URL, "host">) =>
 
 async function publicOnly(url: URL): Promise<RequestOptions> {
   if (!(await isPublic(url))) throw notPublic(url);
-  // The user's proxy makes the connection itself, and may be on this machine.
-  return process.env.NODE_USE_ENV_PROXY === "1" ? {} : { agent: false, lookup: lookupPublic };
+  // Node's own agent uses the user's proxy, and looks up only the names that it connects without it.
+  const agent = process.env.NODE_USE_ENV_PROXY === "1" ? undefined : false;
+  return { agent, lookup: lookupPublic };
 }
 
 /** The name may stand for something else by the time it is connected. */
