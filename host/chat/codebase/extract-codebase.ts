@@ -48,6 +48,9 @@ const oftenChanged =
 
 const inSystemPrompt = "AI_RULES.md";
 
+/** Of the room for a codebase. The names of its files may take more where its texts leave that. */
+const shareOfNames = 0.25;
+
 /** Every request of the chat holds it. */
 const maxMentionedBytes = 100 * 1024;
 
@@ -146,7 +149,10 @@ export async function extractCodebase({
     const shown = withoutLargest(all, { room, prompts });
     logger.debug("extractCodebase: time taken", Math.round(performance.now() - started));
     return {
-      formattedOutput: formatFiles(shown),
+      // A turn makes its own text of what is shown.
+      get formattedOutput() {
+        return formatFiles(shown, room);
+      },
       shown,
       files: read.map(({ path, content, force }) => ({ path, content, force })),
     };
@@ -184,13 +190,12 @@ function withoutLargest(
   { room: wholeRoom, prompts }: Required<Pick<CodebaseRequest, "room" | "prompts">>,
 ): ShownFile[] {
   const sum = (lengths: number[]) => lengths.reduce((all, length) => all + length, 0);
-  const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
   const lengthOf = (file: ShownFile) =>
     isOmitted(file) ? nameLengthOf(file.path) : formatFile(file).length;
   if (sum(files.map(lengthOf)) <= wholeRoom) return files;
 
   // The names of 10,000 pictures would leave no room for any text.
-  const roomForNames = wholeRoom / 4;
+  const roomForNames = wholeRoom * shareOfNames;
   const hasTooManyNames = sum(files.map(({ path }) => nameLengthOf(path))) > roomForNames;
   const room = hasTooManyNames ? wholeRoom - roomForNames : wholeRoom;
   const nameLength = ({ path }: ShownFile) => (hasTooManyNames ? 0 : nameLengthOf(path));
@@ -226,15 +231,9 @@ function withoutLargest(
     omitted.add(file);
     excess -= length - nameLength(file);
   }
-  const shown = files.map((file) =>
+  return files.map((file) =>
     omitted.has(file) ? { ...file, content: OMITTED_CONTENT_MARKER } : file,
   );
-  if (!hasTooManyNames) return shown;
-  const paths = shown.filter(isOmitted).map(({ path }) => path);
-  return [
-    ...shown.filter((file) => !isOmitted(file)),
-    ...fitNames(paths, roomForNames).map((path) => ({ path, content: OMITTED_CONTENT_MARKER })),
-  ];
 }
 
 /** The composer writes a mention of a file so. */
@@ -266,12 +265,20 @@ const isBoilerplate = (path: string) => boilerplateMarkers.some((marker) => path
 const formatFile = ({ path, content }: ShownFile) =>
   `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`;
 
-/** The contents of the source files, and then the names of all others. */
-export function formatFiles(files: readonly ShownFile[]): string {
-  const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
-  const shown = files.filter((file) => !isOmitted(file)).map(formatFile);
+const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
+
+/** The contents of the source files, and then the names of all others, as far as there is room. */
+export function formatFiles(files: readonly ShownFile[], room: number): string {
+  const shown = files
+    .filter((file) => !isOmitted(file))
+    .map(formatFile)
+    .join("");
   const omitted = files.filter(isOmitted).map(({ path }) => path);
-  return shown.join("") + (omitted.length > 0 ? formatOmitted(omitted) : "");
+  if (omitted.length === 0) return shown;
+  const names = formatOmitted(omitted);
+  const roomForNames = Math.max(room * shareOfNames, room - shown.length);
+  const fits = names.length <= roomForNames;
+  return shown + (fits ? names : formatOmitted(fitNames(omitted, roomForNames)));
 }
 
 /** By folder, which takes a third of the room. */

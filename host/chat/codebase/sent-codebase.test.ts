@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { OMITTED_CONTENT_MARKER } from "./extract-codebase.ts";
 import { continueCodebase } from "./sent-codebase.ts";
 
 const long = (text: string) => text.repeat(400);
@@ -9,7 +10,7 @@ function request(key: string, files: string, ids: number[]) {
     const [path = "", content = ""] = file.split("=");
     return { path, content };
   });
-  const { codebase, changes } = continueCodebase(key, shown, { ids, own: ids.at(-1)! });
+  const { codebase, changes } = continueCodebase(key, shown, { ids, own: ids.at(-1)!, room: 9999 });
   return { codebase, changes: ids.map((id) => changes.get(id) ?? "") };
 }
 
@@ -42,4 +43,16 @@ test("the codebase is sent anew once much of it is outdated", () => {
 
   const next = request("3", `a=${long("a")} b=${long("c")} d=d`, [1, 2, 3]);
   expect(next.changes).toEqual(["", changes[1], expect.stringContaining('"d"')]);
+});
+
+test("no picture counts as gone because there is no room for its name any more", () => {
+  const pictures = Array.from({ length: 100 }, (_, index) => `tiles/${index}.png`);
+  const files = (paths: string[]) =>
+    paths.map((path) => ({ path, content: OMITTED_CONTENT_MARKER }));
+  const first = { ids: [1], own: 1, room: 9999 };
+  expect(continueCodebase("4", files(pictures), first).codebase).toContain("99.png");
+  const later = { ids: [1, 3], own: 3, room: 500 };
+  const { codebase, changes } = continueCodebase("4", files([...pictures, "new.png"]), later);
+  expect(codebase).toContain("tiles (100 files)");
+  expect(changes.get(3)).toMatch(/: new.png$/);
 });

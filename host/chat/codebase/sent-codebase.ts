@@ -19,6 +19,8 @@ interface TurnPrompts {
   /** The prompts that the request holds, in their order. */
   ids: readonly number[];
   own: number;
+  /** How many characters a codebase may take. */
+  room: number;
 }
 
 const maxChats = 20;
@@ -35,7 +37,7 @@ const sentByChat = new Map<string, SentFiles>();
 export function continueCodebase(
   key: string,
   files: readonly ShownFile[],
-  { ids, own }: TurnPrompts,
+  { ids, own, room }: TurnPrompts,
 ): SentCodebase {
   const now = new Map(files.map(({ path, content }) => [path, content]));
   const sent = continueSent(sentByChat.get(key), now, { ids, own }) ?? {
@@ -47,12 +49,12 @@ export function continueCodebase(
   sentByChat.set(key, sent);
   if (sentByChat.size > maxChats) sentByChat.delete(sentByChat.keys().next().value!);
   const changes = new Map(
-    Array.from(sent.changes, ([id, changed]) => [id, describeChanges(changed)]),
+    Array.from(sent.changes, ([id, changed]) => [id, describeChanges(changed, room)]),
   );
   const first = ids.find((id) => id >= sent.since);
   if (first !== undefined && first !== ids[0])
     changes.set(first, [holdsChanges, changes.get(first)].filter(Boolean).join("\n\n"));
-  return { codebase: formatFiles(listFiles(sent.files)), changes };
+  return { codebase: formatFiles(listFiles(sent.files), room), changes };
 }
 
 /** Without this a model would apply the changes of earlier answers to it a second time. */
@@ -63,7 +65,7 @@ const holdsChanges =
 function continueSent(
   before: SentFiles | undefined,
   now: Map<string, string>,
-  { ids, own }: TurnPrompts,
+  { ids, own }: Pick<TurnPrompts, "ids" | "own">,
 ): SentFiles | undefined {
   if (!before) return undefined;
   // An undone prompt, or one that is no longer sent, has told nothing.
@@ -91,12 +93,12 @@ const listFiles = (files: Map<string, string | undefined>) =>
     (file): file is ShownFile => file.content !== undefined,
   );
 
-function describeChanges(changed: Map<string, string | undefined>): string {
+function describeChanges(changed: Map<string, string | undefined>, room: number): string {
   const gone = [...changed].filter(([, content]) => content === undefined).map(([path]) => path);
   const files = listFiles(changed);
   return [
     files.length > 0 &&
-      `These files of my codebase have changed since then, or were left out above. This is what they hold now:\n\n${formatFiles(files).trim()}`,
+      `These files of my codebase have changed since then, or were left out above. This is what they hold now:\n\n${formatFiles(files, room).trim()}`,
     gone.length > 0 && `These files are gone: ${gone.join(", ")}`,
   ]
     .filter(Boolean)

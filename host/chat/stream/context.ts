@@ -111,16 +111,15 @@ async function readCodebase(
   const rows = loadMessagesSinceCompaction(chatId);
   const prompts = rows.flatMap(({ role, content }) => (role === "user" ? content : [])).join("\n");
   // The gateway does the choosing itself.
-  const choice = isEngineEnabled
-    ? {}
-    : { withOverview: true, room: await getCodebaseRoom(model), prompts };
+  const room = isEngineEnabled ? Infinity : await getCodebaseRoom(model);
+  const choice = isEngineEnabled ? {} : { withOverview: true, room, prompts };
   const { files, shown } = await inFolder((appPath) =>
     extractCodebase({ appPath, chatContext, ...choice }),
   );
   if (!isEngineEnabled) {
     const ids = sentPromptIds(rows, maxEarlierTurns(settings, false));
     const key = JSON.stringify([chatId, chatContext]);
-    const sent = continueCodebase(key, shown, { ids, own: userMessageId });
+    const sent = continueCodebase(key, shown, { ids, own: userMessageId, room });
     return { files: shown.map((file) => ({ ...file, force: false })), sent };
   }
   const focus = (file: CodebaseFile) =>
