@@ -262,7 +262,7 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
     chat,
     <>
       <StreamingMessageContent
-        text="See [bookings](/bookings?week=2), [the code](/src/App.tsx) and [a site](https://example.org)."
+        text="See [bookings](/bookings?by=a@b.org), [the code](/src/App.tsx#L7) and [a site](https://example.org)."
         isStreaming={false}
       />
       <Address />
@@ -276,10 +276,10 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
   await screen.getByRole("link", { name: "bookings" }).click();
   await expect
     .element(screen.getByRole("status"))
-    .toHaveTextContent("http://localhost:5000/bookings?week=2");
+    .toHaveTextContent("http://localhost:5000/bookings?by=a@b.org");
   expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["preview", true]);
   expect(chat.host.take(systemContracts.openExternalUrl)).toEqual([
-    "/src/App.tsx",
+    "/src/App.tsx#L7",
     "https://example.org/",
   ]);
 });

@@ -7,8 +7,8 @@ import { validatePreviewPath } from "#ui/shared/preview/paths.ts";
 import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
-/** A file, such as "/src/App.tsx", is no page. */
-const pageOfApp = /^\/(?!.*\.\w+$)/;
+/** A file or a line in it, such as "/src/App.tsx#L7", is no page. */
+const pageOfApp = /^\/(?![^?#]*\.\w+(?:$|[:?#]))/;
 
 /** Models link a page of the app by its path. It opens in the preview, any other address outside. */
 export function useOpenLink(): (link: string) => void {
