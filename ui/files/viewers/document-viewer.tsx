@@ -1,4 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
 import { Code, Eye } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Choice } from "#ui/kit/choice.tsx";
@@ -6,6 +7,7 @@ import { Drawing } from "#ui/kit/picture.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import { showOptions } from "#ui/base/translations/options.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
@@ -36,9 +38,11 @@ interface DocumentViewerProps extends ViewedFile {
 export function DocumentViewer({ kind, initialLine = null, ...file }: DocumentViewerProps) {
   const { t } = useTranslator("home");
   const [mode, setMode] = useState<"preview" | "code">(initialLine === null ? "preview" : "code");
-  const [askedLine, setAskedLine] = useState(initialLine);
-  if (initialLine !== askedLine) {
-    setAskedLine(initialLine);
+  // Each request is a new record, also one for the same line after a look at the preview.
+  const asked = useAtomValue(selectedCodeFileAtom);
+  const [answered, setAnswered] = useState(asked);
+  if (asked !== answered) {
+    setAnswered(asked);
     if (initialLine !== null) setMode("code");
   }
   const { label, Preview } = documents[kind];

@@ -1,7 +1,9 @@
+import { createStore, useAtomValue } from "jotai";
 import { afterEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { validationError } from "#bridge/shared/errors.ts";
+import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { monaco } from "../monaco/monaco.ts";
@@ -91,11 +93,22 @@ test("a drawing, which may have no end, is drawn in a frame with a process of it
   await expect.element(page.getByText("Not Found")).toBeVisible();
 });
 
-test("a rendered text opens as source where a line of it is asked for", async () => {
+test("a rendered text opens as source whenever a line of it is asked for", async () => {
   new TestHost().answer(appContracts.readAppFile, () => "# Guide\n\nTides\n");
-  await renderWithToasts(() => <FileViewer appId={7} filePath="guide.md" initialLine={3} />);
+  const store = createStore();
+  const askForLine = () => store.set(selectedCodeFileAtom, { path: "guide.md", line: 3 });
+  askForLine();
+  function Selected() {
+    const file = useAtomValue(selectedCodeFileAtom);
+    return file && <FileViewer appId={7} filePath={file.path} initialLine={file.line} />;
+  }
+  await renderWithToasts(Selected, { store });
   const view = () => monaco.editor.getEditors().at(-1);
   await expect.poll(() => view()?.getModel()?.uri.path).toMatch(/guide.md$/);
+  await page.getByRole("radio", { name: "Preview" }).click();
+  await expect.element(page.getByRole("heading", { name: "Guide" })).toBeVisible();
+  askForLine();
+  await expect.element(page.getByRole("radio", { name: "Code" })).toBeChecked();
 });
 
 test("an HTML file runs, and reaches the web only when the user asks for it", async () => {
