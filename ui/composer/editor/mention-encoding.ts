@@ -36,7 +36,7 @@ export function encodeMentions(text: string, targets: readonly MentionTarget[]):
   let copied = 0;
   for (let at = text.indexOf("@"); at >= 0; at = text.indexOf("@", Math.max(copied, at + 1))) {
     // An address such as "hans@web.de" names no prompt "web".
-    const isInAddress = /[\w.+-]/.test(text.charAt(at - 1));
+    const isInAddress = /[\p{Ll}\p{Lu}\p{N}_.+-]/u.test(text.charAt(at - 1));
     if (isInAddress || isQuoted(at) || matchAt(standingEncoding, text, at)) continue;
     const target = longestTargetAt(text, at + 1, targets);
     if (!target) continue;

@@ -126,13 +126,15 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
     onSettled: refresh,
   });
 
+  /** What an earlier try has said need not be true any more. */
+  const decide = (decision: { mutate: () => void }) => () => {
+    closeError();
+    decision.mutate();
+  };
+
   return {
-    approveProposal() {
-      // What an earlier try has said need not be true any more.
-      closeError();
-      approval.mutate();
-    },
-    rejectProposal: () => rejection.mutate(),
+    approveProposal: decide(approval),
+    rejectProposal: decide(rejection),
     isApproving,
     isRejecting: rejection.isPending,
     isApprovable: !isApproving && !rejection.isPending,
