@@ -12,6 +12,10 @@ test.each([
   ["fr-CH", ".", "dd.mm.yyyy", "#,##0.00 [$CHF]"],
   ["sv-SE", ",", "yyyy-mm-dd", "#,##0.00 [$kr]"],
   ["ko", ".", "yyyy-mm-dd", "₩#,##0"],
+  ["hu-HU", ",", "yyyy.mm.dd.", "#,##0.00 [$Ft]"],
+  ["sr-Latn-RS", ",", "dd.mm.yyyy", "#,##0.00 [$RSD]"],
+  ["sr-RS-latin", ",", "dd.mm.yyyy", "#,##0.00 [$RSD]"],
+  ["ca-ES-valencia", ",", "dd/mm/yyyy", "#,##0.00 €"],
 ])("%s has the decimal sign %j, dates as %s and amounts as %s", (locale, ...forms) => {
   const { decimalSign, dateFormat, currencyFormat } = formsOfLocale(locale);
   expect([decimalSign, dateFormat, currencyFormat]).toEqual(forms);

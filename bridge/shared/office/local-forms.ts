@@ -25,6 +25,8 @@ export interface CountryForms {
   startsWithYear: boolean;
   /** As in "May 5, 2026". */
   startsWithMonth: boolean;
+  /** Behind the last number, as in "2026. 05. 01." in Hungary. */
+  dateEnd: string;
   /** Such as "dd.mm.yyyy". */
   dateFormat: string;
   /** For dates that were typed with the year 2569 in place of 2026, as in Thailand. */
@@ -58,6 +60,14 @@ const sharedCurrencies = {
   XPF: "NC PF WF",
 };
 
+/**
+ * By the standard for currencies. Browsers also leave them out where no coins are in use: a Hungarian price
+ * of 78,50 Ft would be shown as 79 Ft.
+ */
+const withoutCents = new Set(
+  "BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX VND VUV XAF XOF XPF".split(" "),
+);
+
 interface Currency {
   symbol: string;
   isBehind: boolean;
@@ -75,8 +85,11 @@ function currencyOf(locale: string): Currency {
   // Japanese has a wide sign, which keyboards lack.
   const symbol = parts.find(({ type }) => type === "currency")?.value.normalize("NFKC") ?? "$";
   const isBehind = parts.at(-1)?.type === "currency";
-  const hasCents = parts.some(({ type }) => type === "fraction");
-  return { symbol, isBehind, format: currencyCode(symbol, { isBehind, hasCents }) };
+  return {
+    symbol,
+    isBehind,
+    format: currencyCode(symbol, { isBehind, hasCents: !withoutCents.has(currency) }),
+  };
 }
 
 /** The library knows not every country, and would take its numbers and amounts for American ones. */
@@ -99,19 +112,36 @@ function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   addLocale({ ...like, ...(!isKnown && { decimal, group }), currency: symbol, format }, locale);
 }
 
+/**
+ * Language and country. The library refuses what else a system may add, as in "sr-RS-latin" and
+ * "ca-ES-valencia", and the browser itself "de-DE-x-lvariant-euro".
+ */
+function plainLocale(locale: string): string {
+  const [tag = "en-US"] = /^[a-z]+(?:-[A-Z][a-z]{3})?(?:-(?:[A-Z]{2}|\d{3})\b)?/.exec(locale) ?? [];
+  const { language, region } = new Intl.Locale(tag).maximize();
+  return [language, region].filter(Boolean).join("-");
+}
+
 const known = new Map<string | undefined, CountryForms>();
 
 export function formsOfLocale(wanted?: string): CountryForms {
   const made = known.get(wanted);
   if (made) return made;
-  const { locale } = new Intl.NumberFormat(wanted).resolvedOptions();
+  const locale = plainLocale(new Intl.NumberFormat(wanted).resolvedOptions().locale);
   const latinDigits = new Intl.NumberFormat(locale, { numberingSystem: "latn" });
   const currency = currencyOf(locale);
   teachLocale(locale, currency);
   const { decimal = ".", group = "", format } = getLocale(locale) ?? {};
   const { dateOrder = 0, dateSep = "/", monthFirst = false } = format ?? {};
-  const dateFormat = ["m/d/yyyy", `dd${dateSep}mm${dateSep}yyyy`, "yyyy-mm-dd"][dateOrder] ?? "";
-  const { calendar } = new Intl.DateTimeFormat(locale).resolvedOptions();
+  const date = new Intl.DateTimeFormat(locale);
+  const last = date.formatToParts().at(-1);
+  const dateEnd = last?.type === "literal" ? last.value : "";
+  const dateFormat = [
+    "m/d/yyyy",
+    `dd${dateSep}mm${dateSep}yyyy`,
+    `yyyy${dateSep}mm${dateSep}dd${dateEnd === dateSep ? dateEnd : ""}`,
+  ][dateOrder];
+  const { calendar } = date.resolvedOptions();
   const forms: CountryForms = {
     locale,
     decimalSign: decimal === "," ? "," : ".",
@@ -120,7 +150,8 @@ export function formsOfLocale(wanted?: string): CountryForms {
     dateSign: dateSep,
     startsWithYear: dateOrder === 2,
     startsWithMonth: monthFirst,
-    dateFormat,
+    dateEnd,
+    dateFormat: dateFormat ?? "",
     buddhistFormat: calendar === "buddhist" ? `[$-1070000]${dateFormat}` : undefined,
     currency: currency.symbol,
     currencyFormat: currency.format,

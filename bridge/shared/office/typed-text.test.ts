@@ -35,6 +35,13 @@ test.each([
   ["en-US", "05-Apr-27", 46_482, "m/d/yyyy"],
   ["en-IN", "12,34,567.00", 1_234_567, "#,##0.00"],
   ["en-IN", "(₹1,25,000)", -125_000, "₹#,##0.00"],
+  ["hu-HU", "2026. 11. 05.", 46_331, "m/d/yyyy"],
+  ["hu-HU", "2026.\u00A011.\u00A05.", 46_331, "m/d/yyyy"],
+  ["hu-HU", "2026.11.05. 12:00", 46_331.5, "m/d/yyyy h:mm"],
+  ["hu-HU", "2026. november 5.", 46_331, "m/d/yyyy"],
+  ["hu-HU", "78,50 Ft", 78.5, "#,##0.00 [$Ft]"],
+  ["hr-HR", "05.11.2026.", 46_331, "m/d/yyyy"],
+  ["bg-BG", "5.11.2026 г.", 46_331, "m/d/yyyy"],
 ])("in %s, %j is the value %j in the format %j", (locale, text, value, format) => {
   const read = readTypedText(text, formsOfLocale(locale));
   expect([read.value, read.format]).toEqual([expect.closeTo(value, 9), format]);
@@ -61,6 +68,7 @@ test.each([
   ["es-ES", "12.5 1-2-26 9:30pm 1,234.50"],
   ["fr-FR", "1.234,56 mai"],
   ["en-IN", "$1,250.50 1,23 1,23,45 12,34.567"],
+  ["hu-HU", "2026.11. 11.05. 05.11.2026. 1.234.567 12345676-2-04"],
 ])("in %s, each of these stays a text: %s", (locale, texts) => {
   for (const text of [...texts.split(" "), "+34 612 345 678", "06 12 34 56 78", "5 apples", " "])
     expect(readTypedText(text, formsOfLocale(locale))).toEqual({ value: text });

@@ -52,14 +52,23 @@ const buddhistYear = /(?<!\d)2[4-6]\d\d$/;
 
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
-  const [typed = "", ...times] = text.split(/[ T](?=\d\d?:)/);
+  const [written = "", ...times] = text.replaceAll(/\s/g, " ").split(/[ T](?=\d\d?:)/);
+  const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
+  const typed = hasEnd ? written.slice(0, -forms.dateEnd.length) : written;
   // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
   const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
   const isHyphened = hasShortMonth || /^\d\d?-\d\d?-\d{4}$/.test(typed);
-  const day = isHyphened ? typed.replaceAll("-", hasShortMonth ? " " : forms.dateSign) : typed;
+  // As in "2026. május 1."
+  const isTurned = forms.startsWithYear && /^\d{4}\.? ?\p{L}+\.? \d\d?$/u.test(typed);
+  const day = isTurned
+    ? typed.replace(/^(\d+)\.? ?(.+) (\d+)$/, "$3 $2 $1")
+    : isHyphened
+      ? typed.replaceAll("-", hasShortMonth ? " " : forms.dateSign)
+      : typed;
   const isIso = /^\d{4}-/.test(day);
   const isWhole = /\p{L}/u.test(day)
     ? hasShortMonth ||
+      isTurned ||
       (forms.startsWithMonth ? /^\p{L}+ \d+, \d{4}$/u : /^\d+\.? \p{L}+\.? \d{4}$/u).test(day)
     : day.split(isIso ? "-" : forms.dateSign).length === 3 &&
       /^\d{4}/.test(day) === (isIso || forms.startsWithYear);

@@ -19,8 +19,16 @@ import {
   valueToLocalText,
 } from "./values.ts";
 
-const inLocalOrder = (code: string) =>
-  code.startsWith(localDateFormat) ? code.replace(localDateFormat, userForms.dateFormat) : code;
+const dateKinds = new Set(["date", "datetime"]);
+
+/** In a date, "/" stands for the sign of the country, as in "yyyy/ mmmm d/" in Hungary. */
+function asShownHere(code: string): string {
+  if (code.startsWith(localDateFormat)) return code.replace(localDateFormat, userForms.dateFormat);
+  if (!code.includes("/") || !dateKinds.has(formatKind(code))) return code;
+  return code.replaceAll(/"[^"]*"|\\.|\[[^\]]*\]|\//g, (part) =>
+    part === "/" ? userForms.dateSign : part,
+  );
+}
 
 /** Before a text that would be something else, as in '0049 and '=x. */
 const textMark = "'";
@@ -66,7 +74,7 @@ export function editTextOf(value: FormulaValue, code: string | undefined): strin
   if (kind === "percent") return `${valueToLocalText(value * 100)}%`;
   // Hours of five digits are not read as a time.
   if (kind === "time" && value >= 0 && value < 416) return formatWithCode("[h]:mm:ss", value);
-  if ((kind !== "date" && kind !== "datetime") || value < 61) return valueToLocalText(value);
+  if (!dateKinds.has(kind) || value < 61) return valueToLocalText(value);
   const write = (format: string) => formatWithCode(value % 1 ? `${format} hh:mm` : format, value);
   const { dateFormat, buddhistFormat } = userForms;
   if (!buddhistFormat) return write(dateFormat);
@@ -91,7 +99,7 @@ export function shownText(cell: SheetCell, value: FormulaValue): string {
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
     return isFormula(cell) || value instanceof FormulaError ? valueToLocalText(value) : cell.text;
   try {
-    return formatForUser(inLocalOrder(code), value).trim();
+    return formatForUser(asShownHere(code), value).trim();
   } catch {
     return valueToLocalText(value);
   }
