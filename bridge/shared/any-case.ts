@@ -3,17 +3,21 @@ import { escapeRegExp } from "./escaping.ts";
 /** Letters that are no others with an accent, but that people leave away in the same manner. */
 const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d", ё: "е" };
 
+/** At which no line breaks, as between the thousands of 1 234 567,50 Ft. No keyboard has them. */
+const blanks = "\u00a0\u2009\u202f";
+for (const blank of blanks) plainLetters[blank] = " ";
+
 /** Of the Latin and Greek alphabets, and "ё". In others, a mark makes another letter. */
 const accented = "À-ɏ\u0370-ϿЁёḀ-\u1fff";
 /** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
 const wide = "\u3000\uff01-\uff5e";
-const withOtherForms = new RegExp(`[${accented}${wide}]`, "g");
+const withOtherForms = new RegExp(`[${accented}${wide}${blanks}]`, "g");
 
 /** By each letter with an accent, or in wide form, the plain one, and the other way round. */
 const plainOf = new Map<string, string>();
 const othersOf = new Map<string, string>();
 for (const [first, end] of [
-  [0xc0, 0x2000],
+  [0xa0, 0x2030],
   [0x3000, 0x3001],
   [0xff01, 0xff5f],
 ] as const)

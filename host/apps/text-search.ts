@@ -160,8 +160,8 @@ async function searchFiles<Found>(
     runProgram([...options, ...limit, ...more, ...texts, "--", within], search, (output) =>
       collect(output, convert),
     );
-  // Letters such as "ü" have other bytes in a text that an old program has saved.
-  const isPlain = Buffer.byteLength(query) === query.length;
+  // Letters such as "ü", and the blank in an amount, have other bytes in a text that an old program has saved.
+  const isPlain = Buffer.byteLength(query) === query.length && !/\d \d/.test(query);
   const encodings = isPlain ? [] : new Set([oldEncodingOf(), "windows-1252"]);
   const [found, ...inOldTexts] = await Promise.all([
     run(),

@@ -56,6 +56,14 @@ test("keeps the line ends of the file, whatever the model writes", () => {
   );
 });
 
+test("finds blanks at which no line breaks by plain ones, and keeps them", () => {
+  const bank = "Gaz;-2\u00A0413\u00A0825,47;5\u00A0000,00;« 2 000 l »\r\n";
+  const edit = block("-2 413 825,47;5 000,00;« 2", "-3 000 820,00;5 000,00;« 2");
+  expect(applySearchReplaceBlocks(bank, edit).content).toBe(
+    "Gaz;-3\u00A0000\u00A0820,00;5\u00A0000,00;« 2 000 l »\r\n",
+  );
+});
+
 test.each([
   ["one\r\ntwo\nthree\r\n", "two\nthree", "2\n3", "one\r\n2\n3\r\n"],
   ["one\r\ntwo\nthree\r\n", "one\ntwo", "1\n2", "1\r\n2\nthree\r\n"],

@@ -134,11 +134,43 @@ export function applySearchReplaceBlock(
     plainContent.split(withPlainLineEnds(decoded)).length === 2
   )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
+  const withFixed = matches === 0 ? findWithFixedBlanks(plainContent, plainSearch) : undefined;
+  if (withFixed !== undefined)
+    return applySearchReplaceBlock(
+      content,
+      withFixed,
+      keepBlanks(withFixed, withPlainLineEnds(replace)),
+    );
   const problem =
     matches === 0
       ? "Search text was not found in the file."
       : `Search text matches ${matches} locations in the file; it must match exactly once. It begins in the lines ${linesOf(plainSearch, around).join(", ")}.`;
   return { success: false, error: `${problem} Search text:\n${search}` };
+}
+
+/** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
+const fixedBlanks = /[\u00a0\u2009\u202f]/g;
+const withPlainBlanks = (text: string) => text.replaceAll(fixedBlanks, " ");
+
+/** The one text of the file that differs from `search` in nothing but its blanks. */
+function findWithFixedBlanks(content: string, search: string): string | undefined {
+  const around = withPlainBlanks(content).split(withPlainBlanks(search));
+  const [{ length }] = around as [string];
+  return around.length === 2 ? content.slice(length, length + search.length) : undefined;
+}
+
+/** The replacement, with the blanks of the old text around what changes and between thousands. */
+function keepBlanks(old: string, replace: string): string {
+  const [blank = " "] = /(?<=\d)[\u00a0\u2009\u202f](?=\d{3})/.exec(old) ?? [];
+  const written = replace.replaceAll(/(?<=\d) (?=\d{3}(?!\d))/g, blank);
+  const [from, to] = [old, written].map(withPlainBlanks) as [string, string];
+  const shorter = Math.min(from.length, to.length);
+  let start = 0;
+  while (start < shorter && from[start] === to[start]) start++;
+  let end = 0;
+  while (end < shorter - start && from.at(-1 - end) === to.at(-1 - end)) end++;
+  const changed = written.slice(start, written.length - end);
+  return old.slice(0, start) + changed + old.slice(old.length - end);
 }
 
 /** The place in a text whose place with plain line ends is given. */

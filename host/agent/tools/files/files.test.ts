@@ -107,6 +107,7 @@ test("grep finds what stands in documents and old texts, and names what it can't
   put("Vertrag.docx", await readForeignFile("contract.docx"));
   put("Kosten.xlsm", await readForeignFile("costs.xlsx"));
   put("kunden.csv", Buffer.from("Kunde;Ort\r\nMüller;Köln\r\n", "latin1"));
+  put("banque.csv", Buffer.from("Gaz;-2\u00A0413,50\r\n", "latin1"));
   put("karar.txt", Buffer.from("IŞIK HOLDİNG: İhale"));
   put(stored, await readForeignFile("quarters.pptx"));
   const entry = { originalName: "", storedFileName: "1.pptx", mimeType: "", sizeBytes: 1 };
@@ -120,6 +121,7 @@ test("grep finds what stands in documents and old texts, and names what it can't
     );
   expect(await grep("beträgt 1.450,00 € im Monat")).toMatch(/^Vertrag\.docx:7: .*\*\*im Monat.*!$/);
   expect(await grep("köln")).toBe("kunden.csv:2: Müller;Köln!");
+  expect(await grep("2 413,50")).toBe("banque.csv:1: Gaz;-2\u00A0413,50!");
   expect(await call("read_file", { file_path: "kunden.csv" })).toMatch(
     /Müller;Köln\s+\[The file is stored in windows-1252, not in UTF-8/,
   );

@@ -83,9 +83,20 @@ test("an amount is found and replaced as it is shown", () => {
   const amount = { text: "1450", style: { numberFormat: "#,##0.00" } };
   session.updateGrid(placeCells(session.grid, [{ row: 3, col: 0, cell: amount }]));
   expect(findCells(session.grid, session.values, "2.901,00")).toEqual([{ row: 1, col: 0 }]);
+  session.setText({ row: 4, col: 0 }, "12\u00A0500 kg");
+  expect(findCells(session.grid, session.values, "12 500 KG")).toEqual([{ row: 4, col: 0 }]);
+  replaceAll(session, "12 500", "13");
+  expect(session.values[4]?.[0]).toBe("13 kg");
   replaceAll(session, "1.450,00", "1.500,25");
   replaceAll(session, "2.901", "1");
   expect(session.values.slice(0, 4).map(([value]) => value)).toEqual([1450.5, 2901, 7, 1500.25]);
+});
+
+test.each([
+  ["dd/mm/yyyy", "31.12.2026"],
+  ['d/\\ mmmm "A/B"', "31. Dezember A/B"],
+])("a date in the format %s is shown with the signs of the country", (numberFormat, shown) => {
+  expect(shownText({ text: "46387", style: { numberFormat } }, 46_387)).toBe(shown);
 });
 
 test("a result without a format is shown without the noise of binary fractions", () => {

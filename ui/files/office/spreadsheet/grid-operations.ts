@@ -18,12 +18,16 @@ export function mapRange(
   );
 }
 
+/** In any case, and with any blanks: those between thousands are others than a keyboard has. */
+const searchPattern = (text: string, flags: string) =>
+  new RegExp(escapeRegExp(text).replaceAll(/\s/g, "\\s"), flags);
+
 /** Searches what was typed, and numbers also as they are shown. */
 export function findCells(grid: Grid, values: ValueGrid, text: string): CellPosition[] {
-  const wanted = text.toLowerCase();
+  const pattern = searchPattern(text, "i");
   const found: CellPosition[] = [];
-  if (wanted === "") return found;
-  const isIn = (shown: string) => shown.toLowerCase().includes(wanted);
+  if (text === "") return found;
+  const isIn = (shown: string) => pattern.test(shown);
   for (const [row, cells] of grid.entries())
     for (const [col, cell] of cells.entries()) {
       const value = values[row]?.[col] ?? null;
@@ -40,13 +44,9 @@ export function replaceInCell(
   find: string,
   replacement: string,
 ): string {
-  const isTyped = isFormula(cell) || cell.text.toLowerCase().includes(find.toLowerCase());
-  return replaceInText(isTyped ? cell.text : shownText(cell, value), find, replacement);
-}
-
-function replaceInText(text: string, find: string, replacement: string): string {
-  const pattern = new RegExp(escapeRegExp(find), "gi");
-  return text.replace(pattern, () => replacement);
+  const pattern = searchPattern(find, "gi");
+  const isTyped = isFormula(cell) || cell.text.search(pattern) >= 0;
+  return (isTyped ? cell.text : shownText(cell, value)).replace(pattern, () => replacement);
 }
 
 /** The figures of the status bar by their labels; none for a single text. */
