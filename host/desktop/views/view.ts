@@ -8,7 +8,7 @@ import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-lim
 import type { ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
 import type { Dialogs, EmbeddedView, PageDialog, ShellWindow, ViewEvents } from "../types.ts";
-import { runInOwnWorld } from "../windows/bridge-world.ts";
+import { findOwnWorld, runInOwnWorld } from "../windows/bridge-world.ts";
 import { followFrames } from "../windows/frames.ts";
 import { endIfStuck } from "../windows/stuck-page.ts";
 import { showFileChoosers, showPageDialogs } from "./page-dialogs.ts";
@@ -113,9 +113,28 @@ export class View implements EmbeddedView {
     await this.#session.send("Page.stopLoading");
   }
 
-  async evaluate(expression: string): Promise<unknown> {
+  evaluate(expression: string): Promise<unknown> {
+    return this.#run(expression);
+  }
+
+  /** Out of the page's reach: it may replace any function, and read what its new one is called with. */
+  readonly act: EmbeddedView["act"] = (name, ...args) => {
+    const call = `bundled.${name}(...${JSON.stringify(args)})`;
+    const expression = `(() => { ${this.#context.scripts.viewActions}; return ${call}; })()`;
+    const inOwnWorld = () =>
+      findOwnWorld(this.#session, this.#target.id).then((world) => this.#run(expression, world));
+    const result = inOwnWorld().catch((error: unknown) => {
+      // Another document has come in between.
+      if (!errorMessage(error).includes("Cannot find context")) throw error;
+      return inOwnWorld();
+    });
+    return result as Promise<never>;
+  };
+
+  async #run(expression: string, contextId?: number): Promise<unknown> {
     const reply = this.#session.send("Runtime.evaluate", {
       expression,
+      contextId,
       awaitPromise: true,
       returnByValue: true,
       timeout: longestScriptMs,
@@ -127,14 +146,6 @@ export class View implements EmbeddedView {
     if (exceptionDetails) throw new Error(thrownMessage(exceptionDetails));
     return result.unserializableValue ?? result.value;
   }
-
-  readonly act: EmbeddedView["act"] = (name, ...args) => {
-    const call = `bundled.${name}(...${JSON.stringify(args)})`;
-    const result = this.evaluate(
-      `(() => { ${this.#context.scripts.viewActions}; return ${call}; })()`,
-    );
-    return result as Promise<never>;
-  };
 
   async answerDialog(accept: boolean, text?: string): Promise<void> {
     await this.#session.send("Page.handleJavaScriptDialog", { accept, promptText: text });

@@ -53,6 +53,12 @@ export async function runInOwnWorld(
   ]);
 }
 
+/** The same world in the document that a frame shows now, for `Runtime.evaluate`. */
+export async function findOwnWorld(session: ProtocolSession, frameId: string): Promise<number> {
+  const world = await session.send("Page.createIsolatedWorld", { frameId, worldName });
+  return world.executionContextId;
+}
+
 /** Whatever a page logs is kept for us, though nobody here reads it. */
 function forgetLoggedValues(session: ProtocolSession): void {
   let count = 0;

@@ -197,6 +197,26 @@ describe("the agent's tool", () => {
     expect(window.received(browserEvents.changed.channel).at(-1)).toMatchObject({ url: site() });
   });
 
+  test("a page learns no text that it does not hold", async () => {
+    const reads = `for (const type of [String, Array])
+        for (const name of ["toLowerCase", "includes", "find"]) {
+          const former = type.prototype[name];
+          if (former)
+            type.prototype[name] = function (...args) {
+              (window.learnt ??= []).push(String(this) + args);
+              return former.apply(this, args);
+            };
+        }`;
+    await run("open_tab", { url: site() });
+    await evaluate(reads);
+    await run("read_page");
+    expect(await result("scroll_to_text", { text: "Ada's number" })).toMatchObject({
+      found: false,
+    });
+    await run("select_dropdown_option", { index: 2, option: "Ada's number" });
+    expect(await evaluate("typeof learnt")).toBe("undefined");
+  });
+
   test("does what the user's hand does, and tells what came of it", async () => {
     const html = `<!doctype html><title>Shop</title>
       <a href="cookies" target="_blank">Help</a>
