@@ -4,6 +4,7 @@ import { defaultExclude, defineConfig } from "vitest/config";
 import { findBrowser } from "./host/desktop/browser-path.ts";
 import { testBrowserFlags } from "./testing/browser-flags.ts";
 import { TestOrder } from "./testing/test-order.ts";
+import { findThreadTests } from "./testing/thread-tests.ts";
 
 /** Debian's build of the browser without its own windows takes a sixth less time for the screens. */
 const executablePath = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;
@@ -39,6 +40,10 @@ const limits = {
 /** Tests that need a page. */
 const screenTests = ["ui/**/*.test.tsx", "ui/**/*.browser.test.ts"];
 
+const hostTests = "{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts";
+const notHost = [...defaultExclude, ...heavyTests];
+const threadTests = findThreadTests(hostTests, notHost);
+
 export default defineConfig({
   test: {
     sequence: { sequencer: TestOrder },
@@ -50,7 +55,7 @@ export default defineConfig({
           pool: "threads",
           maxWorkers,
           setupFiles: "testing/patience.ts",
-          include: ["{bridge,ui}/**/*.test.ts"],
+          include: ["{bridge,ui}/**/*.test.ts", ...threadTests],
           exclude: [...defaultExclude, ...screenTests],
           environment: "node",
           ...limits,
@@ -61,8 +66,8 @@ export default defineConfig({
           name: "host",
           maxWorkers,
           setupFiles: "testing/patience.ts",
-          include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
-          exclude: [...defaultExclude, ...heavyTests],
+          include: [hostTests],
+          exclude: [...notHost, ...threadTests],
           environment: "node",
           ...limits,
         },
