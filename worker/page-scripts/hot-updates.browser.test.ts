@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -76,7 +77,7 @@ beforeAll(async () => {
     root: app,
     configFile: false,
     plugins: [holdPlugin, preparePlugin],
-    server: { watch: { ignored: ["**/*.js"] } },
+    server: { watch: { ignored: ["**/*.{js,ts}"] } },
     logLevel: "silent",
   });
   await vite.listen(0);
@@ -140,6 +141,22 @@ test("a module that did not compile for a moment leaves the page its state", asy
   // Whatever the error has made the page do comes before this.
   await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 1_000)));
   expect(await page().locator("input").inputValue()).toBe("Ada");
+});
+
+test("a page shows a new module that did not compile at first", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  writeFiles(app, { "new.ts": "export const title = ;" });
+  const text = await readFile(join(app, "heading.js"), "utf8");
+  await change("heading.js", text.replace("title.js", "new.ts"));
+  await hears("build-error-report");
+  await hears("morvint-page-needs-reload");
+  await change("new.ts", titleModule("New"));
+  // With Tailwind, its styles are updated together with each module.
+  await changeComponent("Styled");
+  await page().getByText("New").waitFor();
+  await change("heading.js", text);
+  await page().waitForLoadState();
 });
 
 test("a module that does not compile stays reported when another one changes", async () => {

@@ -62,6 +62,7 @@ function follow(line: string): void {
       else if (!isConnected) location.reload();
     });
   } else if (line.includes("Failed to reload")) {
+    if (lacksNewModule()) noteFailure();
     // A module that throws takes no further update. One that does not compile takes its repair, which
     // may have removed the overlay again.
     const failedAt = hasOverlay() ? -Infinity : performance.now();
@@ -126,11 +127,22 @@ async function checkUpdates(): Promise<void> {
  * one has removed the error; asked for the module, the server sends it again.
  */
 async function lacksModule(): Promise<boolean> {
-  const last = new Map(moduleLoads().map((load) => [load.name.replace(/\?t=\d+$/, ""), load]));
+  const last = new Map(moduleLoads().map((load) => [withoutTime(load), load]));
   const failed = [...last].filter(([, { responseStatus }]) => responseStatus === 500);
   const answers = await Promise.all(failed.map(([url]) => fetchModule(url, "no-cache")));
   return answers.some(({ status }) => status === 500);
 }
+
+/** Vite sends no update when a module compiles that has never done so before. */
+function lacksNewModule(): boolean {
+  const { failed = [], known = [] } = Object.groupBy(moduleLoads(), ({ responseStatus }) =>
+    responseStatus === 500 ? "failed" : "known",
+  );
+  const knownNames = new Set(known.map(withoutTime));
+  return failed.some((load) => !knownNames.has(withoutTime(load)));
+}
+
+const withoutTime = ({ name }: PerformanceResourceTiming) => name.replace(/\?t=\d+$/, "");
 
 const moduleLoads = () =>
   (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(
