@@ -268,13 +268,18 @@ test.each([
   expect(app.git("show", "HEAD:a.ts")).toBe("two");
 });
 
-test("the call of a tool that is only text is asked for", async () => {
+test("each call of a tool that is only text is asked for", async () => {
   const { app, chat } = await openChat();
-  const input = { file_path: "a.ts", content: "1" };
-  const call = JSON.stringify({ name: "write_file", arguments: input });
-  model.reply(`\`\`\`json\n${call}\n\`\`\``, { tools: { write_file: input } }, "Done.");
+  for (const file_path of ["a.ts", "b.ts"]) {
+    const input = { file_path, content: "1" };
+    const call = JSON.stringify({ name: "write_file", arguments: input });
+    model.reply(`\`\`\`json\n${call}\n\`\`\`\nIt is written.`, { tools: { write_file: input } });
+  }
+  model.reply("Done.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1");
+  expect(readFileSync(join(app.folder, "b.ts"), "utf8")).toBe("1");
+  expect(await chat.answer()).toMatch(/Done\.$/);
 });
 
 test.each([

@@ -35,6 +35,7 @@ import { hasWrittenCall } from "./written-call.ts";
 const logger = createLogger("chat_stream_handlers");
 
 const maxAttempts = 2;
+const maxAskedCalls = 10;
 
 interface Answering {
   turn: Turn;
@@ -108,8 +109,20 @@ const unreadInstructions: Record<Turn["mode"], string> = {
   plan: "Call the tools that you have, if you meant one. Nothing can be built in Plan mode: put changes into the plan with `write_plan`. If the user has accepted the plan, call `exit_plan`. Else tell them that nothing was changed.",
 };
 
-/** Asks once for the tags that say nothing as they are, and for those in a code block. */
+/** A model that has to be asked for one call may write its next one as text, too. */
 const repeatUnreadTags: Repair = async (answering, end) => {
+  const { answer } = answering.turn;
+  for (let count = 0; count < maxAskedCalls; count++) {
+    const start = answer.text.length;
+    end = await repeatUnread(answering, end);
+    const reply = answer.text.slice(start);
+    if (!hasActed(reply) || !hasWrittenCall(reply)) return end;
+  }
+  return canGoOn(end) ? { kind: "failed", error: callsAreText } : end;
+};
+
+/** Asks once for the tags that say nothing as they are, and for those in a code block. */
+const repeatUnread: Repair = async (answering, end) => {
   const { turn, markup } = answering;
   const { answer, app, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;

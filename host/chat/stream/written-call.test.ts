@@ -4,6 +4,7 @@ import { hasWrittenCall } from "./written-call.ts";
 test.each([
   '{"name": "read_file", "arguments": {"file_path": "a.ts"}}',
   '```json\n{\n  "tool": "read_file",\n  "input": {}\n}\n```',
+  '```json\n{"name": "write_file", "arguments": {"content": "{}"}}\n```\n\nThe page is ready!',
   '[TOOL_CALLS] [{"name": "read_file", "arguments": {}}]',
   '<tool_call>\n{"name": "open_file", "arguments": {}}\n</tool_call>',
   "<function=read_file>\n<parameter=file_path>\na.ts\n</parameter>\n</function>\nIt is there.",
