@@ -52,12 +52,20 @@ test.each([
   ["a.py", "# 其余代码不变\n"],
   ["a.tsx", "// Importe wie bisher\nstart(b, c);"],
   ["a.tsx", "/* los demás imports sin cambios */\nstart(b, c);"],
+  ["a.tsx", "// Giữ nguyên các món khác\nstart(b, c);"],
+  ["a.tsx", "...\nstart(b, c);"],
   ["a.md", "(Rest bleibt unverändert)\nstart(b, c);"],
   ["a.md", "- ... (bisherige Regeln)\n- start(b, c);"],
   ["a.md", "The rest of the rules stays unchanged.\nstart(b, c);"],
 ])("in %s, %j stands in place of several lines", (path, written) => {
   const before = `${imports.join("")}start(a);\n`;
   expect(describeOmission(path, before, `${imports[0]}${written}`)).toContain("would be lost");
+});
+
+test("a note may stand in place of two lines", () => {
+  const before = "<form>\n<input name='a' />\n<input name='b' />\n<button />\n</form>\n";
+  const after = "<form onSubmit={send}>\n{/* Các ô nhập như cũ */}\n<button />\n</form>\n";
+  expect(describeOmission("a.tsx", before, after)).toContain("would be lost");
 });
 
 test.each([

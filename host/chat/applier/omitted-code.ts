@@ -24,13 +24,38 @@ const listSign = /^(?:[-*+>_]+|\d+\.)\s*/;
 const wholeComment = /^(?:\{\s*)?(?:\/\/|\/\*|#\s|--\s|<!--)/;
 const wholeCommentOfProse = /^<!--/;
 const dots = /^[[({]?(?:\.{3,}|…)(?![\w(])/;
+const onlyDots = /^(?:\.{3,}|…)$/;
 const endOfBlock = /^(?:<\/|[)}\]])/;
 /** A longer comment explains something. */
 const longestNote = 60;
 const hint =
   /\b(?:rest of|existing|remain\w*|previous|original|unchanged|omitted|truncated|brevity|snip|continue[sd]?|(?:the|stays?) same|(?:as|same) (?:before|above|is)|no changes?)\b/i;
-const hintInOtherLanguages =
-  /unverändert|wie (?:bisher|vorher|gehabt|oben)|(?:bleib|restlich|bisherig|bestehend)|inchangé|identique|reste d[ue]|existant|sin cambios|sin modificar|resto de|existente|inalterad|invariat|esistent|rimanent|ongewijzigd|bestaande|bez zmian|istniejąc|без изменений|остальн|существующ|değişme|mevcut|不变|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략/i;
+/** By language, the signs of an unchanged, remaining, existing or former part. */
+const hintsInOtherLanguages = [
+  "unverändert|wie (?:bisher|vorher|gehabt|oben)|bleib|restlich|bisherig|bestehend",
+  "inchangé|identique|reste d[ue]|existant|comme avant",
+  "sin cambios|sin modificar|igual que antes|resto de|existente",
+  "inalterad|resto d[ao]|como antes",
+  "invariat|esistent|rimanent|come prima",
+  "ongewijzigd|bestaande|rest van",
+  "oförändra|befintlig|uændre|uendre|eksisterende|resten av|resten af",
+  "muuttumat|ennallaan|nykyise|loput",
+  "bez zmian|istniejąc|pozostał|reszta",
+  "beze změn|bez zmien|stávající|zbytek|zvyšok",
+  "változatlan|meglévő|többi",
+  "neschimbat|restul",
+  "без изменений|остальн|существующ|без змін|решта|наявн|існуюч|непроменен|останал",
+  "αμετάβλητ|υπόλοιπ|όπως πριν|υπάρχο",
+  "değişme|mevcut|aynı kal|geri kalan",
+  "giữ nguyên|không (?:thay )?đổi|còn lại|hiện có|như trước|\\scũ(?:\\W*$|\\sở)|v\\.v",
+  "tidak berubah|tetap sama|sisanya|seperti (?:semula|sebelumnya)|yang sudah ada",
+  "เหมือนเดิม|คงเดิม|ไม่เปลี่ยน|ที่เหลือ|ที่มีอยู่",
+  "पहले जैस|अपरिवर्तित|मौजूदा|बाकी|আগের মতো|অপরিবর্তিত|বাকি",
+  "كما هو|كما هي|دون تغيير|بدون تغيير|بقية|باقي|بدون تغییر|بقیه|مانند قبل",
+  "ללא שינוי|כמו קודם|שאר ה|הקיי",
+  "不变|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략",
+];
+const hintInOtherLanguages = new RegExp(hintsInOtherLanguages.join("|"), "i");
 
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
@@ -77,16 +102,19 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
   for (const { added, removed, value } of parts) {
     if (!removed) position += value.length;
     const start = position - value.length;
-    const isLoss = added && replaced.filter(isCode).length >= value.length + 2;
+    const lost = added ? replaced.filter(isCode).length : 0;
     replaced = removed ? value : [];
-    if (!isLoss) continue;
-    const hasCode = value.some(isCode);
+    const written = value.filter(isCode).length;
+    if (lost < written + 2) continue;
+    const tells = (line: string) =>
+      hint.test(line) ||
+      hintInOtherLanguages.test(line) ||
+      (isProse ? isMark(line) : onlyDots.test(line));
     // Others may be the heading of what follows them.
     const isAlone = (index: number) =>
-      !hasCode || endOfBlock.test(present[start + index + 1] ?? "}");
-    const tells = (line: string) =>
-      hint.test(line) || hintInOtherLanguages.test(line) || (isProse && isMark(line));
-    const note = value.find((line, index) => isNote(line) && (isAlone(index) || tells(line)));
+      lost >= value.length + 2 &&
+      (written === 0 || endOfBlock.test(present[start + index + 1] ?? "}"));
+    const note = value.find((line, index) => isNote(line) && (tells(line) || isAlone(index)));
     if (note) return note;
   }
   return undefined;
