@@ -54,6 +54,9 @@ function formatIn(cell: SheetCell): string | undefined {
   if (cell.style?.numberFormat) return cell.style.numberFormat;
   const value = isFormula(cell) ? 0.1 : constantOf(cell);
   if (typeof value !== "number") return undefined;
+  // In a CSV file, a date has no format.
+  const { format = "" } = readTypedCell(cell.text);
+  if (/[yh]/.test(format)) return format;
   const [, typed = ""] = cell.text.split(userForms.decimalSign);
   const decimals = isFormula(cell) ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
   if (decimals > 0) return withDecimals("0", decimals);

@@ -19,18 +19,36 @@ test("comments and open changes are told with who made them, and where", async (
   ]);
 });
 
-test("so are the comments on a slide", async () => {
-  const parts = partsOf(await readForeignFile("quarters.pptx"));
-  const relate = (path: string, type: string, target: string) => {
-    const entry = `<Relationship Id="c" Type="http://x/${type}" Target="${target}"/></Relationships>`;
-    parts[path] = parts[path]!.replace("</Relationships>", entry);
-  };
-  relate("ppt/_rels/presentation.xml.rels", "commentAuthors", "commentAuthors.xml");
-  relate("ppt/slides/_rels/slide2.xml.rels", "comments", "../comments/comment1.xml");
-  parts["ppt/commentAuthors.xml"] =
-    '<p:cmAuthorLst><p:cmAuthor id="3" name="Ann"/></p:cmAuthorLst>';
-  parts["ppt/comments/comment1.xml"] =
-    '<p:cmLst><p:cm authorId="3"><p:pos x="1" y="1"/><p:text>Zu alt?</p:text></p:cm></p:cmLst>';
+/** The file with more parts: each with the one that names it, and its type. */
+async function withParts(
+  file: "costs.xlsx" | "quarters.pptx",
+  added: [owner: string, type: string, text: string][],
+) {
+  const parts = partsOf(await readForeignFile(file));
+  for (const [owner, type, text] of added) {
+    const entry = `<Relationship Id="${type}" Type="http://x/${type}" Target="/${type}.xml"/></Relationships>`;
+    parts[owner] = parts[owner]!.replace("</Relationships>", entry);
+    parts[`${type}.xml`] = text;
+  }
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  expect(readRemarks(zipSync(Object.fromEntries(entries)))).toEqual(["Ann on Slide 2: Zu alt?"]);
+  return zipSync(Object.fromEntries(entries));
+}
+
+test("so are the comments on a slide", async () => {
+  const authors = '<p:cmAuthorLst><p:cmAuthor id="3" name="Ann"/></p:cmAuthorLst>';
+  const comments =
+    '<p:cmLst><p:cm authorId="3"><p:pos x="1" y="1"/><p:text>Zu alt?</p:text></p:cm></p:cmLst>';
+  const file = await withParts("quarters.pptx", [
+    ["ppt/_rels/presentation.xml.rels", "commentAuthors", authors],
+    ["ppt/slides/_rels/slide2.xml.rels", "comments", comments],
+  ]);
+  expect(readRemarks(file)).toEqual(["Ann on Slide 2: Zu alt?"]);
+});
+
+test("a pivot table is named, since it does not follow its data", async () => {
+  const pivot = '<pivotTableDefinition><location ref="A5:E11"/></pivotTableDefinition>';
+  const file = await withParts("costs.xlsx", [
+    ["xl/worksheets/_rels/sheet1.xml.rels", "pivotTable", pivot],
+  ]);
+  expect(readRemarks(file).at(-1)).toMatch(/^Kosten 2026!A5:E11 is a pivot table/);
 });

@@ -4,7 +4,7 @@ import { descendants, prefixedAttribute, type XmlElement } from "./xml-reader.ts
 
 const maxRemarks = 100;
 
-/** Comments, and the changes of a document that nobody has accepted yet. */
+/** Comments, the changes of a document that nobody has accepted yet, and which cells may be outdated. */
 export function readRemarks(bytes: Uint8Array): string[] {
   const archive = OfficePackage.open(bytes);
   const main = archive.relatedPart("", "officeDocument") ?? "";
@@ -19,6 +19,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
   const remarks = [
     ...trackedChanges(archive, main),
     ...[{ path: main, name: "" }, ...places].flatMap((place) => commentsOf(archive, place, people)),
+    ...places.flatMap((place) => pivotTablesOf(archive, place)),
   ];
   const rest = remarks.length - maxRemarks;
   return rest > 0 ? [...remarks.slice(0, maxRemarks), `... and ${rest} more`] : remarks;
@@ -98,6 +99,16 @@ function commentsOf(
     });
   });
 }
+
+/** Their cells hold figures, which do not follow the data by themselves. */
+const pivotTablesOf = (archive: OfficePackage, { path, name }: { path: string; name: string }) =>
+  archive
+    .relationships(path)
+    .filter(({ type }) => type === "pivotTable")
+    .map(({ target }) => {
+      const [location] = descendants(archive.xml(target), "location");
+      return `${name}!${location?.attributes.ref} is a pivot table with the figures of its last refresh. After a change of its data, only a spreadsheet program refreshes it: tell the user.`;
+    });
 
 const paragraphsIn = (comment: XmlElement): string => {
   const paragraphs = descendants(comment, "p");

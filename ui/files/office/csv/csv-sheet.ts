@@ -125,14 +125,21 @@ export function readCsvSheet(text: string, { delimiter, forms }: CsvDialect): Sh
 }
 
 /** A formula that is not calculated here is kept for the next program. */
-function resultText({ text: formula, style }: SheetCell, value: FormulaValue, sign: string) {
+function resultText(
+  { text: formula, style }: SheetCell,
+  value: FormulaValue,
+  dialect: CsvDialect,
+): string {
   const format = style?.numberFormat;
   if (!isCalculated(value)) return formula;
   if (typeof value !== "number") return valueToText(value);
-  if (isDateOrTime(format)) return editTextOf(value, format);
+  if (isDateOrTime(format)) return writeConstant({ text: editTextOf(value, format) }, dialect);
   const text = valueToText(value);
   const rounded = value.toFixed(decimalsOf(format));
-  return (Number(rounded) === Number(text) ? rounded : text).replace(".", sign);
+  return (Number(rounded) === Number(text) ? rounded : text).replace(
+    ".",
+    dialect.forms.decimalSign,
+  );
 }
 
 /** What was typed, with the signs of the file in a number or date. */
@@ -151,13 +158,13 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
 export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
-  const { forms, delimiter, lineEnd, quoted, isRagged } = dialect;
+  const { delimiter, lineEnd, quoted, isRagged } = dialect;
   const lines = sheet.grid.map((cells, row) =>
     cells.map((cell, col) => {
       const origin = uneditedOrigin(cell);
       if (origin) return origin.written ?? cell.text;
       return isFormula(cell)
-        ? resultText(cell, values[row]?.[col] ?? null, forms.decimalSign)
+        ? resultText(cell, values[row]?.[col] ?? null, dialect)
         : writeConstant(cell, dialect);
     }),
   );

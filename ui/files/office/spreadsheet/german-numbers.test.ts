@@ -113,13 +113,14 @@ test("a total shows the cents of all that it adds, with the signs of the country
 });
 
 test.each([
-  ["a;b\n1,5;x\n", "a;b\n1,5;2,5\n2,5;\n"],
-  ["a,b\n1.5,x\n", "a,b\n1.5,2.5\n2.5,\n"],
-  ["", ";\n;2,5\n2,5;\n"],
-  ["a;b\n", "a;b\n;2,5\n2,5;\n"],
+  ["2,5", "a;b\n1,5;x\n", "a;b\n1,5;2,5\n2,5;\n"],
+  ["2,5", "a,b\n1.5,x\n", "a,b\n1.5,2.5\n2.5,\n"],
+  ["2,5", "", ";\n;2,5\n2,5;\n"],
+  ["2,5", "a;b\n", "a;b\n;2,5\n2,5;\n"],
+  ["=A2+1", "a,b\n12/31/2026,x\n", "a,b\n12/31/2026,1/1/2027\n1/1/2027,\n"],
 ])(
-  "a number that is typed into %j is written as the file writes numbers",
-  async (text, expected) => {
+  "%s that is typed into %j is written as the file writes its values",
+  async (typed, text, expected) => {
     const dialect = csvDialect("a.csv", text);
     const session = new SpreadsheetSession({
       initialSheets: [readCsvSheet(text, dialect)],
@@ -130,7 +131,7 @@ test.each([
       },
     });
     let written = "";
-    session.setText({ row: 1, col: 1 }, "2,5");
+    session.setText({ row: 1, col: 1 }, typed);
     session.setText({ row: 2, col: 0 }, "=B2");
     await session.save();
     expect(written).toBe(expected);
