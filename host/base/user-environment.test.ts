@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { readLoginShellEnv, readUserSearchPath } from "./login-shell.ts";
 import { addHostVariable, userEnvironment } from "./user-environment.ts";
@@ -24,6 +24,7 @@ test("what npm and our scripts add to the environment does not reach the user's 
   ];
   const theirs = ["/home/ada/.yarn/global/node_modules/.bin", "/usr/bin"];
   const own = { HOME: "/home/ada", npm_config_registry: "https://mirror.test" };
+  vi.stubEnv("TMPDIR", home);
   const env = userEnvironment({
     ...own,
     PATH: [...ours, ...theirs].join(":"),
@@ -43,6 +44,26 @@ test("without npm, npm's settings are the user's own; the keys of our .env never
   );
   addHostVariable("SOME_API_KEY", "secret");
   expect([process.env.SOME_API_KEY, userEnvironment().SOME_API_KEY]).toEqual(["secret", undefined]);
+});
+
+test("the user's programs share no temporary folder with other users", () => {
+  const shared = join(home, "shared");
+  mkdirSync(shared);
+  chmodSync(shared, 0o1777);
+  vi.stubEnv("TMPDIR", shared);
+  const readFolder = () => {
+    const { TMPDIR = "" } = userEnvironment();
+    expect([dirname(TMPDIR), statSync(TMPDIR).mode & 0o777]).toEqual([shared, 0o700]);
+    return TMPDIR;
+  };
+  const folder = readFolder();
+  expect(readFolder()).toBe(folder);
+
+  // As somebody else would leave it who was there first.
+  chmodSync(folder, 0o777);
+  const other = readFolder();
+  expect(other).not.toBe(folder);
+  expect(readFolder()).toBe(other);
 });
 
 test("the login shell gives its variables and search path, whatever else its profile does", async () => {

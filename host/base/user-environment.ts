@@ -1,4 +1,6 @@
+import { tmpdir } from "node:os";
 import { searchPathEntries, withSearchPath } from "./search-path.ts";
+import { ownTemporaryFolder } from "./temporary-folder.ts";
 
 /** Set by our scripts, bundler or test runner. Under NODE_ENV=production npm would skip dev tools. */
 const ourVariables =
@@ -21,7 +23,7 @@ export function addHostVariable(name: string, value: string | undefined): void {
 
 /**
  * The environment for everything that runs for the user: apps, terminals, commands, git hooks, MCP
- * servers. It is the host's, less what starting the host has added.
+ * servers. It is the host's, less what starting the host has added, with a temporary folder of their own.
  */
 export function userEnvironment(hostEnv: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   const isStartedByNpm = hostEnv.npm_lifecycle_event !== undefined;
@@ -30,6 +32,8 @@ export function userEnvironment(hostEnv: NodeJS.ProcessEnv = process.env): NodeJ
     addedByHost.has(name) ||
     (isStartedByNpm && npmVariables.test(name) && !npmNetworkSettings.test(name));
   const env = Object.fromEntries(Object.entries(hostEnv).filter(([name]) => !isOurs(name)));
+  const temporary = ownTemporaryFolder();
+  if (temporary !== tmpdir()) env.TMPDIR = temporary;
   const entries = searchPathEntries(env);
   if (!entries.some(isOurToolFolder)) return env;
   return withSearchPath(
