@@ -99,10 +99,19 @@ export class NotedChanges {
   conversionOf(column: Column, nameOf: NameOf): KnownConversion | undefined {
     const value = this.#valueOf(column, nameOf);
     if (!value) return undefined;
-    const isDoubtful = this.#changesOf(column.table).some(({ change, columns }) => {
-      const place = columns.find(([position]) => position === column.position);
-      const isFilled = place && change.filled.some((one) => one.column === place[1]);
-      return isFilled && change.isGeneral && this.#originOf(column.table, place) !== undefined;
+    const changes = this.#changesOf(column.table);
+    const isDoubtful = changes.some(({ change, columns }, index) => {
+      const find = (places: Place[] = []) =>
+        places.find(([position]) => position === column.position);
+      const place = find(columns);
+      const origin = place && this.#originOf(column.table, place);
+      if (!origin) return false;
+      const isFilled = change.isGeneral && change.filled.some((one) => one.column === place[1]);
+      // It left production's type, so `leftOut` told the user to run it there, and he may have done so.
+      const isLeftOut =
+        find(changes[index + 1]?.columns)?.[2] === origin.type &&
+        change.conversions.some((one) => one.column === place[1] && one.using !== null);
+      return isFilled || isLeftOut;
     });
     return { value: value.isPlain ? null : value.sql, isDoubtful };
   }

@@ -277,6 +277,17 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         { isKnown: false, examples: [["30.00", "3000"], {}] },
       ]);
 
+      // The user was told to run the first one in production, too, and nobody knows whether he did.
+      await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
+      const toCents = "ALTER TABLE products ALTER price TYPE numeric(10,2) USING price * 100";
+      await postgres.query(desired, (await withNotedChanges([toCents])).join("; "));
+      expect((await plan()).notes).toEqual([expect.stringContaining("run it there")]);
+      const toInteger = "ALTER TABLE products ALTER price TYPE integer";
+      await postgres.query(desired, (await withNotedChanges([toInteger])).join("; "));
+      expect((await plan()).effects).toMatchObject([
+        { isKnown: false, examples: [["30.00", "3000"]] },
+      ]);
+
       // A table that is made anew may be another thing, of the same name.
       await setUp("", prices);
       await rememberMigration(databases(), await expectExactMigration());
