@@ -9,9 +9,10 @@ export async function readNeonTransaction(branch: NeonBranch): Promise<string> {
   return String(row?.transaction);
 }
 
-/** The schemas of others than the user: PostgreSQL's, and our notes for migrations. */
-const isOfUser = (namespace: string) =>
-  `${namespace}::regnamespace::text !~ '^(pg_|information_schema|morvint_studio)'`;
+/** Others than the user have PostgreSQL's schemas, our notes for migrations, and what an extension brings. */
+const isOfUser = (catalog: string, namespace: string) =>
+  `${namespace}::regnamespace::text !~ '^(pg_|information_schema|morvint_studio)'
+      AND oid NOT IN (SELECT objid FROM pg_depend WHERE classid = '${catalog}'::regclass AND deptype = 'e')`;
 
 /** Catalogs whose rows belong to a table, with the column that names it. */
 const partsOfTables = {
@@ -48,19 +49,20 @@ export async function findNeonChangesSince(
   const rows = `
     SELECT sum((xpath('//count/text()', query_to_xml(${count}, false, true, '')))[1]::text::bigint)
     FROM pg_class
-    WHERE relkind = 'r' AND has_table_privilege(oid, 'SELECT') AND ${isOfUser("relnamespace")}`;
+    WHERE relkind = 'r' AND has_table_privilege(oid, 'SELECT') AND ${isOfUser("pg_class", "relnamespace")}`;
   const changedTables = Object.entries(partsOfTables).map(
     ([catalog, table]) => `SELECT ${table} FROM ${catalog} WHERE age(xmin) < ${start}`,
   );
   const objects = `
     SELECT oid::regclass::text AS name FROM pg_class
-    WHERE relkind IN ('r', 'p', 'v', 'm', 'f') AND ${isOfUser("relnamespace")}
+    WHERE relkind IN ('r', 'p', 'v', 'm', 'f') AND ${isOfUser("pg_class", "relnamespace")}
       AND (age(xmin) < ${start} OR oid IN (${changedTables.join(" UNION ALL ")}))
     UNION SELECT oid::regtype::text FROM pg_type
-    WHERE typtype IN ('e', 'd') AND ${isOfUser("typnamespace")}
+    WHERE typtype IN ('e', 'd') AND ${isOfUser("pg_type", "typnamespace")}
       AND (age(xmin) < ${start} OR oid IN (SELECT enumtypid FROM pg_enum WHERE age(xmin) < ${start}))
     UNION SELECT oid::regprocedure::text FROM pg_proc
-    WHERE age(xmin) < ${start} AND ${isOfUser("pronamespace")}`;
+    WHERE age(xmin) < ${start} AND ${isOfUser("pg_proc", "pronamespace")}
+    UNION SELECT extname::text FROM pg_extension WHERE age(xmin) < ${start}`;
   const [row] = await queryNeon(await getNeonConnectionUri(branch), [
     `SELECT (${rows}) AS rows, (SELECT json_agg(name ORDER BY name) FROM (${objects}) AS changed) AS objects`,
   ]);

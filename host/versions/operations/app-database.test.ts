@@ -277,8 +277,9 @@ test("an undo names what another chat has made since, whose answer can then be c
   const second = await openSqlChat(app, preview);
   await first.answer(sqlTag("CREATE TABLE notes (id int)"));
   await second.answer(sqlTag("CREATE TABLE tides (id int); CREATE TYPE size AS ENUM ('s')"));
-  await neon.query(development, "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.a ()");
-  const lost = { rows: 0, objects: ["size", "tides"] };
+  const ours = "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.a ()";
+  await neon.query(development, `CREATE EXTENSION citext; ${ours}`);
+  const lost = { rows: 0, objects: ["citext", "size", "tides"] };
   expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false });
 
   expect((await first.undo()).message).toContain("The database was changed a moment ago");
@@ -379,6 +380,19 @@ test("a restore to a message takes back the SQL that has run since without a new
   expect(asked.lost?.objects).toEqual(["c"]);
   expect(message).toBe("Successfully restored to version (including database)");
   expect(await tablesOf(development)).toEqual(["a", "orders"]);
+});
+
+test("a preview shows the data that a restore of its version brings back", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer, chat } = await openSqlChat(app, preview);
+  await answer(formatResponseTag("write", { path: "page.ts" }, "3"));
+  await answer(sqlTag("CREATE TABLE a (id int)"));
+  await answer(formatResponseTag("write", { path: "page.ts" }, "4"));
+  const versionId = (await chat.load()).messages[1]!.commitHash!;
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  expect(await tablesOf(loadApp(app.id).neonPreviewBranchId!)).toEqual(["orders"]);
+  await preview.run({ type: "RESTORE", versionId });
+  expect(await tablesOf(development)).toEqual(["orders"]);
 });
 
 test("an undo says that it leaves Supabase as it is, unless the answer has only read", async () => {
