@@ -109,11 +109,10 @@ export class AppDatabase {
     return { isRestored, warnings };
   }
 
-  /** Connects the app to a copy of the version's data. Returns a warning when that fails. */
-  async enterPreview(version: string): Promise<string | null> {
+  /** Connects the app to a copy of a version's data, if there are any. Returns a warning when that fails. */
+  async enterPreview(timestamp: string | undefined): Promise<string | null> {
     try {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
-      const timestamp = this.momentOf(version)?.time;
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
       const ownUri = await getNeonConnectionUri(this.#development);

@@ -5,9 +5,10 @@ import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
 import { gitLeaveVersion, gitShowVersion } from "#host/git/older-version.ts";
-import { findStrayCommit, gitCurrentBranch } from "#host/git/refs.ts";
+import { findStrayCommit, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
+import { momentOfVersion, planRestore } from "./data-return.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
@@ -49,8 +50,12 @@ export function checkoutVersion({
     const database = AppDatabase.of(app);
     const warnings = [await keepStrayCommits(path)];
     const leaveData = async () => warnings.push(...((await database?.leavePreview()) ?? []));
-    if (purpose === "preview") warnings.push((await database?.enterPreview(ref)) ?? null);
-    else if (!isUnwatched) await leaveData();
+    if (database && purpose === "preview") {
+      // The user sees the data that a restore would bring back.
+      const restored = await momentOfVersion(appId, path, ref);
+      const { moment } = planRestore(app, restored, await gitResolveRef({ path }));
+      warnings.push(await database.enterPreview(moment?.time));
+    } else if (!isUnwatched) await leaveData();
 
     try {
       const { warning } = await writeInFolder(appId, request.operation, () =>
