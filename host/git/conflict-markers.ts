@@ -40,13 +40,7 @@ export async function gitConflictMarkers({
  * Whether a conflict in which git writes no markers is decided: one side has deleted the file, or it is no
  * text. There git has left our version, or the only one that there is, and whoever wants that stages it.
  */
-export async function gitIsConflictDecided({
-  path,
-  filepath,
-}: {
-  path: string;
-  filepath: string;
-}): Promise<boolean> {
+async function isDecided({ path, filepath }: { path: string; filepath: string }): Promise<boolean> {
   const entries = await gitReadIndexEntries({ path, filepath });
   const left = entries.find(({ stage }) => stage === ourStage || stage === theirStage);
   const status = await lstat(join(path, filepath)).catch(() => null);
@@ -58,12 +52,24 @@ export async function gitIsConflictDecided({
   return ![await hash(), await hash("--no-filters")].includes(left.oid);
 }
 
+/** What git still knows as a conflict may be resolved: the agent and most editors never stage. */
+export async function gitReadConflict(
+  file: Parameters<typeof gitConflictMarkers>[0],
+): Promise<"resolved" | "markers" | "undecided"> {
+  const markers = await gitConflictMarkers(file);
+  if (markers) return markers === "removed" ? "resolved" : "markers";
+  return (await isDecided(file)) ? "resolved" : "undecided";
+}
+
 /** To be called before files are staged for a commit: that tells git that they have no conflicts. */
-export async function assertNoConflictMarkers(path: string): Promise<void> {
+export async function assertNoConflicts(path: string): Promise<void> {
   for (const filepath of await gitConflictedFiles({ path })) {
-    if ((await gitConflictMarkers({ path, filepath })) !== "left") continue;
+    const state = await gitReadConflict({ path, filepath });
+    if (state === "resolved") continue;
     throw preconditionError(
-      `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`,
+      state === "markers"
+        ? `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`
+        : `Cannot commit: ${filepath} is in conflict, and git could not merge it. Replace or delete the file, or run "git add" to keep it as it is.`,
     );
   }
 }

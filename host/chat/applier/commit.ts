@@ -1,5 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { assertNoConflictMarkers } from "#host/git/conflict-markers.ts";
+import { assertNoConflicts } from "#host/git/conflict-markers.ts";
+import { gitConcludeMerge } from "#host/git/merges.ts";
 import { gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitStagePaths, gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
@@ -33,7 +34,9 @@ export async function commitChanges(
 ): Promise<Commit | undefined> {
   const { path } = app;
   const { written, renamed, deleted } = changes;
-  await assertNoConflictMarkers(path);
+  await assertNoConflicts(path);
+  // It is no part of the answer, and an undo of that has to leave it.
+  await gitConcludeMerge({ path });
   // What others have staged is no part of the answer, and is committed with their other changes.
   await gitUnstagePaths({ path, files: await listUncommittedPaths({ path }) });
   // Only from the index: where case is ignored, the old name of a moved file may still find it.

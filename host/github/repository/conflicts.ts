@@ -2,7 +2,7 @@
 import { loadApp } from "#host/apps/app-records.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
-import { gitConflictMarkers, gitIsConflictDecided } from "#host/git/conflict-markers.ts";
+import { gitReadConflict } from "#host/git/conflict-markers.ts";
 import { GitErrorCode, preconditionGitError } from "#host/git/errors.ts";
 import {
   gitConcludeMerge,
@@ -15,17 +15,11 @@ import {
 import { runGitChecked } from "#host/git/run.ts";
 import { gitStagePaths } from "#host/git/stage-paths.ts";
 
-/**
- * The agent and most editors never stage: a conflict is resolved as soon as its file has no markers left, or,
- * where it never had any, once it was changed or deleted.
- */
 async function readConflicts(path: string) {
   const conflicts = { resolved: [] as string[], open: [] as string[] };
   for (const filepath of await gitConflictedFiles({ path })) {
-    const file = { path, filepath };
-    const markers = await gitConflictMarkers(file);
-    const isResolved = markers ? markers === "removed" : await gitIsConflictDecided(file);
-    conflicts[isResolved ? "resolved" : "open"].push(filepath);
+    const state = await gitReadConflict({ path, filepath });
+    conflicts[state === "resolved" ? "resolved" : "open"].push(filepath);
   }
   return conflicts;
 }

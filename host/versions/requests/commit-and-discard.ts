@@ -5,7 +5,7 @@ import { conflictError } from "#bridge/shared/errors.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { assertNoConflictMarkers } from "#host/git/conflict-markers.ts";
+import { assertNoConflicts } from "#host/git/conflict-markers.ts";
 import {
   assertNoMergeOrRebase,
   gitConflictedFiles,
@@ -30,7 +30,7 @@ export function registerCommitAndDiscard(): void {
     runGitChangeOperation(request.appId, "commit", async (path) => {
       const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
-      else await assertNoConflictMarkers(path);
+      else await assertNoConflicts(path);
       const hasStopped = await isStoppedByConflict(path);
       const isRebased = hasStopped && isRebaseInProgress({ path });
       const author = isRebased ? await readRebasedAuthor({ path }) : [];

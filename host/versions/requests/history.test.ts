@@ -208,15 +208,15 @@ test.each([
 ])(
   "without GitHub, a commit finishes a %s, and a discard takes it back",
   async (command, author) => {
-    const app = host.addApp({ "a.txt": "one" });
+    const app = host.addApp({ "a.txt": "one", "logo.png": "\0" });
     const appId = app.id;
     app.git("branch", "other");
-    commit(app, { "a.txt": "ours" });
+    commit(app, { "a.txt": "ours", "logo.png": "\0ours" });
     const byOlena = ["--author=Olena <olena@example.com>", "--date=1700000000 +0200"];
     app.git("commit", "--quiet", "--amend", "--no-edit", ...byOlena);
     const ours = app.git("rev-parse", "HEAD");
     app.git("switch", "--quiet", "other");
-    const theirs = commit(app, { "a.txt": "theirs" });
+    const theirs = commit(app, { "a.txt": "theirs", "logo.png": "\0theirs" });
     app.git("switch", "--quiet", "-");
     app.git("config", "sequence.editor", "true");
     const start = () => expect(() => app.git(...command.split(" "), "other")).toThrow();
@@ -230,6 +230,9 @@ test.each([
     const change = { appId, message: "Both" };
     await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("a.txt");
     app.write({ "a.txt": "both" });
+    // There git has left one side, which nobody has chosen.
+    await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("logo.png");
+    app.git("add", "logo.png");
     await window.request(gitContracts.commitChanges, change);
     expect(app.git("status", "--porcelain", "--branch")).not.toContain("no branch");
     expect(app.git("log", "--format=%H")).toContain(theirs);
