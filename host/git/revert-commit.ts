@@ -3,7 +3,7 @@ import type { Repository } from "./arguments.ts";
 import { selectIgnored } from "./ignored-files.ts";
 import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { unstagePaths } from "./staged.ts";
-import { gitParentCommit, gitResolveRef } from "./refs.ts";
+import { gitCommitExists, gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { commitTree, writeTree } from "./temporary-index.ts";
 
@@ -40,7 +40,8 @@ export async function gitCommitUpon({
 
 /**
  * Commits the opposite of a commit, for each file that is still as that commit left it, and leaves
- * the files on the disk alone. Returns null when there is none.
+ * the files on the disk alone. Returns null when there is none, and for a merge: its opposite would
+ * also take back what others have done.
  */
 export async function gitRevertCommit({
   path,
@@ -48,7 +49,7 @@ export async function gitRevertCommit({
 }: Repository & { commit: string }): Promise<string | null> {
   const head = await gitResolveRef({ path });
   const parent = await gitParentCommit({ path, commitHash: commit });
-  if (parent === null) return null;
+  if (parent === null || (await gitCommitExists({ path, commitHash: `${commit}^2` }))) return null;
   const later = await gitCompare({ path, from: commit, to: head });
   const files = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
     ([file]) => !later.has(file),

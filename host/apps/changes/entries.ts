@@ -28,6 +28,8 @@ export interface EntryChange {
   after: EntryState | null;
   /** A text that somebody else may have written while a long command ran. */
   isDoubtful?: true;
+  /** It came with commits that others had made, as by a pull or a checkout, and goes with them. */
+  isMoved?: true;
 }
 
 type Entry = [path: string, status: Stats];

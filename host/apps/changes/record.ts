@@ -9,6 +9,7 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { packageFiles } from "../changed-files.ts";
 import { gitReadBlobs } from "#host/git/blobs.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
+import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
@@ -43,11 +44,15 @@ interface Step extends RecordPlace {
   file: string;
   places: readonly string[];
   before: EntryStates;
+  /** Where git was, if any file may change. */
+  position: Position | null;
 }
 
 /** As it is on the disk: the second form once the change is over. */
 type StoredStep =
-  | (Pick<Step, "folder" | "places" | "withCaches"> & { before: [string, EntryState][] })
+  | (Pick<Step, "folder" | "places" | "withCaches" | "position"> & {
+      before: [string, EntryState][];
+    })
   | { changes: EntryChange[] };
 
 /** The `command` of a change that installs packages. */
@@ -186,23 +191,30 @@ async function beginStep(place: RecordPlace, places: readonly string[]): Promise
   const { folder, record, withCaches } = place;
   const mustKeepAll = places !== wholeProject;
   const before = await keepEntries(folder, places, { mustKeepAll, withCaches });
-  const step = { ...place, places, before, file: nextFile(record) };
+  const position = places === wholeProject ? await readPosition(folder).catch(() => null) : null;
+  const step = { ...place, places, before, position, file: nextFile(record) };
   await beginRecord(record);
   unfinished.add(step.file);
-  await store(step.file, { folder, places, withCaches, before: [...before] });
+  await store(step.file, { folder, places, withCaches, position, before: [...before] });
   return step;
 }
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
 async function endStep(step: Omit<Step, "record">) {
   const { file, folder, places, before, command, others, withCaches } = step;
+  const since = Number(basename(file, ".json"));
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
     const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
-    const isLong = places[0] === "" && Date.now() - Number(basename(file, ".json")) > longMs;
+    await markMoved(step, since, changes);
+    const isLong = places[0] === "" && Date.now() - since > longMs;
     const results = new Set(isLong ? await listResults(folder, changes) : []);
     for (const change of isLong ? changes : [])
-      if (!results.has(change.path) && (await mayBeOfOthers(change, command?.words)))
+      if (
+        !change.isMoved &&
+        !results.has(change.path) &&
+        (await mayBeOfOthers(change, command?.words))
+      )
         change.isDoubtful = true;
     await storeChanges({ file, folder }, changes);
     return { changes, after };
@@ -211,6 +223,22 @@ async function endStep(step: Omit<Step, "record">) {
     return { changes: [], after: null };
   } finally {
     unfinished.delete(file);
+  }
+}
+
+async function markMoved(
+  { folder, position }: Pick<Step, "folder" | "position">,
+  since: number,
+  changes: EntryChange[],
+): Promise<void> {
+  // Steps of an earlier version have none.
+  if (!position) return;
+  const moved = await gitListMoved({ path: folder, from: position, since }).catch(() => null);
+  for (const change of changes) {
+    const entry = moved?.get(change.path);
+    const isAsCommitted =
+      entry && change.before?.id === entry.before?.blob && change.after?.id === entry.after?.blob;
+    if (isAsCommitted) change.isMoved = true;
   }
 }
 

@@ -20,6 +20,8 @@ interface Undoable {
   changes: EntryChange[];
   /** The commit that holds them, if they were committed. */
   commit: string | null;
+  /** Files that a command has changed by a pull, a merge or a checkout: their commits stay, too. */
+  moved?: string[];
 }
 
 /** Returns null when it is not known what the answer has changed. */
@@ -29,7 +31,12 @@ export async function findChangesOfAnswer(
 ): Promise<Undoable | null> {
   const { commitHash: commit, sourceCommitHash } = answer;
   const changes = await readRecord(recordOf(answer));
-  if (changes) return { changes, commit };
+  if (changes) {
+    const own = changes.filter((change) => !change.isMoved);
+    const files = new Set(own.map((change) => change.path));
+    const moved = changes.flatMap((change) => (files.has(change.path) ? [] : change.path));
+    return { changes: own, commit, moved: [...new Set(moved)] };
+  }
   // An answer of long ago.
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
   if (parent) return { changes: await changesBetween(path, parent, commit), commit };
@@ -71,7 +78,7 @@ export interface FileChoices {
 export async function takeBackFiles(
   path: string,
   { appId, overwrite, leavesDoubtful }: FileChoices & { appId: number },
-  { changes, commit }: Undoable,
+  { changes, commit, moved = [] }: Undoable,
   record?: string,
 ) {
   const doubtful = listDoubtful(path, changes);
@@ -108,6 +115,7 @@ export async function takeBackFiles(
     warning,
     describeStaying("too large to be kept, or kept too long ago", lost),
     describeStaying("saved by another program meanwhile", busy),
+    describeStaying("they came with commits of others or of another branch", moved),
   ];
   return { files, busy, notes, revertCommit };
 }

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, gt } from "drizzle-orm";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
 import { appBlueprintContracts, approvalOpening } from "#bridge/contracts/app-blueprint.ts";
@@ -415,6 +415,64 @@ test("an undo during a merge leaves alone what the merge has staged", async () =
   await undo();
   expect(status()).toBe(merged);
   expect(read("page.txt")).toContain("<<<<<<<");
+});
+
+test("an undo leaves the merge that an answer in build mode has concluded", async () => {
+  const { app, read, status, undo, buildWrites } = await setUp({ "page.ts": "one\n" });
+  app.git("checkout", "--quiet", "-b", "theirs");
+  commit(app, { "page.ts": "theirs\n", "new.txt": "new\n" });
+  app.git("checkout", "--quiet", "main");
+  commit(app, { "page.ts": "ours\n" });
+  const merge = () => expect(() => app.git("merge", "theirs")).toThrow();
+  const inHead = () => app.git("ls-tree", "--name-only", "HEAD").split("\n");
+
+  merge();
+  await buildWrites("page.ts", "both\n");
+  expect([status(), app.git("log", "--merges", "--format=%s")]).toEqual([
+    "",
+    "Build: page.ts - wrote 1 file(s)",
+  ]);
+  await undo();
+  expect([status(), inHead()]).toEqual(["M page.ts", ["new.txt", "page.ts"]]);
+
+  app.git("reset", "--quiet", "--hard", "HEAD~1");
+  merge();
+  app.write({ "page.ts": "both\n" });
+  app.git("add", "page.ts");
+  await buildWrites("more.txt", "more\n");
+  expect(app.git("log", "--merges", "--format=%s")).toBe("Merge branch 'theirs'");
+  await undo();
+  expect([status(), read("more.txt"), inHead()]).toEqual(["", null, ["new.txt", "page.ts"]]);
+});
+
+test.each([
+  ["merge", ["merge", "--quiet", "theirs"]],
+  ["rebase", ["rebase", "--quiet", "theirs"]],
+  ["checkout", ["checkout", "--quiet", "theirs"]],
+])("an undo leaves the commits that a %s of the agent has brought", async (_, args) => {
+  const { app, read, status, undo, send } = await setUp({ "page.txt": "one\n\n\n\nend\n" });
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  vi.stubEnv("GIT_COMMITTER_DATE", "2026-01-01T00:00:00Z");
+  app.git("checkout", "--quiet", "-b", "theirs");
+  commit(app, { "page.txt": "theirs\n\n\n\nend\n", "new.txt": "new\n" });
+  app.git("checkout", "--quiet", "main");
+  commit(app, { "mine.txt": "mine\n" });
+  vi.unstubAllEnvs();
+  app.write({ "draft.txt": "draft" });
+  const edit = { file_path: "page.txt", search: "end", replace: "END" };
+  model.reply(
+    { tools: { execute_command: { command: "git", args } } },
+    { tools: { execute_command: { command: "sh", args: ["-c", "echo made > made.txt"] } } },
+    { tools: { read_file: { file_path: "page.txt" } } },
+    { tools: { search_replace: edit } },
+    "Done.",
+  );
+  await send("Get their changes, and shout", "local-agent");
+  expect([read("page.txt"), read("made.txt")]).toEqual(["theirs\n\n\n\nEND\n", "made\n"]);
+
+  expect((await undo()).message).toContain("new.txt");
+  expect([read("page.txt"), read("new.txt")]).toEqual(["theirs\n\n\n\nend\n", "new\n"]);
+  expect(status()).toBe("?? draft.txt");
 });
 
 test("what the user changes during a turn stays, and ignored files come back", async () => {
