@@ -148,6 +148,15 @@ test.each<[object, unknown]>([
   expect(await startTestTurn(host, host.addApp()).call("execute_command", input)).toEqual(result);
 });
 
+test("git does not wait for an editor that nobody can close", async () => {
+  trustCommands();
+  const app = host.addApp({ "a.txt": "a" });
+  app.git("config", "core.editor", "sleep 600; true");
+  const args = ["commit", "--quiet", "--amend"];
+  const result = await startTestTurn(host, app).call("execute_command", { command: "git", args });
+  expect(result).toBe("Command exited with code 0.");
+});
+
 test("npm is not told of pnpm's settings, of each of which it warns", async () => {
   trustCommands();
   const turn = startTestTurn(host, host.addApp({ "package-lock.json": "{}" }));

@@ -126,7 +126,11 @@ function runCommand(
             : { command, args }),
           cwd: folder,
           // With the pnpm that the app was installed with. npm warns of each of its settings.
-          env: manager === "pnpm" ? managedPnpmEnv() : userEnvironment(),
+          env: {
+            ...(manager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
+            // Git would wait for somebody to close it, as in `git rebase --continue`.
+            GIT_EDITOR: ":",
+          },
           closeStdin: true,
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
