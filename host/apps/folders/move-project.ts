@@ -2,8 +2,11 @@ import { cpSync, existsSync, statSync } from "node:fs";
 import { lstat, mkdir, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { gitFolderOf } from "#host/git/git-folder.ts";
+import { runGit } from "#host/git/run.ts";
 import { linkProject } from "./copy-project.ts";
 import { withLeftoverNote } from "./leftovers.ts";
 import { assertHoldsOneProject } from "./remove-project.ts";
@@ -52,6 +55,7 @@ export async function moveProject({
         }));
       }),
     );
+    await repairWorktrees(from, to).catch(log.warn);
     // A linked folder keeps its content: only the link goes.
     if ((await lstat(from)).isDirectory()) {
       await movePackages(from, to);
@@ -61,6 +65,16 @@ export async function moveProject({
       log.warn(`Error deleting old app directory ${from}:`, error),
     );
   });
+}
+
+/** A repository and its further working trees know each other by their places. */
+async function repairWorktrees(from: string, to: string): Promise<void> {
+  const repository = gitFolderOf(to);
+  if (existsSync(join(repository, "worktrees"))) await runGit(["worktree", "repair"], to);
+  // Not by git, which we don't let use a repository that names another folder.
+  const named = await readProjectText(repository, "gitdir");
+  if (named?.trim() === join(await realpath(from), ".git"))
+    await writeProjectFile(repository, "gitdir", `${join(await realpath(to), ".git")}\n`);
 }
 
 /**

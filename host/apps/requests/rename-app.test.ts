@@ -1,9 +1,11 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
+import { commitAll, startRepository } from "#testing/repository.ts";
 import { listEveryFile } from "../files/list-files.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
@@ -47,6 +49,21 @@ test("an app outside of the apps folder stays beside its old place", async () =>
   const { path } = await rename(id, "Shop", "store");
   expect(path).toBe(join(dirname(folder), "store"));
   expect(readFileSync(join(path, "a.txt"), "utf8")).toBe("1");
+});
+
+test("a repository and its other working trees find each other after a move", async () => {
+  const shop = host.addToAppsFolder("shop");
+  const hotfix = host.add("elsewhere/hotfix", {});
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync("git", args, { cwd: folder, encoding: "utf8" });
+  startRepository(inApps("shop"));
+  commitAll(inApps("shop"), "First");
+  git(inApps("shop"), "worktree", "add", "--quiet", hotfix.folder);
+
+  await rename(shop, "shop", "store");
+  expect(git(hotfix.folder, "log", "--format=%s")).toBe("First\n");
+  const { path } = await rename(hotfix.id, "hotfix", "mended");
+  expect(git(inApps("store"), "worktree", "list")).toContain(path);
 });
 
 test("the case of letters in a folder's name can change", async () => {
