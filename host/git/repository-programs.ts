@@ -194,13 +194,16 @@ async function listInnerRepositories(
       !place || (await mayHoldRepositories(place))
         ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd, ownIndex)
         : "";
-    const found = listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g);
-    list = { stamp, folders: Array.from(found, ([, path = ""]) => join(cwd, path)) };
+    list = { stamp, folders: findSubmodules(listing).map((folder) => join(cwd, folder)) };
     listed.set(cwd, list);
   }
   const stats = await Promise.all(list.folders.map((folder) => findStats(join(folder, ".git"))));
   return list.folders.filter((_, index) => stats[index]);
 }
+
+/** In what `git ls-files --stage -z` has listed. */
+export const findSubmodules = (listing: string): string[] =>
+  Array.from(listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g), ([, folder = ""]) => folder);
 
 /** Whether the index has an entry of their mode, or goes on in another file. */
 async function mayHoldRepositories(place: string): Promise<boolean> {

@@ -214,6 +214,27 @@ test("a file for secrets is published only by a user who knows of it", async () 
   expect(await ops.run(sync)).toMatchObject(asked);
 });
 
+test("a push tells which submodules hold changes that it can't send", async () => {
+  const { app, ops } = await linkedApp();
+  app.git("clone", "--quiet", ".", "theme");
+  const head = app.git("rev-parse", "HEAD");
+  for (const folder of ["theme", "icons"])
+    app.git("update-index", "--add", "--cacheinfo", `160000,${head},${folder}`);
+  app.git("commit", "--quiet", "--message", "Add submodules");
+  expect(await ops.run(sync)).toMatchObject({
+    banner: { message: "Successfully pushed to GitHub!" },
+  });
+
+  // "icons" was never fetched, so git takes it for unchanged.
+  app.write({ "theme/new.css": "new", "icons/new.svg": "<svg/>" });
+  const notes = ["icons", "theme"].map(
+    (folder) => `The changes in ${folder} are not there: it is a git repository of its own.`,
+  );
+  expect(await ops.run(sync)).toMatchObject({
+    banner: { message: `Successfully pushed to GitHub! ${notes.join(" ")}` },
+  });
+});
+
 test("what was amended by hand, or built on a clone, is published only when it was seen", async () => {
   const { app, ops } = await linkedApp();
   commit(app, { "a.txt": "ours" });

@@ -76,7 +76,7 @@ export function onOpSucceeded(
 ): DomainResult {
   if (state.type !== "running" || !deepEqual(state.op, op))
     return ignoredTransition(state, "stale-op");
-  const note = newNote ?? state.note;
+  const note = [state.note, newNote].filter(Boolean).join(" ");
   const completed = completionBanner(op);
   const banner =
     completed && note

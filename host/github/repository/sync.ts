@@ -7,7 +7,7 @@ import {
   isRebaseInProgress,
   requireCurrentBranch,
 } from "#host/git/merges.ts";
-import { gitListUnpublished, gitPush } from "#host/git/publish.ts";
+import { gitListLeftBehind, gitListUnpublished, gitPush } from "#host/git/publish.ts";
 import { gitCommitExists, gitKeepCommit } from "#host/git/refs.ts";
 import { gitFetch, gitListReplaced } from "#host/git/remotes.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
@@ -22,14 +22,18 @@ interface Push {
 
 /**
  * A normal push first merges what the remote has; the other modes replace the remote's branch, as far
- * as the user knows it. Returns where its commits are kept.
+ * as the user knows it. Returns where its commits are kept, and what is not on GitHub all the same.
  */
-export async function pushToGitHub(appId: number, push: Push): Promise<string | undefined> {
+export async function pushToGitHub(appId: number, push: Push): Promise<string> {
   const link = await findPushedBranch(appId, push.mode);
-  if (push.mode !== "normal") return forcePush(link, push);
-  await pull(appId, link);
-  await gitPush(link, { branch: link.branch, seen: push.seen });
-  return undefined;
+  const notes: string[] = [];
+  if (push.mode === "normal") {
+    await pull(appId, link);
+    await gitPush(link, { branch: link.branch, seen: push.seen });
+  } else notes.push(...(await forcePush(link, push)));
+  for (const folder of await gitListLeftBehind(link.path))
+    notes.push(`The changes in ${folder} are not there: it is a git repository of its own.`);
+  return notes.join(" ");
 }
 
 /** With a lease it is the way out of a paused rebase, during which no branch is checked out. */
@@ -38,12 +42,12 @@ const findPushedBranch = (appId: number, mode: Push["mode"]) =>
 
 type Link = Awaited<ReturnType<typeof findPushedBranch>>;
 
-async function forcePush(link: Link, { replaces: known, seen }: Push): Promise<string | undefined> {
+async function forcePush(link: Link, { replaces: known, seen }: Push): Promise<string[]> {
   const { branch } = link;
   const { head, commits } = await gitListReplaced(link);
   if (commits.length === 0) {
     await gitPush(link, { branch, replaces: known ?? head, seen });
-    return undefined;
+    return [];
   }
   if (known === undefined) {
     const message = "GitHub has commits that this app does not have. Nothing was replaced.";
@@ -51,7 +55,7 @@ async function forcePush(link: Link, { replaces: known, seen }: Push): Promise<s
   }
   const kept = await gitKeepCommit({ path: link.path, commit: known });
   await gitPush(link, { branch, replaces: known, seen });
-  return `What was on GitHub is kept on the branch ${kept}`;
+  return [`What was on GitHub is kept on the branch ${kept}.`];
 }
 
 /** What a push would publish, and what a forced one would replace. */
