@@ -7,7 +7,7 @@ import { globToRegExp } from "#host/base/glob.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
 import { sharedGitFolderOf } from "#host/git/git-folder.ts";
-import { LocalExcludes } from "#host/git/local-excludes.ts";
+import { excludePackagesAndData, LocalExcludes } from "#host/git/local-excludes.ts";
 import { runGit, runGitChecked } from "#host/git/run.ts";
 import { gitInit } from "#host/git/working-tree.ts";
 import { ignoreCase, type IgnoreRules, ignoreTestFor, loadRules, pathStart } from "./gitignore.ts";
@@ -58,8 +58,11 @@ export const toIgnoreRules = ({ folder, rules }: PartOfRepository): IgnoreRules 
 export async function startRepositoryOfPart(path: string, part: PartOfRepository): Promise<void> {
   await gitInit({ path });
   const { repository, folder, rules } = part;
-  if ((await realpath(path)) === folder) await new LocalExcludes(path, title).write(rules);
-  else if (rules.length > 0) {
+  if ((await realpath(path)) === folder) {
+    await new LocalExcludes(path, title).write(rules);
+    // Our data in the folder, such as old chats, would else be in the user's next commit there.
+    await excludePackagesAndData(repository);
+  } else if (rules.length > 0) {
     const own = (await readProjectText(path, ".gitignore")) ?? "";
     const text = [`# ${title}`, ...rules, own].join("\n");
     await writeProjectFile(path, ".gitignore", text);

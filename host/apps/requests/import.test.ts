@@ -127,6 +127,8 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
   expect(existsSync(join(copy, "uploads/a.jpg"))).toBe(true);
   expect(existsSync(join(copy, "key.p12"))).toBe(false);
   expect(git("diff", "--name-only")).toBe("");
+  projects.folder("client/apps/shop/.velkrinStudio/chats", { "1.md": "What we have said" });
+  expect(git("ls-files", "--others", "--exclude-standard")).not.toContain("1.md");
 });
 
 test.each([
