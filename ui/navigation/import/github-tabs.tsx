@@ -76,7 +76,7 @@ export function GitHubUrlTab(props: GitHubTabProps) {
   const { form, change, importing } = props.gitHubImport;
   const suggestName = () => {
     const name = parseGitHubUrl(form.url)?.repo;
-    if (name) change({ name });
+    if (name && form.name === form.suggestedName) change({ name, suggestedName: name });
   };
   return (
     <>

@@ -86,6 +86,24 @@ test("an app is imported under a free name, with both commands or none", async (
   expect(named).toEqual({ chatId: 7, title: "AI rules of Tide Times" });
 });
 
+test("the address of a repository suggests a name, and leaves the user's own alone", async () => {
+  const { screen, click } = await openImport();
+  await click(/^Programming project/);
+  await screen.getByRole("tab", { name: "GitHub URL" }).click();
+  const name = screen.getByLabelText(/^App name/);
+  const enter = async (repo: string) => {
+    await screen.getByLabelText("Repository URL").fill(`https://github.com/ann/${repo}`);
+    await name.click();
+  };
+  await enter("tide");
+  await expect.element(name).toHaveValue("tide");
+  await enter("tides");
+  await expect.element(name).toHaveValue("tides");
+  await name.fill("Tide Times");
+  await enter("tide-times");
+  await expect.element(name).toHaveValue("Tide Times");
+});
+
 test("a folder of documents becomes a chat project named after it", async () => {
   const { screen, address, click } = await openImport("chat");
   host.answer(chatProjectContracts.pickDirectory, () => ({ path: null, canceled: true }));

@@ -17,6 +17,8 @@ const blankForm = {
   url: "",
   /** Empty for the name of the repository. */
   name: "",
+  /** The name that we have filled in. */
+  suggestedName: "",
 };
 
 /** What the user has said about a repository to import, and the import itself. */
