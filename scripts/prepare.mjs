@@ -3,7 +3,17 @@
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -114,8 +124,37 @@ async function installPackages() {
   const needed = neededPackages();
   if (installedPackages() === needed) return;
   say("Installing packages. This takes about a minute, and only the first time.");
-  await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  // Some registries have their files at other addresses, and some systems keep a folder from being moved.
+  await installFromAddresses().catch(() => run("npm", [...install, "--loglevel=error"]));
   writeFileSync(packageStamp, needed);
+}
+
+const install = ["ci", "--no-audit", "--no-fund"];
+
+/**
+ * The lock file names no registry. So npm would first read the list of all versions of each package, which
+ * takes it a third of the time. Here it gets a lock file with the addresses, in a folder of its own.
+ */
+async function installFromAddresses() {
+  const folder = join(root, ".cache", "install");
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+  for (const name of ["package.json", ".npmrc"]) copyFileSync(join(root, name), join(folder, name));
+  const stdio = ["ignore", "pipe", "inherit"];
+  const registry = (await run("npm", ["config", "get", "registry"], { stdio })).trim();
+  const lock = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
+  for (const [place, entry] of Object.entries(lock.packages)) {
+    const name = entry.name ?? place.split("node_modules/").at(-1);
+    const file = `${name.split("/").at(-1)}-${entry.version}.tgz`;
+    if (place && !entry.inBundle)
+      entry.resolved ??= `${registry.replace(/\/$/, "")}/${name}/-/${file}`;
+  }
+  writeFileSync(join(folder, "package-lock.json"), JSON.stringify(lock));
+  await run("npm", [...install, "--loglevel=silent"], { cwd: folder });
+  const packages = join(root, "node_modules");
+  rmSync(packages, { recursive: true, force: true });
+  renameSync(join(folder, "node_modules"), packages);
+  rmSync(folder, { recursive: true });
 }
 
 const canUsePackagedNode = process.platform === "linux" && process.arch === "x64";
@@ -198,8 +237,11 @@ async function run(command, args, options = {}) {
     shell,
     ...options,
   });
+  let output = "";
+  child.stdout?.on("data", (text) => (output += text));
   const [code] = await once(child, "close");
   if (code !== 0) throw new Error(`"${line}" failed.`);
+  return output;
 }
 
 function isOnPath(command) {
