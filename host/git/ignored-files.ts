@@ -7,7 +7,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
-import { listFilesOf, type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
+import { type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
 
 export const isIgnoreFile = (file: string) => /(^|\/)\.gitignore$/.test(file);
 const hasRules = ({ file }: TreeEntry) => isIgnoreFile(file);
@@ -85,8 +85,13 @@ export async function gitFindUncovered({
   path,
   from,
   to,
-}: Record<"path" | "from" | "to", string>): Promise<Set<string>> {
-  const [files, others] = await Promise.all([listFilesOf(path, from), listFilesOf(path, to)]);
+  files,
+  others,
+}: Record<"path" | "from" | "to", string> & {
+  /** Those of `from`, and those of `to`. */
+  files: readonly TreeEntry[];
+  others: readonly TreeEntry[];
+}): Promise<Set<string>> {
   const known = new Set(others.map(({ file }) => file));
   const added = files.map(({ file }) => file).filter((file) => !known.has(file));
   if (added.length === 0 || haveSameRules(files, others)) return new Set();

@@ -1,7 +1,12 @@
 import { stat } from "node:fs/promises";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import { sharedGitFolderOf } from "./git-folder.ts";
+import {
+  largeFileLimit,
+  readProjectFile,
+  readProjectText,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
+import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
 import { secretRules } from "./ignore-rules.ts";
 import { runGit, runGitChecked } from "./run.ts";
 
@@ -76,6 +81,18 @@ const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 const unfinishedWrites = ".????????-????-????-????-????????????.tmp";
 const always = [...ownData, unfinishedWrites];
 
+/** Whether git may track a path with this in it. To start git takes far longer than to read its index. */
+async function mayTrack(path: string, name: string): Promise<boolean> {
+  try {
+    const index = await readProjectFile(gitFolderOf(path), "index", { maxBytes: largeFileLimit });
+    if (index === null) return false;
+    // Version 4 shortens paths. Any may go on in another file, or name whole folders in place of files.
+    return index[7] === 4 || [name, "link", "sdir"].some((text) => index.includes(text));
+  } catch {
+    return true;
+  }
+}
+
 /**
  * Keeps packages and our own data out of every commit, also of the user's own, in a project that may have
  * no rules for them. What the project itself has committed stays part of it.
@@ -87,13 +104,15 @@ export async function excludePackagesAndData(path: string): Promise<void> {
   const isOld = secretRules.some((rule) => known.includes(rule));
   if (!isOld && always.every((rule) => known.includes(rule))) return;
   const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
-  const hasOwnPackages = /^H /m.test((await runGit(args, path)).stdout);
+  const hasOwnPackages =
+    (await mayTrack(path, packages)) && /^H /m.test((await runGit(args, path)).stdout);
   await excludes.write([...(hasOwnPackages ? [] : [packages]), ...always]);
 }
 
 /** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */
 export async function gitExclude(path: string, filepath: string): Promise<void> {
   await new LocalExcludes(path, "Secrets").add([toExcludeRule(filepath)]);
+  if (!(await mayTrack(path, filepath))) return;
   const { stdout } = await runGit(["ls-files", "-t", "--", filepath], path);
   if (!stdout.startsWith("H ")) return;
   const args = ["update-index", "--force-remove", "--", filepath];

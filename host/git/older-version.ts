@@ -74,7 +74,8 @@ export async function gitRestoreVersion({
 }): Promise<string | null> {
   const head = await gitResolveRef({ path });
   const { files, present, changes } = await compareWithPresent(path, version);
-  const uncovered = await gitFindUncovered({ path, from: head, to: version });
+  const trees = { from: head, files: present, to: version, others: files };
+  const uncovered = await gitFindUncovered({ path, ...trees });
   changes.added.push(...present.filter(({ file }) => uncovered.has(file)));
   const tree = await writeTree(path, version, changes);
   if (tree === (await gitResolveRef({ path, ref: "HEAD^{tree}" }))) return null;
