@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, X } from "lucide-react";
-import { useMemo, useState } from "react";
+import { type KeyboardEvent, useMemo, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
@@ -7,6 +7,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Toolbar, ToolbarGroup } from "../toolbar.tsx";
 import { replaceAll } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
+import { handleSaveKey } from "./keys.ts";
 import type { SessionProps } from "./session.ts";
 
 /** Moves the selection only when the user searches or steps, never because a cell was edited. */
@@ -32,6 +33,10 @@ export function FindBar({ session }: SessionProps) {
     session.set({ isFindOpen: false });
     session.focusGrid();
   }
+  function handleKey(event: KeyboardEvent) {
+    if (event.key === "Escape") close();
+    handleSaveKey(session, event);
+  }
   const isEmpty = matches.length === 0;
   return (
     <Toolbar>
@@ -42,9 +47,9 @@ export function FindBar({ session }: SessionProps) {
           placeholder={t("files.office.find")}
           className="mr-1 w-xs"
           value={text}
-          onKeyDown={({ key, shiftKey }) => {
-            if (key === "Enter") goTo(index + (shiftKey ? -1 : 1));
-            if (key === "Escape") close();
+          onKeyDown={(event) => {
+            if (event.key === "Enter") goTo(index + (event.shiftKey ? -1 : 1));
+            handleKey(event);
           }}
           onValueChange={(value) => {
             setText(value);
@@ -56,6 +61,7 @@ export function FindBar({ session }: SessionProps) {
           placeholder={t("files.office.replaceWith")}
           className="w-xs"
           value={replacement}
+          onKeyDown={handleKey}
           onValueChange={(value) => setReplacement(value)}
         />
         <span className="px-2 text-small text-3 tabular-nums">

@@ -51,13 +51,17 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   event.stopPropagation();
 }
 
+/** In a field beside the grid. */
+export function handleSaveKey(session: Session, event: KeyboardEvent): void {
+  if (!isShortcut(event) || shortcutKey(event) !== "s") return;
+  event.preventDefault();
+  void session.save();
+}
+
 /** The keys that save or end an edit, in the cell's field and in the formula bar. */
 export function handleEditKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
-  if (isShortcut(event) && shortcutKey(event) === "s") {
-    event.preventDefault();
-    void session.save();
-  }
+  handleSaveKey(session, event);
   const isEnter = key === "Enter" && !shiftKey;
   if (event.nativeEvent.isComposing || !(isEnter || key === "Tab" || key === "Escape")) return;
   event.preventDefault();

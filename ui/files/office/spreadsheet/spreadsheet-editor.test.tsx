@@ -115,7 +115,7 @@ test("the sheet is unsaved after a failure, and after an undo and another edit",
 });
 
 test("sorting keeps blank rows last; a search replaces literally and doesn't hold the cursor", async () => {
-  const { saved } = await open([
+  const { disk } = await open([
     ["n", "a.b"],
     ["10", "=A2", "axb"],
     ["9", "=A3", "A.B"],
@@ -130,7 +130,9 @@ test("sorting keeps blank rows last; a search replaces literally and doesn't hol
   await userEvent.keyboard("p{Tab}q{Enter}");
   await field("Replace with").fill("$&");
   await button("Replace all").click();
-  expect(await saved(4, 3)).toEqual([
+  await userEvent.keyboard("{Control>}s{/Control}");
+  await expect.element(button("Save")).toBeDisabled();
+  expect(textsOf(disk.sheets[0]!.grid, 4, 3)).toEqual([
     ["n", "$&", ""],
     ["9", "=A2", "$&"],
     ["10", "=A3", "axb"],
