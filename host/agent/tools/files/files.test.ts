@@ -129,6 +129,8 @@ test("grep finds what stands in documents and old texts, and names what it can't
     expect(await grep(query)).toBe("karar.txt:1: IŞIK HOLDİNG: İhale!");
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
   expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
+  for (const amount of ["17,406.00", "17.406,00 €", "17\u00A0406"])
+    expect(await grep(amount, "Kosten.xlsm")).toMatch(/ 17406$/);
   expect(await grep("200.000 €", "attachments:Angebot.pptx")).toMatch(
     /^[^\n]*1\.pptx:\d+: [^\n]*$/,
   );

@@ -34,6 +34,7 @@ export async function searchOfficeFiles(
   const paths = await listSearchedFiles(place);
   const queue = paths.filter(officeKindOf).values();
   const hits: FoundFile[] = [];
+  const wanted = (await waysToWrite(query)).map(plain);
   const closed = paths.filter(isClosedDocument);
   const work = async () => {
     const reader = new OfficeReader();
@@ -41,7 +42,7 @@ export async function searchOfficeFiles(
       for (const path of queue) {
         signal?.throwIfAborted();
         const text = await readText(appPath, path, reader).catch(() => void closed.push(path));
-        const lines = text ? findLines(text, query) : [];
+        const lines = text ? findLines(text, wanted) : [];
         if (lines.length > 0) hits.push({ path, lines });
       }
     } finally {
@@ -99,8 +100,21 @@ async function readAnew(appPath: string, path: string, reader: OfficeReader): Pr
 const plain = (text: string) =>
   anyCase(text.normalize().replaceAll("*", "").replaceAll(/\s/g, " "));
 
-const findLines = (text: string, query: string) =>
+/** The text of a workbook has 2413825.47 and 2026-11-05 for 2 413 825,47 Ft and 2026. 11. 05. */
+async function waysToWrite(query: string): Promise<string[]> {
+  if (!/\d/.test(query)) return [query];
+  await import("#host/office/documents/user-country.ts");
+  const { readTypedColumns } = await import("#bridge/shared/office/typed-columns.ts");
+  const [[typed] = []] = readTypedColumns([[query]]);
+  if (typeof typed?.value !== "number") return [query];
+  if (!typed.format?.includes("y")) return [query, String(typed.value)];
+  const { formatWithCode } = await import("#bridge/shared/office/formula/number-formats.ts");
+  return [query, formatWithCode("yyyy-mm-dd", typed.value)];
+}
+
+const findLines = (text: string, wanted: string[]) =>
   text.split("\n").flatMap((line, index) => {
-    const at = plain(line).indexOf(plain(query));
-    return at < 0 ? [] : { line: index + 1, text: line, at };
+    const shown = plain(line);
+    const at = wanted.map((each) => shown.indexOf(each)).find((place) => place >= 0);
+    return at === undefined ? [] : { line: index + 1, text: line, at };
   });
