@@ -18,7 +18,8 @@ import { getAppsFolder } from "#host/core/folders.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
 import { smallServer } from "#host/runner/test-support/small-server.ts";
 import { openPreview } from "#host/versions/test-support/test-preview.ts";
-import { type TestHost, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import type { TestHost } from "#testing/host.ts";
 import { commitAll } from "#testing/repository.ts";
 
 const kinds = ["clean", "changed", "chat project"] as const;

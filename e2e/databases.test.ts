@@ -4,7 +4,7 @@ import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
-import { writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { NeonService } from "#testing/services/neon.ts";

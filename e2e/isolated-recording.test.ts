@@ -5,7 +5,7 @@ import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
-import { writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";

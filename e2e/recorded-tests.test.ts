@@ -4,7 +4,7 @@ import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { renderPlaywrightConfig } from "#host/recorded-tests/toolchain/config-file.ts";
 import { configFileName } from "#host/recorded-tests/toolchain/project-files.ts";
-import { writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
 import { givePlaywright, givePlaywrightBrowser } from "#testing/playwright.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";

@@ -1,12 +1,5 @@
 import { execFileSync } from "node:child_process";
-import {
-  appendFileSync,
-  mkdirSync,
-  mkdtempSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { appendFileSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll } from "vitest";
@@ -19,6 +12,7 @@ import { openSecretStore } from "#host/desktop/secrets.ts";
 import { createSubsystems } from "#host/main/subsystems.ts";
 import { searchPathReady } from "#host/runner/node/search-path.ts";
 import { TestDesktop } from "./desktop.ts";
+import { writeFiles } from "./files.ts";
 import { reserveAppPorts } from "./ports.ts";
 import { commitFirst, startRepository } from "./repository.ts";
 
@@ -126,12 +120,4 @@ export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "m
     addApp,
     addChat,
   };
-}
-
-export function writeFiles(folder: string, files: Record<string, string>): void {
-  mkdirSync(folder, { recursive: true });
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, path)), { recursive: true });
-    writeFileSync(join(folder, path), text);
-  }
 }

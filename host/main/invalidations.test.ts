@@ -33,7 +33,8 @@ import {
 } from "#bridge/shared/invalidation-scopes.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
-import { startTestHost, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import { startTestHost } from "#testing/host.ts";
 
 const host = startTestHost();
 

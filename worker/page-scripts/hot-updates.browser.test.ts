@@ -9,7 +9,7 @@ import { createServer, type Plugin, type ViteDevServer } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
 import { findBrowser } from "#host/desktop/browser-path.ts";
-import { writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
 import { buildPageScripts } from "../../scripts/page-scripts.ts";
 import { createInjector } from "../preview-proxy/inject.ts";
 import { readResources } from "../preview-proxy/resources.ts";

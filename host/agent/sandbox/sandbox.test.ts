@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
-import { writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
 import { VmBudgetClock } from "./budget-clock.ts";
 import { runSandboxScriptInVm } from "./run-in-vm.ts";
 import { runSandboxScript, type SandboxRunRequest } from "./run-script.ts";

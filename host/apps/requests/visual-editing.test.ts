@@ -5,7 +5,8 @@ import {
   type VisualEditingChange,
   visualEditingContracts,
 } from "#bridge/contracts/visual-editing.ts";
-import { startTestHost, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import { startTestHost } from "#testing/host.ts";
 
 const host = startTestHost();
 

@@ -17,7 +17,8 @@ import {
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
-import { startTestHost, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { readMission, writeMission } from "./execute-mission.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";

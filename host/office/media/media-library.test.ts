@@ -12,7 +12,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { mediaContracts } from "#bridge/contracts/media.ts";
 import { findMediaByName, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import { startTestHost, type TestApp } from "#testing/host.ts";
 
 const host = startTestHost();
 const current = ".morvint/media";

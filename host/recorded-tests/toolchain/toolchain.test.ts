@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
-import { writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
 import { givePlaywright } from "#testing/playwright.ts";
 import { reserveAppPorts } from "#testing/ports.ts";
 import { ensurePlaywrightConfig, renderPlaywrightConfig } from "./config-file.ts";

@@ -2,7 +2,8 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { parse } from "yaml";
-import { startTestHost, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import {
   commitFiles,

@@ -2,7 +2,8 @@ import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
-import { startTestHost, writeFiles } from "#testing/host.ts";
+import { writeFiles } from "#testing/files.ts";
+import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
