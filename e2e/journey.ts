@@ -4,6 +4,9 @@ import { patienceMs } from "#host/desktop/test-support/patient-browser.ts";
 import { testBrowserFlags } from "#testing/browser-flags.ts";
 import { Studio, type StudioOptions } from "./studio.ts";
 
+/** Left to itself, `waitForFunction` asks before each frame, for which the page has to draw one. */
+export const calmly = { polling: 50 };
+
 /** Waits for what a page shows. */
 export const see = expectPage.configure({ timeout: patienceMs });
 
@@ -27,7 +30,7 @@ export async function seeBriefly(
     return state;
   }, text);
   await act();
-  await page.waitForFunction(({ hasFound }) => hasFound, search);
+  await page.waitForFunction(({ hasFound }) => hasFound, search, calmly);
 }
 
 /**
@@ -39,14 +42,30 @@ export async function pressBriefly(
   label: string,
   act: () => Promise<unknown>,
 ): Promise<void> {
-  const hasPressed = page.waitForFunction((text) => {
-    const buttons = [...document.querySelectorAll("button")];
-    const button = buttons.find(({ textContent }) => textContent === text);
-    button?.click();
-    return button !== undefined;
-  }, label);
+  const hasPressed = page.waitForFunction(
+    (text) => {
+      const buttons = [...document.querySelectorAll("button")];
+      const button = buttons.find(({ textContent }) => textContent === text);
+      button?.click();
+      return button !== undefined;
+    },
+    label,
+    calmly,
+  );
   await act();
   await hasPressed;
+}
+
+/**
+ * What turns while something runs costs a seventh of a core, for as long as a test waits for that. So in
+ * our windows it turns once. All other animations stay.
+ */
+function endRepeatedAnimations(): void {
+  // The previewed apps have animations of their own.
+  if (location.hostname !== "morvint-studio.localhost") return;
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync("*, ::before, ::after { animation-iteration-count: 1 !important }");
+  document.adoptedStyleSheets.push(sheet);
 }
 
 /**
@@ -62,6 +81,7 @@ export function startJourney(options: () => StudioOptions = () => ({})): {
     studio = await Studio.start({
       ...others,
       browserFlags: [...testBrowserFlags, ...browserFlags],
+      pageScript: endRepeatedAnimations,
     });
   });
   afterEach(async ({ task }) => {

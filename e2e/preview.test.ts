@@ -7,7 +7,7 @@ import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { see, seeBriefly, startJourney } from "./journey.ts";
+import { calmly, see, seeBriefly, startJourney } from "./journey.ts";
 import type { Studio } from "./studio.ts";
 
 // One app from the scaffold, served by its own development server. Each test goes on from the last.
@@ -83,7 +83,7 @@ test("opening a chat starts its app, shows changed files and takes a picture for
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
 
   // What the user has begun in the page outlasts a change of its files, once it is connected.
-  await page.waitForFunction(({ takesUpdates }) => takesUpdates, report);
+  await page.waitForFunction(({ takesUpdates }) => takesUpdates, report, calmly);
   await inApp("window.begun = true");
   await showIndex("Hot room, kühles Wasser");
   expect(await inApp("window.begun")).toBe(true);

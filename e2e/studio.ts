@@ -36,6 +36,8 @@ export interface StudioOptions {
   nodeFlags?: string[];
   /** Added to the browser's command line. */
   browserFlags?: string[];
+  /** Runs in each page before its own code. */
+  pageScript?: () => void;
   /** Prepares the home folder before the first launch. */
   prepare?(studio: Studio): Promise<void> | void;
 }
@@ -49,6 +51,7 @@ export class Studio {
   readonly #display: TestDisplay;
   readonly #ports: AppPorts;
   readonly #nodeFlags: string[];
+  readonly #pageScript: (() => void) | undefined;
   #host: ChildProcess | null = null;
   #browser: Browser | null = null;
 
@@ -56,6 +59,7 @@ export class Studio {
     this.#ports = ports;
     this.#display = display;
     this.#nodeFlags = options.nodeFlags ?? [];
+    this.#pageScript = options.pageScript;
     const name = options.mode === "test" ? "morvint-studio-test" : "morvint-studio";
     this.userData = join(this.home, ".config", name);
     const inherited = Object.entries(process.env).filter(([key]) => inheritedVariables.test(key));
@@ -106,6 +110,7 @@ export class Studio {
     forgetBrowser(profile);
     this.#host = this.spawnHost(args);
     this.#browser = await connectToBrowser(profile);
+    if (this.#pageScript) await this.#browser.contexts()[0]?.addInitScript(this.#pageScript);
   }
 
   /** Runs the program as a user does; while a host runs, this is a second instance. */
