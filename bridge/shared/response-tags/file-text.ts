@@ -9,9 +9,18 @@ const stringLiteral = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g;
 /** The text of a file, or the code, that a model has written into a tag. */
 export function readFileText(body: string, path = ""): string {
   // A file that shows such tags was read with quoted ones.
-  const text = unescapeVelkrinTags(body.trim().replace(cdata, "$1"));
-  return withoutFence(isEscapedAsWhole(text, path) ? decodeXmlText(text) : text);
+  return unwrap(unescapeVelkrinTags(body.trim().replace(cdata, "$1")), path);
 }
+
+/** As `readFileText`, for a text that is handed to a tool: any other stays as it is. */
+export function withoutWrapping(text: string, path: string): string {
+  const whole = text.trim();
+  const inner = unwrap(whole, path);
+  return inner === whole ? text : `${inner}\n`;
+}
+
+const unwrap = (text: string, path: string) =>
+  withoutFence(isEscapedAsWhole(text, path) ? decodeXmlText(text) : text);
 
 /**
  * Files hold entities of their own. So a text is decoded only if it can't be code otherwise: it has

@@ -193,6 +193,16 @@ test("write_file keeps the form and the rights of the file that it replaces", as
   expect(statSync(join(app.folder, "run.cmd")).mode & 0o777).toBe(0o755);
 });
 
+test("write_file takes a text out of the code block, or the escaping, around it", async () => {
+  const { call, read } = open({});
+  await call("write_file", { file_path: "a.tsx", content: "```tsx\n<b>1</b>;\n```\n" });
+  await call("write_file", { file_path: "b.tsx", content: "&lt;b&gt;1&lt;/b&gt;;\n" });
+  await call("write_file", { file_path: "c.md", content: "# Menu\n\n```sh\nls\n```\n" });
+  expect(read("a.tsx")).toBe("<b>1</b>;\n");
+  expect(read("b.tsx")).toBe("<b>1</b>;\n");
+  expect(read("c.md")).toBe("# Menu\n\n```sh\nls\n```\n");
+});
+
 test("a file from a Mac is found by its name, and keeps it", async () => {
   const path = "Büro/Übersicht.md";
   const { app, call, read } = open({ [path.normalize("NFD")]: "one\n" });

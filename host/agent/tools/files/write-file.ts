@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { findOmission } from "#host/chat/applier/omitted-code.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -21,17 +22,18 @@ export const writeFileTool = defineTool({
   run: ({ file_path, content }, call) =>
     changeFiles(call, async (folder) => {
       const { relativePath } = await locateFile(folder, file_path);
-      await assertKeepsMission(folder, relativePath, content);
-      const text = { path: relativePath, written: content };
+      const written = withoutWrapping(content, relativePath);
+      await assertKeepsMission(folder, relativePath, written);
+      const text = { path: relativePath, written };
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
-      await writeModelText(folder, relativePath, content);
+      await writeModelText(folder, relativePath, written);
       return {
         paths: [relativePath],
         knows: "the text",
-        result: `Wrote ${relativePath} (${Buffer.byteLength(content)} bytes).`,
+        result: `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
       };
     }),
 });
