@@ -46,6 +46,7 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   <script>function failInline() { throw new Error("Failed"); }</script>
   <script src="/vendor.js"></script>
   <script src="/built.js"></script>
+  <script src="/menu.js"></script>
 </body></html>`;
 
 const icons = `<svg xmlns="http://www.w3.org/2000/svg">
@@ -69,6 +70,16 @@ const builtMap = JSON.stringify({
 const builtScript = `function submit() {}
 const { failInClick } = { failInClick: () => { throw new Error("Failed") } };
 //# sourceMappingURL=built.js.map`;
+
+const menuMap = JSON.stringify({
+  version: 3,
+  sources: ["thực-đơn.ts"],
+  names: [],
+  mappings: "AAAA",
+});
+const inlineMap = `data:application/json;base64,${Buffer.from(menuMap).toString("base64")}`;
+const menuScript = `function failInMenu() { throw new Error("Failed"); }
+//# sourceMappingURL=${inlineMap}`;
 
 const brokenModule = `<!DOCTYPE html><script type="module">
   const error = {"message":"No ./About","id":"/app/main.ts?t=1","frame":"1 | import"}
@@ -103,6 +114,7 @@ const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
     if (url === "/vendor.js") response.end(vendorScript);
     else if (url === "/built.js") response.end(builtScript);
+    else if (url === "/menu.js") response.end(menuScript);
     else if (url === "/built.js.map") response.end(builtMap);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     // Like a development server, it notices a new file after a moment.
@@ -383,6 +395,7 @@ test.each([
   ["failInline", "localhost"],
   ["failInVendor", "vendor.js:1"],
   ["failInClick", "button.tsx:2"],
+  ["failInMenu", "thực-đơn.ts:1"],
 ])("reports %s by its own name and place, with or without a source map", async (name, place) => {
   await page.evaluate(`void setTimeout(${name})`);
   const { message, stack } = (await next("iframe-sourcemapped-error")).payload;

@@ -8,7 +8,11 @@ declare const StackTrace:
   | {
       fromError(
         error: Error,
-        options: { ajax: typeof fetchText; filter(frame: StackFrame): boolean },
+        options: {
+          ajax: typeof fetchText;
+          atob: typeof decodeBase64;
+          filter(frame: StackFrame): boolean;
+        },
       ): Promise<StackFrame[]>;
     }
   | undefined;
@@ -64,7 +68,8 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     // The library guesses the names from the lines above, and takes those of other functions.
     const names: StackFrame["functionName"][] = [];
     const filter = ({ functionName }: StackFrame) => names.push(functionName) > 0;
-    const frames = await StackTrace.fromError(thrown, { ajax: fetchText, filter });
+    const options = { ajax: fetchText, atob: decodeBase64, filter };
+    const frames = await StackTrace.fromError(thrown, options);
     stack = frames
       .map((frame, index) => Object.assign(frame, { functionName: names[index] }).toString())
       .join("\n");
@@ -91,3 +96,7 @@ async function fetchText(url: string): Promise<string> {
   if (!response.ok || isPageForMap) throw new Error(`Could not load ${url}`);
   return text;
 }
+
+/** For source maps within a script. Their names of files are in UTF-8, which `atob` does not read. */
+const decodeBase64 = (base64: string) =>
+  new TextDecoder().decode(Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)));
