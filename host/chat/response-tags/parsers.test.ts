@@ -52,7 +52,11 @@ const copy = { from: "a/b.png", to: "c.png" };
 
 test.each([
   [parsers.parseWriteTags, '<velkrin-studio-write path="a">cut off', []],
-  [parsers.parseWriteTags, tag("write", 'path=" `a\\b` "', "x"), [{ path: "a/b", content: "x" }]],
+  [
+    parsers.parseWriteTags,
+    tag("write", 'path=" `.\\a\\b` "', "x"),
+    [{ path: "a/b", content: "x" }],
+  ],
   [
     parsers.parseRenameTags,
     tag("rename", 'from="a" to="b" description="c"'),

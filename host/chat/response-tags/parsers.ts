@@ -169,5 +169,5 @@ export function asksOnlyForSql(text: string): boolean {
 }
 
 export function readPath(path = ""): string {
-  return path.replaceAll("\\", "/").replaceAll(/^[\s`]+|[\s`]+$/g, "");
+  return path.replaceAll("\\", "/").replaceAll(/^(?:[\s`]|\.\/)+|[\s`]+$/g, "");
 }
