@@ -9,9 +9,10 @@ export function describeModelError(thrown: unknown): string {
   const error = fieldOf(thrown, "lastError") ?? thrown;
   const cause = fieldOf(error, "cause");
   const status = httpStatusOf(error);
-  // The library calls this "Failed to process successful response".
-  if (status === 200 && cause instanceof TypeError)
-    return `The connection to the provider was lost (${errorMessage(cause.cause ?? cause)}).`;
+  // The library calls this "Failed to process successful response", or passes on a single word.
+  const lost = status === 200 ? cause : error;
+  if (lost instanceof TypeError && (lost === cause || lost.message === "terminated"))
+    return `The connection to the provider was lost (${errorMessage(lost.cause ?? lost)}).`;
   const body = fieldOf(error, "responseBody");
   const sentence =
     // A proxy may answer with a web page.

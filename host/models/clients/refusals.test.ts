@@ -160,6 +160,10 @@ test.each([
     new TypeValidationError({ value: { choices: [{ delta: 5 }] }, cause: "Wrong" }),
     "The provider's answer could not be read.",
   ],
+  [
+    new TypeError("terminated", { cause: new Error("other side closed") }),
+    "The connection to the provider was lost (other side closed).",
+  ],
 ])("an error reads as a sentence (%#)", (error, sentence) => {
   expect(describeModelError(error)).toBe(sentence);
 });
