@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 import {
   proxyFailedPrefix,
   proxyStartedPrefix,
@@ -10,24 +11,52 @@ import {
 /** A browser takes "localhost" for either. Whoever held the other one could fill the preview. */
 const loopbackAddresses = ["127.0.0.1", "::1"];
 
+/** Linux keeps the port of an outgoing connection for a minute after its end. */
+const longestHoldMs = 65_000;
+
+type PortChoice = Pick<ProxyWorkerData, "port" | "fallbackPortStart" | "maxPortAttempts">;
+
 /** Listens on the first port that is free on loopback. Returns the line that tells the host. */
 export async function listenWithFallback(
   createProxyServer: () => Server,
-  { port: preferredPort, fallbackPortStart, maxPortAttempts }: ProxyWorkerData,
+  { port: preferredPort, fallbackPortStart, maxPortAttempts }: PortChoice,
   log: (line: string) => void,
 ): Promise<string> {
-  for (let attempt = 1, port = preferredPort; ; attempt++) {
+  const end = Date.now() + longestHoldMs;
+  for (let attempt = 1, port = preferredPort; ;) {
     try {
       return `${proxyStartedPrefix}http://localhost:${await listenOnLoopback(createProxyServer, port)}`;
     } catch (error) {
       const { code = "UNKNOWN" } = error as NodeJS.ErrnoException;
       if (code !== "EADDRINUSE" || attempt >= maxPortAttempts)
         return `${proxyFailedPrefix} code=${code} base=${preferredPort} lastTried=${port}`;
+      // On another port, the page would find nothing of what it has stored in the browser.
+      if (attempt === 1 && Date.now() < end && !(await isServed(port))) {
+        await wait(200);
+        continue;
+      }
       const next = fallbackPortStart + attempt - 1;
       log(`port ${port} in use, trying ${next}`);
       port = next;
+      attempt++;
     }
   }
+}
+
+/** Whether a server has the port, and not only the outgoing connection of some program. */
+async function isServed(port: number): Promise<boolean> {
+  const answers = loopbackAddresses.map(async (host) => {
+    const socket = connect({ host, port });
+    try {
+      await once(socket, "connect");
+      return true;
+    } catch {
+      return false;
+    } finally {
+      socket.destroy();
+    }
+  });
+  return (await Promise.all(answers)).includes(true);
 }
 
 /** Returns the port. A machine may lack one of the two addresses. */
