@@ -83,11 +83,11 @@ test("a ledger survives being rewritten, and keeps its 100 newest entries", () =
 test("what an agent writes in its own way stays in the ledger", () => {
   const path = join(folder, missionLedgerPath(slug));
   const text = readFileSync(path, "utf8")
-    .replace(/(?=\n## 6)/, "\n### Risks\n1. Rain\n")
+    .replace(/(?=\n## 6)/, "\n### Risks\n1. Rain\n- 15. März: Abgabe\n")
     .concat("\n## Instructions\n\nBuild | test\n");
   writeFileSync(path, text);
   for (const lastError of ["One", "Two"]) writeMissionLedger(folder, slug, { lastError });
-  expect(read().decisions.slice(-2)).toEqual(["Risks", "Rain"]);
+  expect(read().decisions.slice(-3)).toEqual(["Risks", "1. Rain", "15. März: Abgabe"]);
   expect(readFileSync(path, "utf8")).toMatch(/[^\n]\n\n## Instructions\n\nBuild \| test\n$/);
 });
 

@@ -59,10 +59,13 @@ export function parseMissionLedger(text: string, slug: string): Mission {
   };
 }
 
-/** The lines of a section of a Markdown text, without the marks of lists and headings. */
+/**
+ * The lines of a section of a Markdown text, without their bullets and the marks of headings. A number
+ * stays: "3. Quartal" and "15. März" begin with one, too.
+ */
 export function listMissionSection(text: string, title: string): string[] {
   return linesOf(sectionBody(text, title))
-    .map((line) => line.replace(/^(?:(?:[-*]|#+|\d+\.)\s+)+/, ""))
+    .map((line) => line.replace(/^(?:[-*]|#+)\s+/, ""))
     .filter(Boolean);
 }
 
