@@ -2,7 +2,7 @@
 
 export const maxFolderNameLength = 80;
 /** File systems allow 255 bytes; the rest is left for a number that makes the name unique. */
-const maxFolderNameBytes = 240;
+const maxNameBytes = 240;
 const maxRepoNameLength = 60;
 /** A window hangs while it lays out a name that is as long as a pasted document. */
 export const maxAppNameLength = 255;
@@ -15,14 +15,17 @@ export function truncateCodePoints(text: string, limit: number): string {
   return text.length <= limit ? text : Array.from(text).slice(0, limit).join("");
 }
 
-function truncateFolderName(name: string): string {
-  const short = truncateCodePoints(name, maxFolderNameLength);
+/** As much of a name as every file system takes. */
+export function truncateFileName(name: string): string {
   // Encodes whole characters only, as many as fit.
-  const { read } = new TextEncoder().encodeInto(short, new Uint8Array(maxFolderNameBytes));
-  return short.slice(0, read);
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(maxNameBytes));
+  return name.slice(0, read);
 }
 
-/** Names of devices, which no folder can have on Windows, whatever extension follows. */
+const truncateFolderName = (name: string) =>
+  truncateFileName(truncateCodePoints(name, maxFolderNameLength));
+
+/** Names of devices, which nothing can have on Windows, whatever extension follows. */
 export function isReservedDeviceName(name: string): boolean {
   return reservedDeviceName.test(name.split(".", 1)[0]!.trimEnd());
 }

@@ -410,7 +410,7 @@ test("templates are listed by category, and a name that two kinds have is the do
 
 describe("the mail merge", () => {
   test("a CSV file gives one file a row, and its columns fill only placeholders", async () => {
-    const names = ["Memo", "memo", "Q3: Final?", "../notes", "???"];
+    const names = ["Memo", "memo", "Q3: Final?", "../notes", "???", "Aux", "Ж".repeat(150)];
     const csv = [
       "id,file,Author Name",
       ...names.map((name, index) => `7,${name},Author ${index}`),
@@ -422,17 +422,20 @@ describe("the mail merge", () => {
       await merge({ dataFile: "people.CSV", filenameField: "file", values, records: [{}] }),
     ).toContain(
       [
-        "Generated 5/5 docx files in out/.",
+        "Generated 7/7 docx files in out/.",
         ...["Memo", "memo-2", "Q3 Final"].map((name) => tag(`out/${name}.docx`)),
-        "...and 2 more in out/.",
+        "...and 4 more in out/.",
       ].join("\n"),
     );
     expect(list("out")).toEqual([
       "-notes.docx",
       "Memo.docx",
       "Q3 Final.docx",
+      "_Aux.docx",
       "document-005.docx",
       "memo-2.docx",
+      // File systems take 255 bytes.
+      expect.stringMatching(/^Ж{100,}\.docx$/),
     ]);
     expect(await textOf("out/memo-2.docx")).toContain("Author 1 | **DATE** / May");
     expect(partsOf(bytesOf("out/Memo.docx"))["word/footer1.xml"]).toContain("Confidential");

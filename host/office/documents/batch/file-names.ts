@@ -1,3 +1,4 @@
+import { isReservedDeviceName, truncateFileName } from "#bridge/shared/app-names.ts";
 import type { OfficeKind } from "../codec/index.ts";
 
 function cleanName(name: string): string {
@@ -22,7 +23,10 @@ export function createBatchFileNamer(kind: OfficeKind, recordCount: number, pref
   return (wished: string | undefined, position: number): string => {
     const automatic = `${prefix.trim() || "document"}-${String(position).padStart(digits, "0")}`;
     const cleaned = cleanName(wished ?? "") || cleanName(automatic);
-    const first = cleaned.toLowerCase().endsWith(extension) ? cleaned : cleaned + extension;
+    const hasExtension = cleaned.toLowerCase().endsWith(extension);
+    const end = hasExtension ? cleaned.slice(-extension.length) : extension;
+    const stem = truncateFileName(hasExtension ? cleaned.slice(0, -extension.length) : cleaned);
+    const first = (isReservedDeviceName(stem) ? `_${stem}` : stem.trim()) + end;
     let name = first;
     let number = nextNumbers.get(keyOf(first)) ?? 2;
     while (nextNumbers.has(keyOf(name))) name = first.replace(/\.[^.]+$/, `-${number++}$&`);
