@@ -61,9 +61,13 @@ export async function gitReadConflict(
   return (await isDecided(file)) ? "resolved" : "undecided";
 }
 
-/** To be called before files are staged for a commit: that tells git that they have no conflicts. */
-export async function assertNoConflicts(path: string): Promise<void> {
-  for (const filepath of await gitConflictedFiles({ path })) {
+/**
+ * To be called before files are staged for a commit: that tells git that they have no conflicts. Returns
+ * those whose conflicts are resolved.
+ */
+export async function assertNoConflicts(path: string): Promise<string[]> {
+  const files = await gitConflictedFiles({ path });
+  for (const filepath of files) {
     const state = await gitReadConflict({ path, filepath });
     if (state === "resolved") continue;
     throw preconditionError(
@@ -72,6 +76,7 @@ export async function assertNoConflicts(path: string): Promise<void> {
         : `Cannot commit: ${filepath} is in conflict, and git could not merge it. Replace or delete the file, or run "git add" to keep it as it is.`,
     );
   }
+  return files;
 }
 
 function markerLinesOf(text: string): string[] {

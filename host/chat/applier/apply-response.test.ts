@@ -294,6 +294,11 @@ test("an edit beside the markers of a conflict does not commit them", async () =
     "UU a.txt",
   ]);
   expect(read(app, "a.txt")).toMatch(/^begin[^]+<<<<<<< HEAD/);
+
+  app.write({ "a.txt": "both\n" });
+  expect((await apply(app, [write("b.txt")])).result).toEqual({ updatedFiles: true });
+  const subjects = app.git("log", "-2", "--first-parent", "--format=%s").split("\n");
+  expect(subjects).toEqual([expect.stringContaining("wrote 1 file(s)"), "Merge branch 'theirs'"]);
 });
 
 test("writes into a chat project without touching git", async () => {

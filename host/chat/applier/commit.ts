@@ -34,8 +34,10 @@ export async function commitChanges(
 ): Promise<Commit | undefined> {
   const { path } = app;
   const { written, renamed, deleted } = changes;
-  await assertNoConflicts(path);
-  // It is no part of the answer, and an undo of that has to leave it.
+  const resolved = await assertNoConflicts(path);
+  // A merge is no part of the answer, unless that has resolved it: an undo has to leave it.
+  const ofOthers = resolved.filter((file) => !written.has(file) && !deleted.includes(file));
+  if (ofOthers.length > 0) await gitStagePaths({ path, filepaths: ofOthers });
   await gitConcludeMerge({ path });
   // What others have staged is no part of the answer, and is committed with their other changes.
   await gitUnstagePaths({ path, files: await listUncommittedPaths({ path }) });
