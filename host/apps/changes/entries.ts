@@ -30,6 +30,8 @@ export interface EntryChange {
   isDoubtful?: true;
   /** It came with commits that others had made, as by a pull or a checkout, and goes with them. */
   isMoved?: true;
+  /** It has brought a conflict: what resolves that goes with those commits, too. */
+  isConflict?: true;
 }
 
 type Entry = [path: string, status: Stats];

@@ -9,6 +9,7 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { packageFiles } from "../changed-files.ts";
 import { gitReadBlobs } from "#host/git/blobs.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
+import { gitConflictedFiles } from "#host/git/merges.ts";
 import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
@@ -234,11 +235,14 @@ async function markMoved(
   // Steps of an earlier version have none.
   if (!position) return;
   const moved = await gitListMoved({ path: folder, from: position, since }).catch(() => null);
+  if (!moved || moved.size === 0) return;
+  const conflicts = new Set(await gitConflictedFiles({ path: folder }));
   for (const change of changes) {
-    const entry = moved?.get(change.path);
+    const entry = moved.get(change.path);
     const isAsCommitted =
       entry && change.before?.id === entry.before?.blob && change.after?.id === entry.after?.blob;
     if (isAsCommitted) change.isMoved = true;
+    if (conflicts.has(change.path)) change.isConflict = true;
   }
 }
 

@@ -32,7 +32,8 @@ export async function findChangesOfAnswer(
   const { commitHash: commit, sourceCommitHash } = answer;
   const changes = await readRecord(recordOf(answer));
   if (changes) {
-    const own = changes.filter((change) => !change.isMoved);
+    const merged = listMerged(changes);
+    const own = changes.filter((change) => !change.isMoved && !merged.has(change.path));
     const files = new Set(own.map((change) => change.path));
     const moved = changes.flatMap((change) => (files.has(change.path) ? [] : change.path));
     return { changes: own, commit, moved: [...new Set(moved)] };
@@ -43,6 +44,15 @@ export async function findChangesOfAnswer(
   const isUnchanged =
     sourceCommitHash === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
   return isUnchanged ? { changes: [], commit } : null;
+}
+
+/** Files whose conflicts belong to a merge or rebase that was not aborted. */
+function listMerged(changes: EntryChange[]): Map<string, string | undefined> {
+  const contents = new Map<string, string | undefined>();
+  for (const { path, before, after, isMoved, isConflict } of changes)
+    if (isConflict) contents.set(path, before?.id);
+    else if (isMoved && contents.get(path) === after?.id) contents.delete(path);
+  return contents;
 }
 
 export async function findChangesOfUndo(path: string, undone: UndoneTurn): Promise<Undoable> {

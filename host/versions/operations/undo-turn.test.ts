@@ -475,6 +475,40 @@ test.each([
   expect(status()).toBe("?? draft.txt");
 });
 
+test("an undo leaves the conflict that the agent has resolved in a merge of its own", async () => {
+  const { app, read, status, undo, send } = await setUp();
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  app.git("checkout", "--quiet", "-b", "theirs");
+  commit(app, { "page.txt": "theirs\n", "new.txt": "new\n" });
+  app.git("checkout", "--quiet", "main");
+  commit(app, { "page.txt": "ours\n" });
+  const git = (...args: string[]) => ({ tools: { execute_command: { command: "git", args } } });
+  model.reply(
+    git("merge", "theirs"),
+    git("merge", "--abort"),
+    { tools: { read_file: { file_path: "page.txt" } } },
+    { tools: { write_file: { file_path: "page.txt", content: "ours, too\n" } } },
+    "Done.",
+  );
+  await send("Try to merge", "local-agent");
+  expect(read("page.txt")).toBe("ours, too\n");
+  await undo();
+  expect([read("page.txt"), status()]).toEqual(["ours\n", ""]);
+
+  model.reply(
+    git("merge", "theirs"),
+    { tools: { read_file: { file_path: "page.txt" } } },
+    { tools: { write_file: { file_path: "page.txt", content: "both\n" } } },
+    git("commit", "--all"),
+    { tools: { write_file: { file_path: "more.txt", content: "more\n" } } },
+    "Done.",
+  );
+  await send("Merge theirs", "local-agent");
+  expect([read("page.txt"), status()]).toEqual(["both\n", "?? more.txt"]);
+  expect((await undo()).message).toContain("page.txt");
+  expect([read("page.txt"), read("new.txt"), status()]).toEqual(["both\n", "new\n", ""]);
+});
+
 test("what the user changes during a turn stays, and ignored files come back", async () => {
   const { app, chat, read, undo, redo } = await setUp({
     "page.txt": "one\n",
