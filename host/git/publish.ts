@@ -5,6 +5,7 @@ import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { safeRef } from "./arguments.ts";
 import { ownAuthor } from "./commit-author.ts";
 import { classifyGitError, GitErrorCode, GitHookError, preconditionGitError } from "./errors.ts";
+import { readHead } from "./head.ts";
 import { describeHookOutput } from "./hook-output.ts";
 import { gitCommitExists } from "./refs.ts";
 import { reachRemote, type Remote } from "./remotes.ts";
@@ -35,8 +36,11 @@ export async function gitListUnpublished(
   seen = "",
 ): Promise<Publication> {
   const ref = `refs/heads/${safeRef(branch)}`;
-  const head = await runGit(["rev-parse", "--verify", "--quiet", ref], path);
-  const commit = head.stdout.trim();
+  const head = await readHead(path);
+  const commit =
+    head?.branch === branch
+      ? head.commit
+      : (await runGit(["rev-parse", "--verify", "--quiet", ref], path)).stdout.trim();
   if (!commit) return { commit, files: [], needsReview: false };
 
   const range = [commit, "--not", `--remotes=${name}`];

@@ -57,6 +57,7 @@ export async function gitParentCommit({
 
 /** What the user commits while no branch is checked out would be left behind by the next checkout. */
 export async function findStrayCommit(path: string): Promise<string | null> {
+  if ((await readHead(path))?.branch) return null;
   const known = ["--branches", "--tags", "--remotes", shownHead];
   const args = ["rev-list", "-n", "1", "--ignore-missing", "HEAD", "--not", ...known, "--"];
   return (await runGit(args, path)).stdout.trim() || null;

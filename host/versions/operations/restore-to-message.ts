@@ -145,5 +145,6 @@ function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResul
 }
 
 async function readBranchHead(path: string, targetBranch: string | null): Promise<string> {
-  return gitResolveRef({ path, ref: (await gitCurrentBranch({ path })) ?? targetBranch ?? "HEAD" });
+  const isDetached = (await gitCurrentBranch({ path })) === null;
+  return gitResolveRef({ path, ref: (isDetached && targetBranch) || "HEAD" });
 }

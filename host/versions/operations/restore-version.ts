@@ -39,7 +39,9 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
   const current = await gitCurrentBranch({ path });
   const branch = current ?? targetBranch;
   if (branch === null) throw noBranchError("restore");
-  return { branch, isDetached: current === null, head: await gitResolveRef({ path, ref: branch }) };
+  const isDetached = current === null;
+  const head = await gitResolveRef({ path, ref: isDetached ? branch : "HEAD" });
+  return { branch, isDetached, head };
 }
 
 /**
