@@ -42,6 +42,8 @@ const cloneRepoResultSchema = z.union([
   z.object({
     app: appDetailsSchema,
     hasAiRules: z.boolean(),
+    /** Folders that are repositories of their own, and empty as yet. */
+    submodules: z.array(z.string()),
   }),
   z.object({ error: z.string() }),
 ]);

@@ -1,6 +1,4 @@
 // The one way by which versions of a project leave this machine.
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { safeRef } from "./arguments.ts";
 import { ownAuthor } from "./commit-author.ts";
@@ -9,7 +7,6 @@ import { readHead } from "./head.ts";
 import { describeHookOutput } from "./hook-output.ts";
 import { gitCommitExists } from "./refs.ts";
 import { reachRemote, type Remote } from "./remotes.ts";
-import { findSubmodules } from "./repository-programs.ts";
 import { type GitCommandResult, gitFailure, readGit, runGit } from "./run.ts";
 
 interface Publication {
@@ -160,22 +157,4 @@ export async function gitPush(
     );
   const error = gitFailure("Git push failed", result);
   throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
-}
-
-/** The submodules in which something has changed: no version of the app holds that, so no push sends it. */
-export async function gitListLeftBehind(path: string): Promise<string[]> {
-  const failure = "Failed to list submodules";
-  const submodules = findSubmodules(await readGit(["ls-files", "--stage", "-z"], path, failure));
-  if (submodules.length === 0) return [];
-  const args = ["diff-files", "--name-only", "-z", "--diff-filter=M", "--ignore-submodules=none"];
-  const changed = new Set((await readGit(args, path, failure)).split("\0"));
-  const isLeft = await Promise.all(
-    submodules.map(async (folder) => {
-      if (changed.has(folder)) return true;
-      // One that was never fetched counts as unchanged for git, whatever lies there.
-      const names = await readdir(join(path, folder)).catch((): string[] => []);
-      return names.length > 0 && !names.includes(".git");
-    }),
-  );
-  return submodules.filter((_, index) => isLeft[index]);
 }

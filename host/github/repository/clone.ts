@@ -11,6 +11,7 @@ import { findAppPlace, isAppNameTaken } from "#host/apps/new-app-place.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import { gitClone } from "#host/git/remotes.ts";
+import { gitListSubmodules } from "#host/git/submodules.ts";
 import { requestGitHub, storedGitHubToken } from "../account/api.ts";
 import { log } from "../log.ts";
 import { defaultBranch, type GitHubRepo, remoteUrlOf, repoApiPath } from "./link.ts";
@@ -54,6 +55,8 @@ async function cloneAsApp(source: GitHubRepo, request: CloneRepoRequest): Promis
     };
     const hasAiRules = existsSync(join(staging, "AI_RULES.md"));
     const frameworkType = await detectAppFramework(staging);
+    // Not fetched: with the user's token, a stranger's repository could have his private ones lie in the app.
+    const submodules = await gitListSubmodules(staging);
 
     const stored = await placeFolder(staging, () => {
       if (isAppNameTaken(name)) throw new Error(nameIsTaken.error);
@@ -63,6 +66,6 @@ async function cloneAsApp(source: GitHubRepo, request: CloneRepoRequest): Promis
     });
     log.info(`Successfully cloned repo ${source.owner}/${source.repo} as ${stored.path}`);
     const details = { files: [], frameworkType, supabaseProjectName: null, vercelTeamSlug: null };
-    return { app: { ...toLocatedAppView(stored), ...details }, hasAiRules };
+    return { app: { ...toLocatedAppView(stored), ...details }, hasAiRules, submodules };
   });
 }

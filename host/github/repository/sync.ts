@@ -7,9 +7,10 @@ import {
   isRebaseInProgress,
   requireCurrentBranch,
 } from "#host/git/merges.ts";
-import { gitListLeftBehind, gitListUnpublished, gitPush } from "#host/git/publish.ts";
+import { gitListUnpublished, gitPush } from "#host/git/publish.ts";
 import { gitCommitExists, gitKeepCommit } from "#host/git/refs.ts";
 import { gitFetch, gitListReplaced } from "#host/git/remotes.ts";
+import { gitListLeftBehind } from "#host/git/submodules.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
 import { acceptResolvedConflicts } from "./conflicts.ts";
 import { reachLink, recordSyncBranch, requireLink } from "./link.ts";

@@ -91,6 +91,13 @@ test("imports a repository as it is on its own default branch, once for each nam
   const config =
     'import react from "@vitejs/plugin-react";\nexport default { plugins: [react()] };';
   remote.commit({ "AI_RULES.md": "Rules", "vite.config.ts": config, "package.json": "{}" });
+  const theme = `160000,${remote.git("rev-parse", "master")},src/theme`;
+  remote.git("read-tree", "master");
+  remote.git("update-index", "--add", "--cacheinfo", theme);
+  const bob = ["-c", "user.name=Bob", "-c", "user.email=bob@example.com"];
+  const tree = remote.git("write-tree");
+  const head = remote.git(...bob, "commit-tree", "-p", "master", "-m", "Add the theme", tree);
+  remote.git("update-ref", "refs/heads/master", head);
   const results = await Promise.all([
     clone("git@github.com:ann/blog.git"),
     clone("https://github.com/ann/blog/"),
@@ -99,6 +106,7 @@ test("imports a repository as it is on its own default branch, once for each nam
   expect(results.find((result) => "app" in result)).toMatchObject({
     app: { path: "blog", githubOrg: "ann", githubRepo: "blog", githubBranch: "master" },
     hasAiRules: true,
+    submodules: ["src/theme"],
   });
   const git = (...args: string[]) =>
     execFileSync("git", args, { cwd: join(getAppsFolder(), "blog"), encoding: "utf8" }).trim();

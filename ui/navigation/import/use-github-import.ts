@@ -5,7 +5,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
-import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 import type { AppImport } from "./use-app-import.ts";
@@ -53,7 +53,7 @@ export function useGitHubImport({
         showError(result.error);
         return;
       }
-      const { app, hasAiRules } = result;
+      const { app, hasAiRules, submodules } = result;
       await refreshApps();
       showSuccess(
         app.path === slugifyAppName(app.name)
@@ -61,6 +61,8 @@ export function useGitHubImport({
           : t("successfullyImportedWithAdjustedFolder", { name: app.name, folderName: app.path }),
       );
       const chatId = await createChat(app.id);
+      if (submodules.length > 0)
+        showWarning(t("navigation.import.submodulesAreEmpty", { folders: submodules.join(", ") }));
       void openFirstChat({ appId: app.id, name: app.name, chatId, hasAiRules });
       onImported();
     },

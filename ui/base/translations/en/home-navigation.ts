@@ -180,6 +180,8 @@ export const navigation = {
     partOfRepository: "This folder is part of the repository {{folder}}",
     ownRepository:
       "As an app it gets a repository of its own, which takes your next commits in this folder.",
+    submodulesAreEmpty:
+      'Still empty: {{folders}}. To fetch submodules, run "git submodule update --init" in the terminal.',
     chooseRepository: "Choose the whole repository",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",

@@ -180,6 +180,8 @@ export const navigation: Translation<typeof english> = {
     partOfRepository: "Esta carpeta forma parte del repositorio {{folder}}",
     ownRepository:
       "Como aplicación tendrá un repositorio propio, que recibirá tus próximos commits en esta carpeta.",
+    submodulesAreEmpty:
+      'Aún sin contenido: {{folders}}. Para descargar los submódulos, ejecuta "git submodule update --init" en la terminal.',
     chooseRepository: "Elegir todo el repositorio",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",

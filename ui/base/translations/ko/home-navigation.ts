@@ -176,6 +176,8 @@ export const navigation: Translation<typeof english> = {
     partOfRepository: "이 폴더는 저장소 {{folder}}의 일부입니다",
     ownRepository:
       "앱으로 가져오면 자체 저장소가 생기고, 이 폴더에서 이후에 하는 커밋은 그 저장소에 들어갑니다.",
+    submodulesAreEmpty:
+      '아직 비어 있음: {{folders}}. 서브모듈을 가져오려면 터미널에서 "git submodule update --init"을 실행하세요.',
     chooseRepository: "전체 저장소 선택",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",

@@ -178,6 +178,8 @@ export const navigation: Translation<typeof english> = {
     partOfRepository: "Esta pasta faz parte do repositório {{folder}}",
     ownRepository:
       "Como app, ela terá um repositório próprio, que receberá seus próximos commits nesta pasta.",
+    submodulesAreEmpty:
+      'Ainda sem conteúdo: {{folders}}. Para baixar os submódulos, execute "git submodule update --init" no terminal.',
     chooseRepository: "Escolher o repositório inteiro",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
