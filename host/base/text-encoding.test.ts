@@ -38,6 +38,7 @@ test.each([
   ["ko", "81 41 89 E7 98 DE C6 52 A2 E6", "갂됬샾힣€"],
   ["en-US th-TH", "A4 E8 D2 B9 E9 D3", "ค่าน้ำ"],
   ["vi", "74 69 EA EC 6E 20 F0 FE", "tiê\u0301n đ₫"],
+  ["sr-Latn-RS", "C8 61 E8 61 6B", "Čačak"],
   ["ja", "8B E0 8A 7A", "金額"],
   ["zh-CN", "BD F0 B6 EE", "金额"],
   ["zh-TW", "AA F7 C3 42", "金額"],

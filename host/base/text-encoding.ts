@@ -1,3 +1,4 @@
+import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { findCountryLocale } from "./country-locale.ts";
 
 /** How a text file stores its characters. No text begins with a byte-order mark: the file keeps it. */
@@ -7,7 +8,7 @@ export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding;
 const languagesByEncoding = {
   "windows-1252": "",
   "windows-874": "th",
-  "windows-1250": "bs cs hr hu pl ro sk sl sq",
+  "windows-1250": "bs cs hr hu pl ro sk sl sq sr-Latn",
   "windows-1251": "be bg mk ru sr uk",
   "windows-1253": "el",
   "windows-1254": "az tr",
@@ -23,10 +24,7 @@ const languagesByEncoding = {
 type OldEncoding = keyof typeof languagesByEncoding;
 
 /** Many people work in English, and their older files come from programs of their country. */
-const localesOfUser = () => [
-  new Intl.NumberFormat().resolvedOptions().locale,
-  findCountryLocale() ?? "en",
-];
+const localesOfUser = () => [plainLocale(), findCountryLocale() ?? "en"];
 
 export function oldEncodingOf(...locales: string[]): OldEncoding {
   for (const locale of locales.length > 0 ? locales : localesOfUser()) {

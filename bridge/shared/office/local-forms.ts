@@ -1,4 +1,5 @@
 import { addLocale, getLocale } from "numfmt";
+import { plainLocale } from "../plain-locale.ts";
 
 type DecimalSign = "." | ",";
 
@@ -112,22 +113,15 @@ function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   addLocale({ ...like, ...(!isKnown && { decimal, group }), currency: symbol, format }, locale);
 }
 
-/**
- * Language and country. The library refuses what else a system may add, as in "sr-RS-latin" and
- * "ca-ES-valencia", and the browser itself "de-DE-x-lvariant-euro".
- */
-function plainLocale(locale: string): string {
-  const [tag = "en-US"] = /^[a-z]+(?:-[A-Z][a-z]{3})?(?:-(?:[A-Z]{2}|\d{3})\b)?/.exec(locale) ?? [];
-  const { language, region } = new Intl.Locale(tag).maximize();
-  return [language, region].filter(Boolean).join("-");
-}
-
 const known = new Map<string | undefined, CountryForms>();
 
 export function formsOfLocale(wanted?: string): CountryForms {
   const made = known.get(wanted);
   if (made) return made;
-  const locale = plainLocale(new Intl.NumberFormat(wanted).resolvedOptions().locale);
+  const resolved = new Intl.NumberFormat(wanted).resolvedOptions().locale;
+  // The library takes no script either.
+  const { language, region } = new Intl.Locale(plainLocale(resolved)).maximize();
+  const locale = [language, region].filter(Boolean).join("-");
   const latinDigits = new Intl.NumberFormat(locale, { numberingSystem: "latn" });
   const currency = currencyOf(locale);
   teachLocale(locale, currency);

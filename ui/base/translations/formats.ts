@@ -1,3 +1,4 @@
+import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { translations } from "./resources.ts";
 
 const second = 1000;
@@ -39,7 +40,7 @@ function localeOf(language: string): string {
   const isVariant = (locale: string) => locale.split("-")[0] === shown.split("-")[0];
   if (shown.includes("-")) return shown;
   // The browser has its own texts in few variants, and lists only those.
-  const system = new Intl.NumberFormat().resolvedOptions().locale;
+  const system = plainLocale();
   if (isVariant(system) || shown !== "en")
     return [system, ...navigator.languages].find(isVariant) ?? shown;
   // Whose own language has no texts here reads English ones, but has the dates of his country.
