@@ -15,8 +15,9 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0).each(["127.
     });
     await once(server.listen(0, address), "listening");
     const { port } = server.address() as AddressInfo;
-    const scriptFor = (path: string) => `exec 3<>/dev/tcp/${address}/${port}
-      printf 'GET ${path} HTTP/1.1\\r\\nHost: a\\r\\nConnection: close\\r\\n\\r\\n' >&3`;
+    // The server may have closed the connection before anything is written.
+    const scriptFor = (path: string) => `trap '' PIPE; exec 3<>/dev/tcp/${address}/${port}
+      printf 'GET ${path} HTTP/1.1\\r\\nHost: a\\r\\nConnection: close\\r\\n\\r\\n' >&3 || true`;
     const ask = async (uid: number, path: string) => {
       const script = `${scriptFor(path)}; cat <&3 2>&1 || true`;
       return (await promisify(execFile)("bash", ["-c", script], { uid, cwd: "/" })).stdout;

@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, type ExecFileException } from "node:child_process";
 import { existsSync } from "node:fs";
+import { devNull } from "node:os";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import {
@@ -63,17 +64,34 @@ export async function runGit(
 ): Promise<GitCommandResult> {
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
-  const read = async (query: readonly string[], folder: string, queryEnv = {}) => {
-    const place = { cwd: folder, env: { ...env, ...queryEnv } };
-    return (await execute(git.program, query, place)).stdout;
-  };
   // `config` runs no program, and each change that it makes would have us read everything again.
   const safeEnv =
-    args[0] === "config" ? env : await withoutRepositoryPrograms(cwd, env, read, withHooks);
+    args[0] === "config"
+      ? env
+      : await withoutRepositoryPrograms(cwd, env, readWith(git.program, env), withHooks);
   const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
   return lock === undefined || (await isLocked(join(cwd, ".git", lock))) ? result : run();
+}
+
+const readWith =
+  (program: string, env: NodeJS.ProcessEnv) =>
+  async (query: readonly string[], cwd: string, queryEnv = {}) =>
+    (await execute(program, query, { cwd, env: { ...env, ...queryEnv } })).stdout;
+
+/**
+ * The variables for another program that may start git in a folder of documents: whoever made that folder
+ * has no say in what runs, by hooks or by the settings of a repository.
+ */
+export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
+  const git = findGit();
+  const read = readWith(git.program, gitEnvironment(git, cwd));
+  return withoutRepositoryPrograms(cwd, env, read, false).catch(() => ({
+    ...env,
+    // For git there is no repository then.
+    GIT_DIR: devNull,
+  }));
 }
 
 /** These must not be cut off in the middle of a write, and end by themselves. */

@@ -11,6 +11,7 @@ import {
 import { get } from "node:http";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -19,6 +20,7 @@ import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
+import { apps, db } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -164,6 +166,21 @@ test("npm is not told of pnpm's settings, of each of which it warns", async () =
   const variables = await turn.call("execute_command", { command: "env" });
   expect(variables).toContain("PATH=");
   expect(variables).not.toContain("npm_config_pm_on_fail");
+});
+
+test("git runs no program that a folder of documents names", async () => {
+  trustCommands();
+  const { id, ...app } = host.addApp({ "letter.md": "Dear Ada" });
+  db.update(apps).set({ type: "chat", directory: app.folder }).where(eq(apps.id, id)).run();
+  const ran = join(host.home, "ran");
+  for (const key of ["core.fsmonitor", "filter.a.clean"])
+    app.git("config", key, `touch ${ran}; cat`);
+  app.write({ "letter.md": "Dear Bob", ".gitattributes": "* filter=a" });
+  const status = { command: "git", args: ["status", "--short"] };
+  expect(await startTestTurn(host, { id, ...app }).call("execute_command", status)).toContain(
+    " M letter.md",
+  );
+  expect(existsSync(ran)).toBe(false);
 });
 
 test("a project keeps its own version of pnpm", async () => {

@@ -4,13 +4,14 @@ import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { trimLines } from "#bridge/shared/trim-lines.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
-import { folderOfApp } from "#host/apps/app-records.ts";
+import { folderOfApp, mayRunToolsOf } from "#host/apps/app-records.ts";
 import { listUnkept } from "#host/apps/changes/entries.ts";
 import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { withSafeGit } from "#host/git/run.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import {
   choosePackageManager,
@@ -118,6 +119,12 @@ function runCommand(
       const manager = choosePackageManager({ signal, pnpmAvailable: true });
       // The user may have another version of it, or none: the project keeps its packages and lock file.
       const ownVersion = manager.startsWith(`${command}@`) ? npxOptionsFor(manager) : [];
+      // With the pnpm that the app was installed with. npm warns of each of its settings.
+      const env = {
+        ...(manager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
+        // Git would wait for somebody to close it, as in `git rebase --continue`.
+        GIT_EDITOR: ":",
+      };
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
@@ -125,12 +132,7 @@ function runCommand(
             ? { command: "npx", args: [...ownVersion, command, ...args] }
             : { command, args }),
           cwd: folder,
-          // With the pnpm that the app was installed with. npm warns of each of its settings.
-          env: {
-            ...(manager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
-            // Git would wait for somebody to close it, as in `git rebase --continue`.
-            GIT_EDITOR: ":",
-          },
+          env: mayRunToolsOf(appId) ? env : await withSafeGit(folder, env),
           closeStdin: true,
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
