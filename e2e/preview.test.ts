@@ -146,13 +146,14 @@ test("a frame in the page that wants the focus gets nothing of what is typed bes
 });
 
 test("the console lists the page's logs and requests, and a cookie works in the frame", async () => {
-  const plugin = `{ name: "api", configureServer({ middlewares }) {
+  // Another name in the list of plugins would have Vite bundle all packages anew.
+  const tagger = "velkrinStudioComponentTagger()";
+  const plugin = `{ ...${tagger}, configureServer({ middlewares }) {
     middlewares.use("/api/me", (request, response) =>
       response.setHeader("set-cookie", "session=ada; HttpOnly; SameSite=Lax").end(request.headers.cookie));
     middlewares.use("/api/crash", () => process.stderr.write("Out of steam", () => process.exit(3)));
   } }`;
-  const config = read("vite.config.ts").replace("plugins: [", `plugins: [${plugin}, `);
-  write("vite.config.ts", config);
+  write("vite.config.ts", read("vite.config.ts").replace(tagger, plugin));
   await seeBriefly(page, "Preparing preview", () => button("Restart App").click());
   await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
 
