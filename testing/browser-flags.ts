@@ -2,6 +2,8 @@
 export const testBrowserFlags = [
   // A test's page ends before optimising its code has paid off.
   "--js-flags=--no-turbofan --no-maglev --min-semi-space-size=16",
+  // Nor has keeping its compiled code for the next page, which takes a seventh of the screens' tests.
+  "--v8-cache-options=none",
   // A test's display has no graphics card.
   "--disable-gpu",
 ];
