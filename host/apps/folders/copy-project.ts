@@ -14,9 +14,10 @@ import {
   symlink,
   utimes,
 } from "node:fs/promises";
-import { join, normalize, posix, relative, sep } from "node:path";
+import { basename, dirname, join, normalize, posix, relative, sep } from "node:path";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { gitFolderOf } from "#host/git/git-folder.ts";
 import { runGit } from "#host/git/run.ts";
 import { addRulesOf, type IgnoreRules, isIgnoredBy, pathStart } from "../files/gitignore.ts";
 import { packagesAndCaches } from "../files/packages-and-caches.ts";
@@ -32,7 +33,7 @@ export async function copyProject(
   { withHistory }: { withHistory: boolean },
 ): Promise<void> {
   const filter = without(withHistory ? ["node_modules"] : ["node_modules", ".git"]);
-  await repeatProject(await realpath(source), target, filter, { placeFile: copy });
+  await repeatProject(await realpath(source), target, filter, { placeFile: copy, isCopy: true });
   await settleRepository(target);
 }
 
@@ -52,8 +53,8 @@ export async function copyAppTree(
   await mkdir(join(target, ".."), { recursive: true });
   const chosen = new Set(withIgnored.map((path) => join(root, path)));
   const filter = withoutIgnored(await rulesOf(root, part), chosen);
-  const options = { placeFile: copy, resolvesInnerLinks: true, repository: part?.repository };
-  await repeatProject(root, target, filter, options);
+  const copying = { placeFile: copy, isCopy: true, resolvesInnerLinks: true };
+  await repeatProject(root, target, filter, { ...copying, repository: part?.repository });
   await settleRepository(target);
 }
 
@@ -93,6 +94,11 @@ function without(names: readonly string[]): Filter {
 }
 
 const everything = without([]);
+/** Those are at the original. Git would check none of their branches out in the copy. */
+const withoutWorktrees: Filter = {
+  keeps: (name) => name !== "worktrees",
+  enter: () => everything,
+};
 const withoutPackages = without(["node_modules"]);
 const nothing: Filter = { keeps: () => false, enter: () => nothing };
 
@@ -163,6 +169,12 @@ async function measure(path: string): Promise<number> {
   return sizes.reduce((sum, size) => sum + size, 0);
 }
 
+/** Whether a `.git` that is a file leads out of the copy: git would change the original by it. */
+function leadsToOriginal(copied: string, folder: string): boolean {
+  const git = gitFolderOf(folder);
+  return !isWithin(copied, git) || basename(dirname(git)) === "worktrees";
+}
+
 type PlaceFile = (from: Buffer, to: Buffer) => Promise<void>;
 
 /** Where the disk can, the copy shares its space with the original until one of them changes. */
@@ -188,17 +200,27 @@ async function repeatProject(
   rootFilter: Filter,
   {
     placeFile,
+    isCopy = false,
     resolvesInnerLinks = false,
     repository,
-  }: { placeFile: PlaceFile; resolvesInnerLinks?: boolean; repository?: string | undefined },
+  }: {
+    placeFile: PlaceFile;
+    /** The project stays where it is, too. */
+    isCopy?: boolean;
+    resolvesInnerLinks?: boolean;
+    repository?: string | undefined;
+  },
 ): Promise<void> {
   const tracked = await trackedPaths(source, repository);
 
   /** Sockets and pipes of running programs are left out. */
   async function placeEntry(entry: Dirent<Buffer>, path: string): Promise<void> {
     const [from, to] = [below(source, path), below(target, path)];
-    if (entry.isFile()) await placeFile(from, to);
-    else if (!entry.isSymbolicLink()) return;
+    if (entry.isFile()) {
+      await placeFile(from, to);
+      const isPointer = isCopy && posix.basename(path) === ".git";
+      if (isPointer && leadsToOriginal(target, dirname(to.toString()))) await rm(to);
+    } else if (!entry.isSymbolicLink()) return;
     else if (resolvesInnerLinks && !tracked.has(path) && (await isFileWithin(source, from)))
       await placeFile(from, to);
     else await symlink(await readlink(from, "buffer"), to);
@@ -238,7 +260,7 @@ async function repeatProject(
     for (const { entry, path, name, fullPath, isKept } of entries) {
       if (!entry.isDirectory()) continue;
       // A branch may be called "node_modules", too.
-      if (name === ".git") await repeatFolder(path, everything);
+      if (name === ".git") await repeatFolder(path, isCopy ? withoutWorktrees : everything);
       else await repeatFolder(path, isKept ? await filter.enter(fullPath) : nothing);
     }
     // Last: it may be a folder that nobody can write to.

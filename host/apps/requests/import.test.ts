@@ -189,6 +189,21 @@ test("the copy of a worktree has a repository of its own", async () => {
   );
 });
 
+test("a copy with working trees in it uses no repository of the original", async () => {
+  const { folder, git } = projects.add("shop", { a: "1" }, { withGit: true });
+  git("worktree", "add", "--quiet", "trees/next");
+  db.delete(apps).run();
+  const importAs = async (path: string, appName: string) => {
+    await window.request(importApp, { path, appName });
+    const copy = join(getAppsFolder(), appName);
+    return (...args: string[]) => git("-C", copy, ...args);
+  };
+  const inCopy = await importAs(folder, "copy");
+  expect(inCopy("status", "--porcelain", "-uall")).toBe("?? trees/next/a");
+  inCopy("checkout", "--quiet", "next");
+  expect((await importAs(join(folder, "trees"), "trees"))("ls-files")).toBe("next/a");
+});
+
 test("an app's folder is not imported again, and one inside it only as a copy", async () => {
   const path = join(getAppsFolder(), "blog");
   mkdirSync(join(path, "src"), { recursive: true });
