@@ -120,8 +120,7 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
 
 /** A model edits a file first and renames it then as often as the other way round. */
 function followRenames(edits: tags.FileTag[], renamed: FileChanges["renamed"]): tags.FileTag[] {
-  const newPathOf = new Map(renamed.map(({ from, to }) => [from, to]));
-  return edits.map((edit) => ({ ...edit, path: newPathOf.get(edit.path) ?? edit.path }));
+  return edits.map((edit) => ({ ...edit, path: renamed.reduce(tags.followRename, edit.path) }));
 }
 
 /** Writes each file once: with one half of its edits the app may fail, and lose what was typed there. */

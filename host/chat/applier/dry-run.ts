@@ -4,7 +4,13 @@ import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
-import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
+import {
+  type FileTag,
+  followRename,
+  parseFileChanges,
+  parseRenameTags,
+  type RenameTag,
+} from "../response-tags/parsers.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
 import { findOmission } from "./omitted-code.ts";
@@ -21,7 +27,8 @@ export interface ChangeIssue {
 export class DryRun {
   /** The files that the parts before this one change, as these leave them. */
   readonly #texts = new Map<string, string>();
-  readonly #presentPaths = new Map<string, string>();
+  /** From each new path to the present one, the last rename first. */
+  readonly #renames: RenameTag[] = [];
   readonly #fitting: FileTag[] = [];
   readonly #shown: ShownTexts;
 
@@ -30,7 +37,7 @@ export class DryRun {
   }
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
-    for (const { from, to } of parseRenameTags(text)) this.#presentPaths.set(to, from);
+    for (const { from, to } of parseRenameTags(text)) this.#renames.unshift({ from: to, to: from });
     const { writes, edits } = parseFileChanges(text);
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const { path, content } of writes) {
@@ -74,7 +81,7 @@ export class DryRun {
   }
 
   #presentPath(path: string): string {
-    return this.#presentPaths.get(path) ?? path;
+    return this.#renames.reduce(followRename, path);
   }
 }
 

@@ -120,6 +120,10 @@ const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
 export const parseRenameTags = parseMoveTags("rename");
 export const parseCopyTags = parseMoveTags("copy");
 
+/** Where a file is after a rename of it, or of a folder around it. */
+export const followRename = (path: string, { from, to }: RenameTag): string =>
+  `${path}/`.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
+
 export function parseDeleteTags(text: string): string[] {
   return readTags(text, "delete").map(({ attributes: { path } }) => readPath(path));
 }
@@ -169,5 +173,5 @@ export function asksOnlyForSql(text: string): boolean {
 }
 
 export function readPath(path = ""): string {
-  return path.replaceAll("\\", "/").replaceAll(/^(?:[\s`]|\.\/)+|[\s`]+$/g, "");
+  return path.replaceAll("\\", "/").replaceAll(/^(?:[\s`]|\.\/)+|(?<=.)[\s`/]+$/g, "");
 }

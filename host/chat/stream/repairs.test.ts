@@ -164,18 +164,22 @@ test("what a model has written by a tool, it may replace by a tag", async () => 
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
 });
 
-const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
+const rename = (from: string, to: string) =>
+  `<velkrin-studio-rename from="${from}" to="${to}"></velkrin-studio-rename>`;
+const editTo = (path: string) => searchReplaceTag(path, "one", "two");
 
 test.each([
-  ["that was renamed", rename + searchReplaceTag("b.ts", "one", "two")],
-  ["that is renamed later", searchReplaceTag("a.ts", "one", "two") + rename],
-  ["that is new", writeTag("b.ts", "one") + searchReplaceTag("b.ts", "one", "two")],
-])("an edit finds a file %s in the same answer", async (_, answer) => {
-  const { app, chat } = await openChat({ "a.ts": "one" });
+  ["that was renamed", "b.ts", rename("a.ts", "b.ts") + editTo("b.ts")],
+  ["that is renamed later", "b.ts", editTo("a.ts") + rename("a.ts", "b.ts")],
+  ["in a renamed folder", "lib/c.ts", rename("old/", "lib/") + editTo("lib/c.ts")],
+  ["in a folder that is renamed later", "lib/c.ts", editTo("old/c.ts") + rename("old", "lib")],
+  ["that is new", "b.ts", writeTag("b.ts", "one") + editTo("b.ts")],
+])("an edit finds a file %s in the same answer", async (_, path, answer) => {
+  const { app, chat } = await openChat({ "a.ts": "one", "old/c.ts": "one" });
   model.reply(answer, "Never asked for");
   await chat.send("Edit");
   expect(model.requests).toHaveLength(1);
-  expect(app.git("show", "HEAD:b.ts")).toBe("two");
+  expect(app.git("show", `HEAD:${path}`)).toBe("two");
 });
 
 test("an answer that ends inside a file is continued without reasoning", async () => {
