@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formsOfLocale } from "./local-forms.ts";
+import { formsOfLocale, setUserCountry, userForms } from "./local-forms.ts";
 import { readTypedColumns } from "./typed-columns.ts";
 
 const read = (columns: string[][], locale = "en-US") =>
@@ -18,9 +18,24 @@ test.each([
   ["its amounts", ["$1,250", "$3.50"], "de-DE", [1250, 3.5]],
   ["its amounts", ["1.500 €"], "en-US", [1500]],
   ["its amounts", ["3,56,290.15", "7,183.01"], "en-US", [356_290.15, 7183.01]],
+  ["its amounts", ["1.250,50 kr", "kr. 5", "12,-"], "da-DK", [1250.5, 5, 12]],
+  ["its amounts", ["1,250円", "300円"], "ja-JP", [1250, 300]],
   ["what is no text", ["5", "n/a", "2026-03-01"], "en-US", [5, "n/a", 46_082]],
 ])("%s decides how a column is read: %j in %s", (_, texts, locale, values) => {
   expect(read([texts], locale)).toEqual([values]);
+});
+
+test.each([
+  ["tr-TR", ["1.250,50 TL", "3 TL"], [1250.5, 3]],
+  ["de-CH", ["Fr. 5.50", "CHF 1'250.–"], [5.5, 1250]],
+])("in %s, %j are amounts", (locale, texts, values) => {
+  const { locale: before } = userForms;
+  setUserCountry(locale);
+  try {
+    expect(read([texts], locale)).toEqual([values]);
+  } finally {
+    setUserCountry(before);
+  }
 });
 
 test("in doubt, a column is read like the others of its table", () => {
@@ -34,6 +49,7 @@ test.each([
   [["5 or 6", "1,234"]],
   [["12:30", "5"]],
   [["01067", "80333"]],
+  [["3 TL", "1 kg"]],
 ])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));
 
 test("a column of figures is one in whatever way its numbers are written", () => {

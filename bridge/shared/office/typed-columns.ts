@@ -10,24 +10,46 @@ const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN
 const yearFirstForms = ["hu-HU", "ja-JP"].map(formsOfLocale);
 
 const currencies = new Set(Intl.supportedValuesOf("currency"));
+/**
+ * As people write them, whom the standard does not know: a Danish price is 5 kr, not DKK 5. None of these means
+ * anything else beside a number, as "3 TL" and "5 Ft" do.
+ */
+const everydayCurrency =
+  /(?<!\p{L})(?:kr\.?|Kč|zł|lei|R\$|Rs\.?|руб\.?|грн\.?|лв\.?|Rp|đ|円|元|원)(?!\p{L})/u;
+const withoutCents = new Set(["Rp", "đ", "円", "원"]);
+/** By the user's own currency: to others these are teaspoons and Fridays. */
+const namesAtHome: Partial<Record<string, RegExp>> = {
+  "₺": /(?<!\p{L})TL(?!\p{L})/u,
+  CHF: /(?<!\p{L})S?Fr\.?(?!\p{L})/u,
+};
+
 const hasDigit = (text: string) => /\d/.test(text);
 /** Everybody reads it in the same way. */
 const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
 
+/** In place of the cents, as in "5,-", "5.–" and "5:-". */
+const noCents = /(?<=\d)[.,:][-–]{1,2}(?!\d)/;
+
 /** A value, or an amount in any currency. */
-function readValue(text: string, forms: CountryForms): TypedText {
+function readValue(written: string, forms: CountryForms): TypedText {
+  const { currency } = userForms;
+  const amountOnly = written.replace(noCents, "");
+  const ownName = namesAtHome[currency];
+  const text = ownName ? amountOnly.replace(ownName, currency) : amountOnly;
   const typed = readTypedText(text, forms);
-  const mark = /\p{Sc}|(?<!\p{L})\p{Lu}{3}(?!\p{L})/u.exec(text);
-  const isForeign = mark && (mark[0].length === 1 || currencies.has(mark[0]));
+  const everyday = everydayCurrency.exec(text);
+  const mark = everyday ?? /\p{Sc}|(?<!\p{L})\p{Lu}{3}(?!\p{L})/u.exec(text);
+  const isForeign = mark && (everyday || mark[0].length === 1 || currencies.has(mark[0]));
   if (typeof typed.value === "number" || !isForeign) return typed;
   const amount = text.replace(mark[0], "").trim();
   const { value, format = "" } = readTypedText(amount, forms);
   // No amount has three decimals: in another country, the sign before them parts the thousands.
   const decimals = amount.split(forms.decimalSign)[1] ?? "";
   if (typeof value !== "number" || /[%hy]/.test(format) || /^\d{3}\b/.test(decimals))
-    return { value: text };
+    return { value: written };
   const isBehind = hasDigit(text.slice(0, mark.index));
-  return { value, format: currencyCode(mark[0], { isBehind }) };
+  const hasCents = !withoutCents.has(mark[0]);
+  return { value, format: currencyCode(mark[0], { isBehind, hasCents }) };
 }
 
 const kindOf = ({ format = "" }: TypedText) =>
