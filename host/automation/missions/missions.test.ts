@@ -131,7 +131,11 @@ test("a failed turn blocks the mission at its milestone, and a start takes it up
 
 test.each([
   [["All links work.\n## VERDICT: failed, the pack has *no* map"], "the pack has *no* map"],
-  [["I cannot tell.", "Sorry."], "The answer does not say whether the work passed."],
+  [["VERDICT：❌ failed，测试没有通过"], "测试没有通过"],
+  [
+    ["I cannot tell.", "VERDICT: 12 of 15 passed"],
+    "The answer does not say whether the work passed.",
+  ],
 ])("a milestone that ends with %j stops the mission", async (answers, reason) => {
   model.reply(...answers);
   const mission = await launch(host.addApp().id);

@@ -8,14 +8,18 @@ export const verdictContract =
 const verdictRequest =
   "Your answer has no verdict. Reply with one line: 'VERDICT: passed', or 'VERDICT: failed, <reason>' when a check did not pass or your part is not done.";
 
-/** Models like to set such a line in bold, or as a heading. */
-const verdictLine = /^[\s>*_#`'-]*VERDICT[\s*_]*:[\s*_`]*(passed|failed)\b[\s*_`',.:;–—-]*(.*)/gim;
+/**
+ * Models like to set such a line in bold, as a heading or behind a tick, and write a wide colon in a Chinese
+ * answer. "12 of 15 passed" is no verdict.
+ */
+const verdictLine =
+  /^[^\p{L}\p{N}\n]*VERDICT[^\p{L}\p{N}\n]*(pass|fail)(?:ed)?(?![\p{L}\p{N}])[\s*_`',.:;，：–—-]*(.*)/gimu;
 
 /** Undefined when the worker has not said. */
 export function findVerdict(answer: string): Verdict | undefined {
   const [, word, reason = ""] = [...answer.matchAll(verdictLine)].at(-1) ?? [];
   if (!word) return undefined;
-  if (word.toLowerCase() === "passed") return { passed: true };
+  if (word.toLowerCase() === "pass") return { passed: true };
   return { passed: false, reason: reason.replace(/[\s*_`']+$/, "") || "no reason given" };
 }
 
