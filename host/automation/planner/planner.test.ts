@@ -69,9 +69,10 @@ test("the agent works on its own app's board, and its changes reach the mission"
   expect(onToolCallFailed).toHaveBeenLastCalledWith("create_planner_task", {});
   await call("update_planner_task", { taskId: id, dueAt: "2030-01-02" });
   expect(findCard(id)?.dueAt).toEqual(new Date(2030, 0, 2, 23, 59));
-  expect(await call("update_planner_task", { taskId: id, status: "done", dueAt: "tomorrow" })).toBe(
-    "Invalid dueAt date: tomorrow",
-  );
+  for (const dueAt of ["tomorrow", "05.06.2030", "2030-02-30", "2030"])
+    expect(await call("update_planner_task", { taskId: id, status: "done", dueAt })).toBe(
+      `Invalid dueAt date: ${dueAt}`,
+    );
   await call("update_planner_task", { taskId: id, status: "done", title: "First" });
   expect(await board(app.id)).toEqual(["done Ship 0", "done First 1"]);
   expect(readMissionLedger(app.folder, "go")).toMatchObject({

@@ -1,4 +1,5 @@
 import { formatISO } from "date-fns/formatISO";
+import { parseISO } from "date-fns/parseISO";
 import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
@@ -15,12 +16,17 @@ const optionalText = (description: string) => z.string().describe(description).o
 // A value that the board does not know counts as absent.
 const statusOf = (text?: string) => plannerTaskStatusSchema.safeParse(text).data;
 const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).data;
-const isInvalidDate = (text?: string) => !!text && Number.isNaN(Date.parse(text));
 
-/** In the user's time zone, unless the text names another. What is due on a day has all of it. */
+/**
+ * In the user's time zone, unless the text names another. What is due on a day has all of it. `Date` would
+ * take 05.06.2026 for a day in May, and the 30th of February for one in March.
+ */
 function dateOf(text: string): Date | null {
   if (!text) return null;
-  return new Date(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text);
+  const date = parseISO(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text);
+  const hasDay = /^\d{4}-\d\d-\d\d/.test(text);
+  if (!hasDay || Number.isNaN(date.getTime())) throw new ToolFailure(`Invalid dueAt date: ${text}`);
+  return date;
 }
 
 const listPlannerTasksTool = defineTool({
@@ -65,7 +71,6 @@ const createPlannerTaskTool = defineTool({
   failure: () => "Error creating planner task",
   run({ title, description, status, priority, dueAt = "" }, call) {
     if (!title || title.length > maxTitleLength) throw new ToolFailure(titleRefusal);
-    if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const card = createCard({
       appId: call.appId,
       title,
@@ -100,7 +105,6 @@ const updatePlannerTaskTool = defineTool({
     const appId = projectOfWork(call.appId);
     const card = findCard(taskId);
     if (card?.appId !== appId) throw new ToolFailure(`Planner card #${taskId} not found.`);
-    if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const status = statusOf(input.status) ?? card.status;
     const updated = updateCard(taskId, {
       title: title?.trim() || undefined,
