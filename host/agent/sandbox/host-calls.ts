@@ -12,7 +12,7 @@ import {
 } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
-import { decodeText } from "#host/base/text-encoding.ts";
+import { decodeText, possibleEncodings, StrictDecoder } from "#host/base/text-encoding.ts";
 import { isSandboxProtectedPath, resolveGuestFile, resolveGuestFolder } from "./guest-paths.ts";
 import type { SandboxHostCallNotice } from "./protocol.ts";
 
@@ -97,10 +97,27 @@ async function readGuestFile(appPath: string, path: string, options: unknown): P
     const bytes =
       masked?.subarray(start, start + count) ?? (await readBytes(file.handle, start, count));
     if (encoding === "base64") return bytes.toString("base64");
-    // A part may begin or end within a character, which tells nothing about the encoding.
-    const whole = bytes.length === (masked?.length ?? file.size) ? decodeText(bytes) : null;
-    return whole?.text ?? new TextDecoder().decode(bytes);
+    if (bytes.length === (masked?.length ?? file.size)) {
+      const whole = decodeText(bytes);
+      if (whole) return whole.text;
+    }
+    return decodePart(bytes, masked ?? (await readBytes(file.handle, 0, 2)));
   });
+}
+
+/** A part may begin or end within a character, which tells nothing about the encoding. */
+function decodePart(bytes: Uint8Array, beginningOfFile: Uint8Array): string {
+  const firstWhole = bytes.subarray(0, 4).findIndex((byte) => (byte & 0xc0) !== 0x80);
+  for (const encoding of possibleEncodings(beginningOfFile))
+    try {
+      const decoder = new StrictDecoder(encoding);
+      if (encoding !== "utf-8") return decoder.decode(bytes);
+      decoder.decode(bytes.subarray(Math.max(0, firstWhole)));
+      break;
+    } catch {
+      // The next one may fit.
+    }
+  return new TextDecoder().decode(bytes);
 }
 
 async function listGuestFolder(appPath: string, path: string): Promise<string[]> {

@@ -28,6 +28,12 @@ export interface SandboxRunRequest extends Omit<SandboxWorkerData, "timeoutMs"> 
 
 const internal = (message: string) => new VelkrinStudioError(message, ErrorKind.Internal);
 
+/** By which the thread knows the encoding of old files. */
+function readLocale(): Record<string, string> {
+  const { LC_ALL = "", LC_NUMERIC = "", LANG = "" } = process.env;
+  return { LC_ALL, LC_NUMERIC, LANG };
+}
+
 /**
  * Runs a script on a thread of its own. The host keeps the same clocks as the thread, since the
  * interpreter can't be interrupted everywhere, and a thread can always be terminated.
@@ -45,7 +51,7 @@ export async function runSandboxScript({
   const program = workerFile("sandbox");
   if (!existsSync(program))
     throw internal("Sandbox worker script is missing from the application build.");
-  const worker = new Worker(program, { workerData, env: {}, execArgv: [] });
+  const worker = new Worker(program, { workerData, env: readLocale(), execArgv: [] });
 
   const { promise, resolve, reject } = Promise.withResolvers<SandboxRunResult>();
   const clock = new VmBudgetClock(timeoutMs, () => reject(vmTimeoutError(timeoutMs)));

@@ -126,14 +126,33 @@ test("reads files, attachments and redacted dotenv files", async () => {
   ]);
 });
 
-test("reads tables as other programs save them, without the mark at their beginning", async () => {
+test("reads tables as other programs save them, without the mark at their beginning", async ({
+  onTestFinished,
+}) => {
   const table = "Name;Betrag\nMüller;5";
   writeFileSync(join(app.path, "new.csv"), `\uFEFF${table}`);
   writeFileSync(join(app.path, "unicode.csv"), `\uFEFF${table}`, "utf16le");
   writeFileSync(join(app.path, "old.csv"), table, "latin1");
   const calls = ["new", "unicode", "old"].map((name) => `read_file('${name}.csv')`);
-  const beginning = "read_file('new.csv', { length: 7 })";
-  expect(await outcomesOf([...calls, beginning])).toEqual([table, table, table, "Name"]);
+  const parts = {
+    "'new.csv', { length: 7 }": "Name",
+    "'new.csv', { start: 15, length: 2 }": "M\uFFFD",
+    "'new.csv', { start: 17, length: 4 }": "\uFFFDlle",
+    "'old.csv', { start: 12, length: 6 }": "Müller",
+    "'unicode.csv', { start: 26, length: 12 }": "Müller",
+  };
+  const partCalls = Object.keys(parts).map((part) => `read_file(${part})`);
+  expect(await outcomesOf([...calls, ...partCalls])).toEqual([
+    table,
+    table,
+    table,
+    ...Object.values(parts),
+  ]);
+
+  vi.stubEnv("LC_ALL", "cs_CZ.UTF-8");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  writeFileSync(join(app.path, "czech.csv"), Buffer.from("Dvo\u00F8\u00E1k", "latin1"));
+  expect(await valueOf("await read_file('czech.csv')")).toBe("Dvořák");
 });
 
 test("refuses paths outside the app and protected ones, also behind links", async () => {
