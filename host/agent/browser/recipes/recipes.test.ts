@@ -19,6 +19,7 @@ test("typed texts become variables, and the same task in other spelling replaces
     { tool: "input_text", args: { index: 3, text: 1234 } },
     { tool: "send_keys", args: { keys: "secret" } },
     { tool: "send_keys", args: { keys: "Control+a" } },
+    { tool: "answer_dialog", args: { accept: true, text: "secret" } },
     { tool: "execute_js", args: { code: "show({{inside}})" } },
     { tool: "input_text", args: { index: 5, text: "green" } },
   ];
@@ -29,7 +30,7 @@ test("typed texts become variables, and the same task in other spelling replaces
       instruction: "Buy tea",
       successCount: 1,
       failureCount: 0,
-      variables: ["query", "input_1", "input_2", "input_3", "input_4"],
+      variables: ["query", "input_1", "input_2", "input_3", "input_4", "input_5"],
     },
   ]);
   const stored = getRecipeByFingerprint(first)?.steps ?? [];
@@ -41,6 +42,7 @@ test("typed texts become variables, and the same task in other spelling replaces
     { index: 3, text: "" },
     { keys: "" },
     { keys: "Control+a" },
+    { accept: true, text: "" },
     { code: "show(1)" },
     { index: 5, text: "" },
   ]);

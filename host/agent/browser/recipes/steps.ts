@@ -33,9 +33,10 @@ export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
   });
 }
 
-/** Models type into fields in two ways, and write a PIN as a number. */
+/** Models type into fields in two ways, and into dialogs, and write a PIN as a number. */
 function typedArgument(tool: string, { text, keys }: OperationArgs): "text" | "keys" | undefined {
-  if (tool === "input_text" && ["string", "number"].includes(typeof text)) return "text";
+  const takesText = tool === "input_text" || tool === "answer_dialog";
+  if (takesText && ["string", "number"].includes(typeof text)) return "text";
   return tool === "send_keys" && isTypedText(asText(keys)) ? "keys" : undefined;
 }
 
