@@ -17,9 +17,10 @@ export function listMcpServersFor(chatId: number): McpServerRow[] {
 }
 
 /**
- * The name under which the model sees a tool of an MCP server. Its provider refuses any other signs,
- * and longer names.
+ * The name under which the model sees a tool of an MCP server. Providers refuse any other signs, longer
+ * names, and such as begin with a digit or a hyphen, as that of a server called "Почта" would.
  */
 export function mcpToolName(serverName: string, toolName: string): string {
-  return `${serverName}__${toolName}`.replace(/[^\w-]/g, "-").slice(-64);
+  const name = `${serverName}__${toolName}`.replace(/[^\w-]/g, "-").slice(-64);
+  return /^[a-z_]/i.test(name) ? name : `_${name.slice(-63)}`;
 }

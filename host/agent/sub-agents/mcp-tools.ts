@@ -33,26 +33,14 @@ export async function loadSubAgentMcpTools(
   serverNames: string[],
   run: McpRun,
 ): Promise<{ tools: AgentToolSet; missing: string[] }> {
-  const calls = new RepeatedCalls();
-  const loadTools = async (server: McpServerRow): Promise<AgentToolSet> =>
-    Object.fromEntries(
-      Object.entries(await clients.listTools(server.id)).map(([name, tool]) => [
-        mcpToolName(server.name, name),
-        {
-          description: tool.description ?? "",
-          inputSchema: mcpToolSchema(tool.inputSchema),
-          execute: guardSubAgentMcpToolCall({ server, name, tool }, run, calls),
-        },
-      ]),
-    );
-
   const usable = listMcpServersFor(run.options.chatId);
   // Nothing keeps the user from giving two servers one name.
   const serversCalled = (wanted: string) =>
     usable.filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
   const loading = serverNames.flatMap(serversCalled).map(async (server) => {
     try {
-      return { tools: await loadTools(server) };
+      const served = Object.entries(await clients.listTools(server.id));
+      return { tools: served.map(([name, tool]) => ({ server, name, tool })) };
     } catch (error) {
       const { name } = server;
       log.warn(`Failed to fetch MCP tools for server ${name}`, error);
@@ -62,7 +50,10 @@ export async function loadSubAgentMcpTools(
   const loaded = await Promise.all(loading);
   const unknown = serverNames.filter((wanted) => serversCalled(wanted).length === 0);
   return {
-    tools: Object.assign({}, ...loaded.map(({ tools }) => tools)) as AgentToolSet,
+    tools: nameTools(
+      loaded.flatMap(({ tools = [] }) => tools),
+      run,
+    ),
     missing: [
       ...unknown.map((name) => `No MCP server called "${name}" is enabled here.`),
       ...loaded.flatMap(({ missing }) => missing ?? []),
@@ -77,14 +68,34 @@ interface ServedTool {
   tool: McpTool;
 }
 
+/** Two servers may have one name, or differ only in letters that no name of a tool may hold. */
+function nameTools(all: ServedTool[], run: McpRun): AgentToolSet {
+  const calls = new RepeatedCalls();
+  const tools: AgentToolSet = {};
+  for (const served of all) {
+    const { server, name, tool } = served;
+    const wanted = mcpToolName(server.name, name);
+    let joinedName = wanted;
+    for (let number = 2; Object.hasOwn(tools, joinedName); number++)
+      joinedName = `${wanted.slice(0, 60)}_${number}`;
+    const isNamed = /^[ -~]*$/.test(server.name);
+    tools[joinedName] = {
+      description: [!isNamed && `[${server.name}]`, tool.description].filter(Boolean).join(" "),
+      inputSchema: mcpToolSchema(tool.inputSchema),
+      execute: guardSubAgentMcpToolCall(served, joinedName, run, calls),
+    };
+  }
+  return tools;
+}
+
 function guardSubAgentMcpToolCall(
   served: ServedTool,
+  joinedName: string,
   run: McpRun,
   calls: RepeatedCalls,
 ): ToolExecutor {
   const { server, name, tool } = served;
   const { role, options } = run;
-  const joinedName = mcpToolName(server.name, name);
   const isLocal = server.transport === "stdio";
   return async (input, callOptions) => {
     const end = calls.begin(joinedName, input, "acts");

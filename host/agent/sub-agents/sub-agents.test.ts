@@ -300,9 +300,10 @@ describe("the tools of MCP servers", () => {
     [true, ["search_mcp_tools"], ["search_mcp_tools", "many__send"]],
     [false, Array(51).fill(validName), Array(51).fill(validName)],
   ])("are searched for when they are many (search: %s)", async (enableMcpToolSearch, ...steps) => {
-    const { spawn } = openWithServer("many", { enableMcpToolSearch }, 50);
+    const name = enableMcpToolSearch ? "many" : "all";
+    const { spawn } = openWithServer(name, { enableMcpToolSearch }, 50);
     model.reply({ tools: { search_mcp_tools: { query: "send a mail" } } }, "Done");
-    await spawn({ description: "Send", tool_allowlist: ["none"], mcp_servers: ["many"] });
+    await spawn({ description: "Send", tool_allowlist: ["none"], mcp_servers: [name] });
     const offered = model.requests.map(({ tools }) => tools?.map((tool) => tool.function.name));
     expect(offered).toEqual(steps);
   });
@@ -382,6 +383,15 @@ describe("the tools of MCP servers", () => {
     model.reply("Done");
     await spawn({ description: "Send", tool_allowlist: ["none"], mcp_servers: ["twin"] });
     expect(offeredTools()).toEqual(["twin__send", "Twin__send"]);
+  });
+
+  test("keep apart the servers whose names no tool may have", async () => {
+    const { spawn } = openWithServer("Почта");
+    db.insert(mcpServers).values({ name: "Видео", transport: "http", enabled: true }).run();
+    model.reply("Done");
+    const request = { description: "Send", tool_allowlist: ["none"] };
+    await spawn({ ...request, mcp_servers: ["Почта", "Видео"] });
+    expect(offeredTools()).toEqual(["_-----__send", "_-----__send_2"]);
   });
 
   test("meet the mission's gate under their joined name, before the consent", async () => {
