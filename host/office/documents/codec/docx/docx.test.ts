@@ -169,3 +169,21 @@ test("a text box changes together with the paragraph around it, for old and new 
   expect(markup).toContain("Neue Anschrift");
   expect(markup).not.toContain(text);
 });
+
+test("Hebrew runs from right to left, in tables too, and is aligned to the side that was chosen", async () => {
+  const say = (text: string, alignment?: string) => ({ paragraph: { text, alignment } });
+  const table = { rows: [{ cells: [{ children: [say("מחיר")] }, { children: [say("12")] }] }] };
+  const children = [say("סך הכול: 5 ש״ח."), say("שלום", "left"), say("Hello", "right"), { table }];
+  const written = await generateOfficeDocument({ sections: [{ children }] });
+
+  const tree = await parseOfficeDocument(written);
+  const alignments = () => paragraphsOf(tree).map(({ alignment }) => alignment);
+  expect(alignments()).toEqual(["right", "left", "right", "right", "right"]);
+  const xml = partsOf(written)["word/document.xml"] ?? "";
+  expect(xml.match(/<w:(?:bidi|rtl|bidiVisual)\/>/g)).toHaveLength(7);
+  expect(await validationErrors(written, "docx")).toEqual([]);
+
+  paragraphsOf(tree)[1]!.alignment = "right";
+  const edited = partsOf(await generateOfficeDocument(tree))["word/document.xml"];
+  expect(edited).toContain('<w:bidi/><w:jc w:val="left"/>');
+});

@@ -16,3 +16,7 @@ export function valueAt(element: XmlElement | undefined, ...path: string[]): str
 export function numberAttribute(element: XmlElement | undefined, name: string): number | undefined {
   return toNumber(prefixedAttribute(element, name));
 }
+
+/** In a paragraph from right to left, the file calls the side "left" where the lines begin. */
+export const mirrorAlignment = (alignment: string): string =>
+  alignment === "left" ? "right" : alignment === "right" ? "left" : alignment;

@@ -9,7 +9,7 @@ import type {
 import { hexColor, withoutUndefined } from "../values.ts";
 import { child, prefixedAttribute, toNumber, type XmlElement } from "../xml-reader.ts";
 import { type Definitions, readListPlace } from "./definitions.ts";
-import { numberAttribute, valueAt } from "./markup.ts";
+import { mirrorAlignment, numberAttribute, valueAt } from "./markup.ts";
 
 type Properties = XmlElement | undefined;
 
@@ -20,6 +20,10 @@ function readSwitch(properties: Properties, name: string): true | undefined {
     ? true
     : undefined;
 }
+
+/** Whether a paragraph with these properties runs so. */
+export const isFromRightToLeft = (properties: Properties): boolean =>
+  readSwitch(properties, "bidi") === true;
 
 function readNumbers<Name extends string>(element: Properties, ...names: Name[]) {
   if (!element) return undefined;
@@ -69,6 +73,7 @@ export function readRunFormat(properties: Properties): RunFormat {
 
 export function readParagraphFormat(properties: Properties, definitions: Definitions): Paragraph {
   const style = valueAt(properties, "pStyle");
+  const alignment = valueAt(properties, "jc");
   const heading = style && definitions.headingOf(style);
   const { listId = 0, level = 0 } =
     readListPlace(properties) ?? (heading ? undefined : definitions.listOfStyle(style)) ?? {};
@@ -77,7 +82,7 @@ export function readParagraphFormat(properties: Properties, definitions: Definit
   return {
     heading,
     style: heading ? undefined : style,
-    alignment: valueAt(properties, "jc"),
+    alignment: isFromRightToLeft(properties) ? mirrorAlignment(alignment ?? "left") : alignment,
     numbering: listId
       ? {
           reference: `list_${listId}`,

@@ -8,11 +8,14 @@ import type {
   TableCell,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { isRightToLeft } from "../direction.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
 import { w } from "./markup.ts";
 import type { ParsedDocument } from "./read-document.ts";
+import { isFromRightToLeft } from "./read-properties.ts";
 import { readRuns } from "./read-runs.ts";
 import {
   cellProperties,
@@ -73,26 +76,47 @@ export function writeParagraph(
 
   const model = !origin && document.modelOf(paragraph);
   if (model) return writeLikeParagraph(model, paragraph, sectPr);
-  const markup = { ...paragraphProperties(paragraph, document.definitions), sectPr };
+  const runs = runsOf(paragraph);
+  const isMirrored = origin
+    ? isFromRightToLeft(child(origin.element, "pPr"))
+    : isRightToLeft(runs.map(({ text }) => text).join(""));
+  const markup = {
+    ...paragraphProperties(paragraph, document.definitions, isMirrored),
+    ...(!origin && isMirrored && { bidi: w("bidi") }),
+    sectPr,
+  };
   const isSpacer = paragraph.spacing && paragraph.text === undefined && !paragraph.children;
   if (!origin && isSpacer) return w("p", {}, writeProperties("pPr", { ...markup, rPr: smallMark }));
   const newRuns = () =>
-    runsOf(paragraph).map((run) =>
-      run.link && run.text
-        ? w("hyperlink", { "r:id": document.linkTo(run.link) }, writeRun(run))
-        : writeRun(run),
-    );
+    runs.map((run) => {
+      const written = writeNewRun(run, isMirrored);
+      return run.link && run.text
+        ? w("hyperlink", { "r:id": document.linkTo(run.link) }, written)
+        : written;
+    });
   if (!origin) return w("p", {}, writeProperties("pPr", markup), newRuns());
 
   const { element, node } = origin;
   const oldProperties = child(element, "pPr");
-  const asRead = { ...paragraphProperties(node, document.definitions), sectPr: oldSectPr };
+  const asRead = {
+    ...paragraphProperties(node, document.definitions, isMirrored),
+    sectPr: oldSectPr,
+  };
   const oldRuns = readRuns(element);
   return rewrite(element, {}, [
     writeProperties("pPr", markup, { element: oldProperties, asRead }),
     replaceInside(element, [...removal(oldProperties), ...replaceRuns(oldRuns, paragraph)]),
     oldRuns.length === 0 && newRuns(),
   ]);
+}
+
+/** Signs and figures between words run as these do. */
+function writeNewRun(run: Run, isMirrored: boolean): string {
+  const runsLeft = isRightToLeft(run.text) || (isMirrored && !/\p{L}/u.test(run.text));
+  return writeRun(
+    run,
+    writeProperties("rPr", { ...runProperties(run), ...(runsLeft && { rtl: w("rtl") }) }),
+  );
 }
 
 /** With the properties of another paragraph, and those of its last words where a run says nothing else. */
@@ -111,16 +135,20 @@ const removal = (element: XmlElement | undefined): Replacement[] =>
 function writeTable(table: Table, document: ParsedDocument): string {
   const origin = document.takeOrigin(table);
   if (origin && isSameData(table, origin.node)) return outerXml(origin.element);
+  const isMirrored = !origin && isRightToLeft(collectOfficeText(table.rows).join(" "));
   const rows = table.rows
     .filter(({ cells }) => cells.length > 0)
-    .map((row) => writeRow(row, document));
+    .map((row) => writeRow(isMirrored ? withFiguresRight(row) : row, document));
   if (rows.length === 0) return "";
 
   const columnWidths = table.columnWidths ?? equalColumns(table);
   const columns = columnWidths.map((width) => w("gridCol", { w: whole(width) }));
   const grid = w("tblGrid", {}, columns);
   if (!origin) {
-    const markup = tableProperties({ borders: plainBorders, ...table, columnWidths });
+    const markup = {
+      ...tableProperties({ borders: plainBorders, ...table, columnWidths }),
+      ...(isMirrored && { bidiVisual: w("bidiVisual") }),
+    };
     return w("tbl", {}, writeProperties("tblPr", markup), grid, rows);
   }
 
@@ -134,6 +162,19 @@ function writeTable(table: Table, document: ParsedDocument): string {
   if (oldGrid && !isSameData(columnWidths, node.columnWidths)) replacements.push([oldGrid, grid]);
   return rewrite(element, {}, replaceInside(element, replacements));
 }
+
+/** Below a heading that begins at the right, so do figures. */
+const withFiguresRight = (row: TableRow): TableRow => ({
+  ...row,
+  cells: row.cells.map((cell) => ({
+    ...cell,
+    children: (cell.children ?? []).map((block) =>
+      "paragraph" in block && !/\p{L}/u.test(collectOfficeText(block).join(""))
+        ? { paragraph: { ...block.paragraph, alignment: block.paragraph.alignment ?? "right" } }
+        : block,
+    ),
+  })),
+});
 
 function equalColumns({ rows, width }: Table): number[] {
   const count = rows.reduce((most, { cells }) => Math.max(most, cells.length), 1);

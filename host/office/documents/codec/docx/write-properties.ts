@@ -14,7 +14,7 @@ import { hexColor, whole } from "../values.ts";
 import type { XmlElement } from "../xml-reader.ts";
 import { rewrite, setChildren, words } from "../xml-writer.ts";
 import type { Definitions } from "./definitions.ts";
-import { w } from "./markup.ts";
+import { mirrorAlignment, w } from "./markup.ts";
 
 export type PropertyMarkup = Record<string, string>;
 
@@ -125,6 +125,7 @@ const alignments = new Map([
 export function paragraphProperties(
   paragraph: Paragraph,
   definitions: Definitions,
+  isMirrored = false,
 ): PropertyMarkup {
   const { heading, style, numbering, bullet, alignment = "" } = paragraph;
   const isTakenOutOfList = !heading && !numbering && !bullet && definitions.listOfStyle(style);
@@ -149,7 +150,9 @@ export function paragraphProperties(
     ind: optional(paragraph.indent, ({ left, right }) =>
       w("ind", { left: whole(left), right: whole(right) }),
     ),
-    jc: optional(alignments.get(alignment), (val) => w("jc", { val })),
+    jc: optional(alignments.get(isMirrored ? mirrorAlignment(alignment) : alignment), (val) =>
+      w("jc", { val }),
+    ),
   };
 }
 

@@ -56,3 +56,12 @@ test("an edited presentation keeps the parts that were not touched", async () =>
   );
   expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
 });
+
+test("Arabic slides run from right to left", async () => {
+  const slides = [tableSlide("السعر: 5.", [1, 1], ["الاسم", "السعر"], [["كرسي", "5"]])];
+  const written = await generateOfficePresentation({ slides });
+  const xml = partsOf(written)["ppt/slides/slide1.xml"];
+  expect(xml).toContain('algn="r" rtl="1"');
+  expect(xml).toMatch(/<a:tblPr[^>]* rtl="1"/);
+  expect(await validationErrors(written, "pptx")).toEqual([]);
+});

@@ -1,4 +1,5 @@
 import type { Fill, Frame, Shape, SlideTable } from "#bridge/shared/office/presentation-tree.ts";
+import { isRightToLeft } from "../direction.ts";
 import { namespaces } from "../office-package.ts";
 import { colorChannels, hexColor, whole } from "../values.ts";
 import { tag, valueTag } from "../xml-writer.ts";
@@ -82,11 +83,17 @@ export function writeTable(table: SlideTable, id: number): string {
   );
   // The frame is the room that the table may take: few rows are not stretched to fill it.
   const rowHeight = Math.floor(Math.min(table.height / rows.length, maxRowHeight));
+  const texts = rows.flatMap(({ cells }) => cells.map(({ text }) => text));
+  const isMirrored = isRightToLeft(texts.join(" "));
   const size = rows.length > 10 || columnCount > 6 ? 11 : 15;
   const content = tag(
     "a:tbl",
     {},
-    tag("a:tblPr", { firstRow: true, bandRow: table.isThemed }, table.isThemed && themedStyle),
+    tag(
+      "a:tblPr",
+      { rtl: isMirrored || undefined, firstRow: true, bandRow: table.isThemed },
+      table.isThemed && themedStyle,
+    ),
     tag(
       "a:tblGrid",
       {},

@@ -3,6 +3,7 @@ import type {
   TextParagraph,
   TextRun,
 } from "#bridge/shared/office/presentation-tree.ts";
+import { isRightToLeft } from "../direction.ts";
 import { whole } from "../values.ts";
 import { escapeXml, tag, valueTag } from "../xml-writer.ts";
 import { alignmentCodes, solidFill } from "./markup.ts";
@@ -31,10 +32,17 @@ export function writeTextParagraph({
   properties = {},
   children = [],
 }: Partial<TextParagraph>): string {
-  const { alignment = "", bullet, indent, marginIndent, spaceBefore, spaceAfter } = properties;
+  const isMirrored = isRightToLeft(children.map(({ text }) => text).join(""));
+  const { alignment = isMirrored ? "right" : "", bullet, indent, marginIndent } = properties;
+  const { spaceBefore, spaceAfter } = properties;
   const format = tag(
     "a:pPr",
-    { marL: whole(marginIndent), indent: whole(indent), algn: alignmentCodes.get(alignment) },
+    {
+      marL: whole(marginIndent),
+      indent: whole(indent),
+      algn: alignmentCodes.get(alignment),
+      rtl: isMirrored || undefined,
+    },
     spacing("a:spcBef", spaceBefore),
     spacing("a:spcAft", spaceAfter),
     bullet && [
