@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { isAbsolute, join } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { authError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
@@ -65,6 +65,18 @@ export function assertFolderExists(folder: string): void {
   if (existsSync(folder)) return;
   throw preconditionError(
     `The app's folder is missing: ${folder}. Choose where it is now, with "Move folder" on the app's page, or for all apps at once with the apps folder in the settings.`,
+  );
+}
+
+/**
+ * Without the folder that the user has chosen, a chat project would seem to be empty, and nobody would find
+ * again what is written in the meantime.
+ */
+export function assertChosenFolderExists(project: AppRecord, folder: string): void {
+  const { directory } = project;
+  if (!directory || directory === ownFolderOf(project) || resolve(directory) === folder) return;
+  throw preconditionError(
+    `The project's folder is missing: ${directory}. Connect the drive that holds it, or put the folder back.`,
   );
 }
 

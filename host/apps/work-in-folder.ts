@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { findApp, loadApp, updateApp } from "./app-records.ts";
+import { assertChosenFolderExists, findApp, loadApp, updateApp } from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
 import { resolveAppDirectory } from "./names.ts";
 import {
@@ -33,8 +33,11 @@ export function workInFolder<T>(
   return appOperationCoordinator.run({ ...request, appId, resources: claims }, async () => {
     const app = loadApp(appId);
     const folder = resolveAppDirectory(app);
-    // The folder of a chat project is made when something comes into it.
-    if (app.type === "chat") await mkdir(folder, { recursive: true });
+    if (app.type === "chat") {
+      assertChosenFolderExists(app, folder);
+      // Its own folder is made when something comes into it.
+      await mkdir(folder, { recursive: true });
+    }
     return work(folder, app);
   });
 }

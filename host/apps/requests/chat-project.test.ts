@@ -1,4 +1,11 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
@@ -140,6 +147,11 @@ test("the user chooses another folder, and returns to the project's own", async 
     const request = window.request(setDirectory, { projectId, directory: wrong });
     await expect(request).rejects.toThrow(message);
   }
+  // Such as one on a drive that is not connected.
+  renameSync(directory!, `${directory}-away`);
+  await expect(pathsOf(projectId)).rejects.toThrow("folder is missing");
+  const written = window.request(writeFile, { projectId, path: "a.md", content: "" });
+  await expect(written).rejects.toThrow("folder is missing");
   await window.request(setDirectory, { projectId, directory: null });
   expect(await pathsOf(projectId)).toEqual(["README.md"]);
 });
