@@ -401,13 +401,19 @@ describe("unsafe paths", () => {
 
     await copy("attachments:logo.png", "public/a.png");
     await copy(join(media, "stored.png"), "public/b.png");
+    for (const folder of ["public", "new/"]) await copy("attachments:logo.png", folder);
     await expect(copy("attachments:other.png")).rejects.toThrow(
       "Attachment does not exist: attachments:other.png",
     );
     await expect(copy(join(app.outside, "secret.txt"))).rejects.toThrow("only allowed within");
     await expect(copy(join(media, "link.png"))).rejects.toThrow("outside the app");
     await expect(copy("out/secret.txt")).rejects.toThrow("outside the app");
-    expect(app.git("diff", "--cached", "--name-only")).toBe("public/a.png\npublic/b.png");
+    expect(app.git("diff", "--cached", "--name-only").split("\n")).toEqual([
+      "new/logo.png",
+      "public/a.png",
+      "public/b.png",
+      "public/logo.png",
+    ]);
     expect(read(app, "public/a.png")).toBe("picture");
   });
 });

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { basename, isAbsolute } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
@@ -11,11 +11,12 @@ import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import {
   largeFileLimit,
   openFileWithinRoot,
+  type ProjectEntry,
   readOpenedFile,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
 import { assertStaysSecret } from "#host/base/secret-files.ts";
-import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
+import { findEntry, isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import {
   getSupabaseFunctionName,
   isSupabaseFunctionPath,
@@ -99,11 +100,21 @@ export async function copyIntoApp(
   to: string,
 ): Promise<string> {
   const source = typeof from === "string" ? await readCopySource(appPath, from) : from;
-  assertStaysSecret(source.realPath, to);
-  const { relativePath } = await locateFile(appPath, to);
+  const name = basename(
+    typeof from === "string" ? from.replace(/^attachments:/, "") : from.realPath,
+  );
+  const { relativePath } = await locateCopy(appPath, to, name);
+  assertStaysSecret(source.realPath, relativePath);
   await writeProjectFile(appPath, relativePath, source.content);
   logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
   return relativePath;
+}
+
+/** Models also name the folder into which the file is to come. */
+async function locateCopy(appPath: string, to: string, name: string): Promise<ProjectEntry> {
+  const entry = await locateFile(appPath, to);
+  const isFolder = to.endsWith("/") || (await findEntry(entry.fullPath))?.isDirectory();
+  return isFolder ? locateFile(appPath, `${to}/${name}`) : entry;
 }
 
 /** `from` is a path in the app, an attachment or an absolute media path. */

@@ -1,3 +1,4 @@
+import { truncateCodePoints } from "#bridge/shared/app-names.ts";
 import { writtenPromptOf } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { readMediaMentions } from "../mentions/media.ts";
 import { removeElements } from "../response-tags/closed-part.ts";
@@ -33,8 +34,8 @@ export function titleFromPrompt(prompt: string): string {
   const sentences = line.split(sentenceEnd).map((text) => text.trim());
   const sentence = sentences.find((text) => text.split(" ").length > 2) ?? (sentences[0] || line);
   if (sentence.length <= maxTitleLength) return sentence;
-  const start = sentence.slice(0, maxTitleLength - 3);
-  return `${start.replace(/ \S*$/, "").toWellFormed()}…`;
+  const start = truncateCodePoints(sentence, maxTitleLength - 3);
+  return `${start.replace(/ \S*$/, "")}…`;
 }
 
 const dates = new Intl.DateTimeFormat("en-GB", { dateStyle: "full" });

@@ -63,6 +63,12 @@ test.each([
     [{ from: "a", to: "b" }],
   ],
   [parsers.parseRenameTags, tag("rename", 'to="b" from="a"'), [{ from: "a", to: "b" }]],
+  [parsers.parseRenameTags, tag("rename", 'from="a/" to="b/"'), [{ from: "a", to: "b" }]],
+  [
+    parsers.parseRenameTags,
+    tag("rename", 'from="a/x.ts" to="b/"'),
+    [{ from: "a/x.ts", to: "b/x.ts" }],
+  ],
   [
     parsers.parseDeleteTags,
     tag("delete", 'description="x" path="a"') + tag("delete", 'path="b"'),

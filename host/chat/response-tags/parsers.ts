@@ -117,8 +117,16 @@ const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
     from: readPath(from),
     to: readPath(to),
   }));
-export const parseRenameTags = parseMoveTags("rename");
 export const parseCopyTags = parseMoveTags("copy");
+
+/** With a slash at their ends, both are folders, or the first is a file that goes into the second. */
+export function parseRenameTags(text: string): RenameTag[] {
+  return parseMoveTags("rename")(text).map(({ from, to }) => {
+    const isFileIntoFolder = to.endsWith("/") && /\.\w+$/.test(from);
+    const target = isFileIntoFolder ? to + from.slice(from.lastIndexOf("/") + 1) : to;
+    return { from: from.replace(/(?<=.)\/$/, ""), to: target.replace(/(?<=.)\/$/, "") };
+  });
+}
 
 /** Where a file is after a rename of it, or of a folder around it. */
 export const followRename = (path: string, { from, to }: RenameTag): string =>
@@ -173,5 +181,5 @@ export function asksOnlyForSql(text: string): boolean {
 }
 
 export function readPath(path = ""): string {
-  return path.replaceAll("\\", "/").replaceAll(/^(?:[\s`]|\.\/)+|(?<=.)[\s`/]+$/g, "");
+  return path.replaceAll("\\", "/").replaceAll(/^(?:[\s`]|\.\/)+|[\s`]+$/g, "");
 }

@@ -33,6 +33,6 @@ export const copyFileTool = defineTool({
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
-      return { paths: [path], result: `Copied ${from} to ${to}.${warning}` };
+      return { paths: [path], result: `Copied ${from} to ${path}.${warning}` };
     }),
 });
