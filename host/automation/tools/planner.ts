@@ -1,7 +1,6 @@
-import { formatISO } from "date-fns/formatISO";
-import { parseISO } from "date-fns/parseISO";
 import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
+import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
@@ -23,8 +22,8 @@ const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).
  */
 function dateOf(text: string): Date | null {
   if (!text) return null;
-  const date = parseISO(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text);
-  const hasDay = /^\d{4}-\d\d-\d\d/.test(text);
+  const date = new Date(text.length === 10 ? `${text}T23:59` : text);
+  const hasDay = z.iso.date().safeParse(text.slice(0, 10)).success;
   if (!hasDay || Number.isNaN(date.getTime())) throw new ToolFailure(`Invalid dueAt date: ${text}`);
   return date;
 }
@@ -119,12 +118,12 @@ const updatePlannerTaskTool = defineTool({
 });
 
 function describeCard({ id, status, title, priority, dueAt, description }: PlannerTaskRow): string {
-  const due = dueAt ? formatISO(dueAt) : "none";
+  const due = dueAt ? formatLocalTime(dueAt) : "none";
   return `#${id} [${status}] ${title} | priority=${priority} | due=${due}${description && ` | ${description}`}`;
 }
 
 function confirm(verb: string, { id, title, status, dueAt }: PlannerTaskRow): string {
-  const due = dueAt ? ` due ${formatISO(dueAt)}` : "";
+  const due = dueAt ? ` due ${formatLocalTime(dueAt)}` : "";
   return `${verb} planner card #${id} "${title}" [${status}]${due}.`;
 }
 

@@ -1,7 +1,7 @@
-import { formatISO } from "date-fns/formatISO";
 import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
+import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { findComposedAddress } from "#host/agent/tools/composed-texts.ts";
@@ -155,7 +155,7 @@ const getCoworkerReportTool = defineTool({
     return [
       `=== Report for Coworker Bot #${bot.id}: ${bot.title} ===`,
       `Status: ${statusOf(bot)}`,
-      `Last Run: ${bot.lastRunAt ? formatISO(bot.lastRunAt) : "Never"}`,
+      `Last Run: ${bot.lastRunAt ? formatLocalTime(bot.lastRunAt) : "Never"}`,
       `Summary: ${bot.lastResultSummary || "None"}`,
       "Latest Output Snippet:",
       answer?.content.slice(0, maxSnippetLength) ?? "No output available yet.",
@@ -214,7 +214,7 @@ function describeBot(bot: TaskRow): string {
     `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${statusOf(bot)}]`,
     `scope=${bot.projectId === null ? "Default Workspace" : `Project #${bot.projectId}`}`,
     `sched=${bot.scheduleMinutes ? describeInterval(bot.scheduleMinutes) : "manual"}${bot.enabled ? "" : " (paused)"}`,
-    `lastRun=${bot.lastRunAt ? formatISO(bot.lastRunAt) : "never"}`,
+    `lastRun=${bot.lastRunAt ? formatLocalTime(bot.lastRunAt) : "never"}`,
   ].join(" | ");
 }
 

@@ -1,6 +1,6 @@
-import { format } from "date-fns";
 import { useState } from "react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
+import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
@@ -31,7 +31,7 @@ function formOf(draft: CardDraft) {
     status: draft.status ?? "todo",
     priority: draft.priority ?? "medium",
     botName: draft.botName ?? "",
-    dueAt: draft.dueAt ? format(draft.dueAt, "yyyy-MM-dd'T'HH:mm") : "",
+    dueAt: draft.dueAt ? formatLocalTime(draft.dueAt).slice(0, 16) : "",
   };
 }
 

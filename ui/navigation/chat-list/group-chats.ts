@@ -1,4 +1,3 @@
-import { startOfDay, subDays } from "date-fns";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 
 /** The keys of their texts, in the order in which the groups are shown. */
@@ -17,11 +16,12 @@ export interface ChatGroup {
 
 /** Sorts chats by age, in days of the calendar, with the favourites in front. */
 export function groupChats(chats: readonly ChatListItem[], now: Date): ChatGroup[] {
-  const today = startOfDay(now);
+  const daysAgo = (days: number) =>
+    new Date(now.getFullYear(), now.getMonth(), now.getDate() - days);
   const ages = [
-    { label: "groupToday", since: today },
-    { label: "groupYesterday", since: subDays(today, 1) },
-    { label: "groupThisWeek", since: subDays(today, 6) },
+    { label: "groupToday", since: daysAgo(0) },
+    { label: "groupYesterday", since: daysAgo(1) },
+    { label: "groupThisWeek", since: daysAgo(6) },
   ] as const;
   const byLabel = Map.groupBy(chats, ({ isFavorite, createdAt }) =>
     isFavorite

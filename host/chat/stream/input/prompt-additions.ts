@@ -1,8 +1,8 @@
 import { posix } from "node:path";
-import { formatISO } from "date-fns/formatISO";
 import { eq, isNull } from "drizzle-orm";
 import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
@@ -109,7 +109,7 @@ export function describePlannerTasks(appId: number): string {
       [
         `- [${status}] ${title}`,
         `priority=${priority}`,
-        `to_do_by=${dueAt ? formatISO(dueAt) : "none"}`,
+        `to_do_by=${dueAt ? formatLocalTime(dueAt) : "none"}`,
         ...(description ? [description] : []),
       ].join(" | "),
     );
