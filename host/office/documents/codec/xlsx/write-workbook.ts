@@ -1,5 +1,7 @@
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
+import { isRightToLeft } from "../direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
@@ -18,14 +20,23 @@ const workbookOrder = words(`fileVersion fileSharing workbookPr workbookProtecti
   functionGroups externalReferences definedNames calcPr oleSize customWorkbookViews pivotCaches
   smartTagPr smartTagTypes webPublishing fileRecoveryPr webPublishObjects extLst`);
 
-/** A new sheet prints one page wide. */
-const emptySheet = tag(
-  "worksheet",
-  { xmlns: namespaces.sheet },
-  tag("sheetPr", {}, tag("pageSetUpPr", { fitToPage: true })),
-  tag("sheetData"),
-  tag("pageSetup", { fitToHeight: 0 }),
-);
+/** It prints one page wide. Of a Hebrew table, column A stands at the right. */
+function emptySheetFor({ rows }: Worksheet): string {
+  const isMirrored = isRightToLeft(collectOfficeText(rows.slice(0, headerRows)).join(" "));
+  return tag(
+    "worksheet",
+    { xmlns: namespaces.sheet },
+    tag("sheetPr", {}, tag("pageSetUpPr", { fitToPage: true })),
+    isMirrored && tag("sheetViews", {}, tag("sheetView", { rightToLeft: true, workbookViewId: 0 })),
+    tag("sheetData"),
+    tag("pageSetup", { fitToHeight: 0 }),
+  );
+}
+
+const excelsOwnName = "history";
+
+/** More than stand above the first word of a table. */
+const headerRows = 20;
 
 interface ListedSheet {
   name: string;
@@ -103,7 +114,10 @@ function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: W
   };
   const withoutCells = workbook.sheets.filter(({ path }) => !path);
   const unclaimed = new Map(workbook.sheets.flatMap((old) => (old.path ? [[old.path, old]] : [])));
-  const cleanName = createSheetNamer(withoutCells.map(({ name }) => name));
+  // Excel keeps one name for itself. A file that has it all the same is left alone.
+  const isTaken = workbook.sheets.some(({ name }) => name.toLowerCase() === excelsOwnName);
+  const reserved = [...withoutCells.map(({ name }) => name), ...(isTaken ? [] : [excelsOwnName])];
+  const cleanName = createSheetNamer(reserved);
   const ids = workbook.sheets.map(({ element }) => toNumber(element.attributes.sheetId) ?? 0);
   let lastId = Math.max(0, ...ids);
   let hasChangedSheet = false;
@@ -114,7 +128,7 @@ function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: W
     const old = unclaimed.get(sheet.sourceId ?? "");
     const path = old?.path ?? archive.freePath("xl/worksheets/sheet#.xml");
     unclaimed.delete(path);
-    if (!old) archive.add(path, contentType("worksheet"), emptySheet);
+    if (!old) archive.add(path, contentType("worksheet"), emptySheetFor(sheet));
     if (writeSheet(archive, path, sheet, context)) hasChangedSheet = true;
     if (old) return { ...names, old, markup: rewrite(old.element, { name }) };
     const id = archive.relate(workbook.path, "worksheet", path);

@@ -172,7 +172,7 @@ test("formulas and names follow sheets that are renamed, moved and deleted", asy
 
 test("sheet names are made valid and unique, also where formulas name them", async () => {
   const long = "A very long name for a single sheet";
-  const names = ["Q1/Q2: [plan]?", long, long, "", "sheet"];
+  const names = ["Q1/Q2: [plan]?", long, long, "", "sheet", "History"];
   const formula = `'${names[0]}'!A1+'${long}'!A1+Sheet!A1`;
   const rows = [{ cells: [{ value: 0, formula }] }];
   const tree = await parseOfficeWorkbook(
@@ -187,6 +187,7 @@ test("sheet names are made valid and unique, also where formulas name them", asy
     "A very long name for a sing (2)",
     "Sheet",
     "sheet (2)",
+    "History (2)",
   ]);
 });
 
@@ -233,4 +234,16 @@ test("a part that the file declares but lacks is declared only once when it is a
   const declarations = places.map((path) => partsOf(written)[path]?.match(/styles\.xml"/g));
   expect(declarations).toEqual([['styles.xml"'], ['styles.xml"']]);
   expect((await load(written)).worksheets[0]?.getCell("A2").font.bold).toBe(true);
+});
+
+test("column A of an Arabic table stands at the right", async () => {
+  const worksheets = ["السعر", "Price"].map((name) => ({
+    name,
+    rows: [{ cells: [{ value: 5 }, { value: name }] }],
+  }));
+  const written = await generateOfficeWorkbook({ worksheets });
+  const parts = partsOf(written);
+  expect(parts["xl/worksheets/sheet1.xml"]).toContain('rightToLeft="1"');
+  expect(parts["xl/worksheets/sheet2.xml"]).not.toContain("rightToLeft");
+  expect(await validationErrors(written, "xlsx")).toEqual([]);
 });
