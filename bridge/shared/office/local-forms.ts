@@ -23,6 +23,8 @@ export interface CountryForms {
   hasPairs: boolean;
   /** Between day, month and year. */
   dateSign: string;
+  /** Which people there write as well, as in 5.11.2026 in Denmark, where spreadsheets have 05-11-2026. */
+  otherDateSign: string;
   startsWithYear: boolean;
   /** As in "May 5, 2026". */
   startsWithMonth: boolean;
@@ -36,6 +38,8 @@ export interface CountryForms {
   currency: string;
   /** Such as "#,##0.00 €". */
   currencyFormat: string;
+  /** For an amount that is written without cents, as nearly all are where no coins are in use. */
+  wholeCurrencyFormat: string;
 }
 
 /** Those of a single country. Their codes begin with that of the country. */
@@ -74,6 +78,7 @@ interface Currency {
   isBehind: boolean;
   /** Such as "#,##0.00 €". */
   format: string;
+  wholeFormat: string;
 }
 
 function currencyOf(locale: string): Currency {
@@ -86,12 +91,15 @@ function currencyOf(locale: string): Currency {
   // Japanese has a wide sign, which keyboards lack.
   const symbol = parts.find(({ type }) => type === "currency")?.value.normalize("NFKC") ?? "$";
   const isBehind = parts.at(-1)?.type === "currency";
-  return {
-    symbol,
-    isBehind,
-    format: currencyCode(symbol, { isBehind, hasCents: !withoutCents.has(currency) }),
-  };
+  const format = currencyCode(symbol, { isBehind, hasCents: !withoutCents.has(currency) });
+  const hasCoins = amount.resolvedOptions().maximumFractionDigits !== 0;
+  const wholeFormat = hasCoins ? format : currencyCode(symbol, { isBehind, hasCents: false });
+  return { symbol, isBehind, format, wholeFormat };
 }
+
+/** The first of a date's own. */
+const signBetween = (date: Intl.DateTimeFormatPart[]) =>
+  /[-./]/.exec(date.find(({ type }) => type === "literal")?.value ?? "")?.[0];
 
 /** The library knows not every country, and would take its numbers and amounts for American ones. */
 function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
@@ -103,7 +111,7 @@ function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
       : ["decimal", "group"].map((wanted) => parts.find(({ type }) => type === wanted)?.value);
   const date = new Intl.DateTimeFormat(locale).formatToParts();
   const first = date.find(({ type }) => type !== "literal")?.type;
-  const [dateSep] = /[-./]/.exec(date.find(({ type }) => type === "literal")?.value ?? "") ?? ["/"];
+  const dateSep = signBetween(date) ?? "/";
   const dateOrder = first === "year" ? 2 : first === "day" ? 1 : 0;
   const like = getLocale(locale);
   const isKnown = like?.decimal === decimal && like?.format?.dateOrder === dateOrder;
@@ -128,7 +136,8 @@ export function formsOfLocale(wanted?: string): CountryForms {
   const { decimal = ".", group = "", format } = getLocale(locale) ?? {};
   const { dateOrder = 0, dateSep = "/", monthFirst = false } = format ?? {};
   const date = new Intl.DateTimeFormat(locale);
-  const last = date.formatToParts().at(-1);
+  const dateParts = date.formatToParts();
+  const last = dateParts.at(-1);
   const dateEnd = last?.type === "literal" ? last.value : "";
   const dateFormat = [
     "m/d/yyyy",
@@ -142,6 +151,7 @@ export function formsOfLocale(wanted?: string): CountryForms {
     groupSign: group,
     hasPairs: /^\d\d\D\d\d\D/.test(latinDigits.format(1_234_567)),
     dateSign: dateSep,
+    otherDateSign: signBetween(dateParts) ?? dateSep,
     startsWithYear: dateOrder === 2,
     startsWithMonth: monthFirst,
     dateEnd,
@@ -149,6 +159,7 @@ export function formsOfLocale(wanted?: string): CountryForms {
     buddhistFormat: calendar === "buddhist" ? `[$-1070000]${dateFormat}` : undefined,
     currency: currency.symbol,
     currencyFormat: currency.format,
+    wholeCurrencyFormat: currency.wholeFormat,
   };
   known.set(wanted, forms);
   return forms;

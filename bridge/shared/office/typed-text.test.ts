@@ -40,7 +40,17 @@ test.each([
   ["hu-HU", "2026.11.05. 12:00", 46_331.5, "m/d/yyyy h:mm"],
   ["hu-HU", "2026. november 5.", 46_331, "m/d/yyyy"],
   ["hu-HU", "78,50 Ft", 78.5, "#,##0.00 [$Ft]"],
+  ["hu-HU", "3 500 Ft", 3500, "#,##0 [$Ft]"],
+  ["id-ID", "Rp 15.000", 15_000, "[$Rp] #,##0"],
   ["hr-HR", "05.11.2026.", 46_331, "m/d/yyyy"],
+  ["hr-HR", "5. studenoga 2026.", 46_331, "m/d/yyyy"],
+  ["cs-CZ", "5. listopadu 2026", 46_331, "m/d/yyyy"],
+  ["pl-PL", "5 LISTOPADA 2026", 46_331, "m/d/yyyy"],
+  ["pt-BR", "5 novembro 2026", 46_331, "m/d/yyyy"],
+  ["ja-JP", "2026年05月11日 8:30", 46_153 + 8.5 / 24, "m/d/yyyy h:mm"],
+  ["vi-VN", "5 tháng 11, 2026", 46_331, "m/d/yyyy"],
+  ["ko-KR", "2026. 11. 5.", 46_331, "m/d/yyyy"],
+  ["da-DK", "5.11.2026", 46_331, "m/d/yyyy"],
   ["bg-BG", "5.11.2026 г.", 46_331, "m/d/yyyy"],
 ])("in %s, %j is the value %j in the format %j", (locale, text, value, format) => {
   const read = readTypedText(text, formsOfLocale(locale));
@@ -59,7 +69,7 @@ test.each([
 test.each([
   [
     "de-DE",
-    "0049 01067 192.168.1.10 +34612345678 12.5 50.9271 1.5000,5 3-4 1.März 31.12. 07/01/2027 1.82 $5 5a",
+    "0049 01067 192.168.1.10 +34612345678 12.5 50.9271 1.5000,5 3-4 1.März 31.12. 1.2.3 07/01/2027 1.82 $5 5a",
   ],
   [
     "en-GB",
@@ -67,8 +77,10 @@ test.each([
   ],
   ["es-ES", "12.5 1-2-26 9:30pm 1,234.50"],
   ["fr-FR", "1.234,56 mai"],
+  ["hr-HR", "3.2.1. 2026. 31.studenoga.2026."],
+  ["ja-JP", "2026年11月 11月5日 2026年13月5日 令和8年11月5日"],
   ["en-IN", "$1,250.50 1,23 1,23,45 12,34.567"],
-  ["hu-HU", "2026.11. 11.05. 05.11.2026. 1.234.567 12345676-2-04"],
+  ["hu-HU", "2026.11. 2026.11.31. 11.05. 05.11.2026. 1.234.567 12345676-2-04"],
 ])("in %s, each of these stays a text: %s", (locale, texts) => {
   for (const text of [...texts.split(" "), "+34 612 345 678", "06 12 34 56 78", "5 apples", " "])
     expect(readTypedText(text, formsOfLocale(locale))).toEqual({ value: text });

@@ -1,4 +1,5 @@
 import { getFormatFromId, parseDate, parseNumber } from "numfmt";
+import { anyCase } from "../any-case.ts";
 import { type CountryForms, localDateFormat, userForms } from "./local-forms.ts";
 
 /** A text as a cell takes it. Null is an empty cell. Dates are days since the end of 1899. */
@@ -50,38 +51,82 @@ function readTime(text: string, { locale }: CountryForms): TypedText | undefined
 /** At the end of a date. No date of today's business is in these years of the common era. */
 const buddhistYear = /(?<!\d)2[4-6]\d\d$/;
 
+/** Stand for the day and the year of any date. */
+const placeholders: Partial<Record<string, string>> = { day: "<d>", year: "<y>" };
+const withoutSigns = (text: string) => anyCase(text).replaceAll(/[\s.,]/g, "");
+
+const writtenDates = new Map<string, ReadonlyMap<string, number>>();
+
+/** By each way in which the country writes a date in words, the number of its month. */
+function writtenDatesOf(locale: string): ReadonlyMap<string, number> {
+  const known = writtenDates.get(locale);
+  if (known) return known;
+  const months = new Map<string, number>();
+  for (const name of ["long", "short"] as const) {
+    const parts = { day: "numeric", month: name, year: "numeric" } as const;
+    const plain = { calendar: "gregory", numberingSystem: "latn", timeZone: "UTC" };
+    const date = new Intl.DateTimeFormat(locale, { ...parts, ...plain });
+    for (let month = 1; month <= 12; month++) {
+      const written = date.formatToParts(Date.UTC(2026, month - 1));
+      // People leave out the words between them, as in "5 novembro 2026".
+      for (const kept of [written, written.filter(({ type }) => type !== "literal")]) {
+        const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
+        months.set(withoutSigns(text), month);
+      }
+    }
+  }
+  writtenDates.set(locale, months);
+  return months;
+}
+
+/** Such as "5. listopadu 2026" and "2026年11月5日". */
+function readWrittenDate(text: string, locale: string): number | undefined {
+  const [year] = /(?<!\d)\d{4}(?!\d)/.exec(text) ?? [];
+  if (!year || !/\p{L}/u.test(text)) return undefined;
+  const rest = text.replace(year, "<y>").replaceAll(/(?<!\d)0(?=\d)/g, "");
+  // Where the month is a number as well, either may be the day.
+  for (const { 0: day, index } of rest.matchAll(/\d+/g)) {
+    const written = `${rest.slice(0, index)}<d>${rest.slice(index + day.length)}`;
+    const month = writtenDatesOf(locale).get(withoutSigns(written));
+    if (month) return dateSerial(Number(year), month, Number(day));
+  }
+  return undefined;
+}
+
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [written = "", ...times] = text.replaceAll(/\s/g, " ").split(/[ T](?=\d\d?:)/);
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
   const typed = hasEnd ? written.slice(0, -forms.dateEnd.length) : written;
+  const isInWords = /\p{L}/u.test(typed);
   // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
   const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
   const isHyphened = hasShortMonth || /^\d\d?-\d\d?-\d{4}$/.test(typed);
-  // As in "2026. május 1."
-  const isTurned = forms.startsWithYear && /^\d{4}\.? ?\p{L}+\.? \d\d?$/u.test(typed);
-  const day = isTurned
-    ? typed.replace(/^(\d+)\.? ?(.+) (\d+)$/, "$3 $2 $1")
-    : isHyphened
-      ? typed.replaceAll("-", hasShortMonth ? " " : forms.dateSign)
-      : typed;
-  const isIso = /^\d{4}-/.test(day);
-  const isWhole = /\p{L}/u.test(day)
+  const isIso = /^\d{4}-/.test(typed);
+  const otherSign = isHyphened ? "-" : forms.otherDateSign;
+  const day =
+    isIso || (isInWords && !isHyphened)
+      ? typed
+      : typed.replaceAll(otherSign, isInWords ? " " : forms.dateSign);
+  const startsWithYear = isIso || forms.startsWithYear;
+  const isWhole = isInWords
     ? hasShortMonth ||
-      isTurned ||
       (forms.startsWithMonth ? /^\p{L}+ \d+, \d{4}$/u : /^\d+\.? \p{L}+\.? \d{4}$/u).test(day)
     : day.split(isIso ? "-" : forms.dateSign).length === 3 &&
-      /^\d{4}/.test(day) === (isIso || forms.startsWithYear);
+      // With a single digit at its end, it is a version or a section, as 1.2.3 is.
+      (startsWithYear ? /^\d{4}/ : /^\d\d?\D.*\d\d$/).test(day);
   const buddhistFormat = buddhistYear.test(day) ? forms.buddhistFormat : undefined;
   const common = buddhistFormat
     ? day.replace(buddhistYear, (year) => String(Number(year) - 543))
     : day;
-  const date = isWhole ? parseDate(common, forms) : undefined;
+  const date =
+    readWrittenDate(common, forms.locale) ??
+    (isWhole ? parseDate(common, forms)?.value : undefined);
   const time = times.length > 0 ? readTime(times.join(" "), forms) : { value: 0 };
-  if (!date || typeof time?.value !== "number" || time.value >= 1) return undefined;
+  if (date === undefined || typeof time?.value !== "number" || time.value >= 1) return undefined;
   const format = isIso ? "yyyy-mm-dd" : (buddhistFormat ?? localDateFormat);
   return {
-    value: date.value + time.value,
+    value: date + time.value,
     format: times.length > 0 ? `${format} h:mm` : format,
   };
 }
@@ -110,7 +155,8 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     : parseNumber(forms.hasPairs ? withoutPairs(typed) : typed, forms);
   if (!read) return undefined;
   const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
-  const format = isAmount ? forms.currencyFormat : formatWith(decimals.length, read.formatId);
+  const amountFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
+  const format = isAmount ? amountFormat : formatWith(decimals.length, read.formatId);
   // Else spreadsheets shorten it, as in 1.23E+12.
   return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };
 }
