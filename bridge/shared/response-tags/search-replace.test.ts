@@ -65,6 +65,20 @@ test("finds blanks at which no line breaks by plain ones, and keeps them", () =>
 });
 
 test.each([
+  ["A\u00A0: un\nB\u00A0: deux\nC\u00A0: trois", "A\u00A0: 1\nB\u00A0: deux\nC\u00A0: 3"],
+  ['1\u202F000 € <path d="M 10 200" />', '1\u202F000 € <path d="M 15 250" />'],
+  ["Gaz;1\u00A0250,00\n5\n100", "Gaz;1\u00A0250,00\nEau;7\u00A0000,00\n5\n100"],
+])("an edit of %j to %j changes no other blank", (content, result) => {
+  const [search = "", replace = ""] = [content, result].map((text) =>
+    text.replaceAll(/[\u00A0\u202F]/g, " "),
+  );
+  expect(applySearchReplaceBlock(content, search, replace)).toEqual({
+    success: true,
+    content: result,
+  });
+});
+
+test.each([
   ["one\r\ntwo\nthree\r\n", "two\nthree", "2\n3", "one\r\n2\n3\r\n"],
   ["one\r\ntwo\nthree\r\n", "one\ntwo", "1\n2", "1\r\n2\nthree\r\n"],
   ["one\ntwo", "one\r\ntwo", "1\r\n2", "1\n2"],

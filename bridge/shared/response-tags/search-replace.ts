@@ -1,3 +1,4 @@
+import { diffArrays } from "diff";
 import { decodeXmlText } from "../escaping.ts";
 
 export interface SearchReplaceBlock {
@@ -159,18 +160,28 @@ function findWithFixedBlanks(content: string, search: string): string | undefine
   return around.length === 2 ? content.slice(length, length + search.length) : undefined;
 }
 
-/** The replacement, with the blanks of the old text around what changes and between thousands. */
+/**
+ * The replacement, with the blanks of the old text in all that it keeps. New thousands are parted as all of the
+ * old text are: the "10 200" of a drawing would not survive another blank.
+ */
 function keepBlanks(old: string, replace: string): string {
-  const [blank = " "] = /(?<=\d)[\u00a0\u2009\u202f](?=\d{3})/.exec(old) ?? [];
-  const written = replace.replaceAll(/(?<=\d) (?=\d{3}(?!\d))/g, blank);
-  const [from, to] = [old, written].map(withPlainBlanks) as [string, string];
-  const shorter = Math.min(from.length, to.length);
-  let start = 0;
-  while (start < shorter && from[start] === to[start]) start++;
-  let end = 0;
-  while (end < shorter - start && from.at(-1 - end) === to.at(-1 - end)) end++;
-  const changed = written.slice(start, written.length - end);
-  return old.slice(0, start) + changed + old.slice(old.length - end);
+  const signs = new Set(old.match(/(?<=\d)[ \u00a0\u2009\u202f](?=\d{3}(?!\d))/g));
+  const [sign = " "] = signs.size === 1 ? signs : [];
+  const toWords = (text: string) => text.split(/(\s)/);
+  const oldWords = toWords(old);
+  const written = replace.replaceAll(/(?<=\d) (?=\d{3}(?!\d))/g, sign);
+  const words = toWords(written);
+  const parts = diffArrays(toWords(withPlainBlanks(old)), toWords(withPlainBlanks(replace)), {
+    timeout: 500,
+  });
+  // Of texts that have little in common, nothing is kept.
+  if (!parts) return written;
+  const texts = parts.map(({ added, removed, value: { length } }) => {
+    const kept = added ? [] : oldWords.splice(0, length);
+    const present = removed ? [] : words.splice(0, length);
+    return removed ? "" : (added ? present : kept).join("");
+  });
+  return texts.join("");
 }
 
 /** The place in a text whose place with plain line ends is given. */
