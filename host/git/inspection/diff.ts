@@ -1,8 +1,9 @@
-import { copyFile } from "node:fs/promises";
+import { copyFile, stat, utimes } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { toGitPath } from "../arguments.ts";
 import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
@@ -62,9 +63,15 @@ function withNewFilesInIndex<T>(
   return withTemporaryFolder("git-diff", async (folder) => {
     const { stdout } = await runGitReadOnly(["rev-parse", "--git-path", "index"], repo);
     const env = { GIT_INDEX_FILE: join(folder, "index") };
-    await copyFile(resolve(repo, stdout.trim()), env.GIT_INDEX_FILE).catch((error: unknown) => {
+    const index = resolve(repo, stdout.trim());
+    try {
+      await copyFile(index, env.GIT_INDEX_FILE);
+      // By it, git knows the files that may have changed in the second in which it looked at them.
+      const { atime, mtime } = await stat(index);
+      await utimes(env.GIT_INDEX_FILE, atime, mtime);
+    } catch (error) {
       if (!isMissing(error)) throw error;
-    });
+    }
     // One file that cannot be read, or a repository without a commit, hides no other file.
     await runGit(["add", "--intent-to-add", "--ignore-errors", "."], repo, { env });
     return work(env);
@@ -78,16 +85,17 @@ export async function listChangedFiles(
   env?: IndexEnvironment,
 ): Promise<ChangedFile[]> {
   const wanted = checkOptionalPath(repo, filePath);
-  const run = (args: string[], maxBuffer: number) =>
+  const run = (args: string[], encoding?: "latin1") =>
     inspect(repo, ["diff", ...plainDiff, ...args], "Failed to render Git diff", {
       allowTruncation: true,
-      maxBuffer,
+      maxBuffer: maxPatchBytes,
+      encoding,
       env,
     });
   // "--" keeps a file named HEAD from making the comparison ambiguous.
   const [names, counts] = await Promise.all([
-    run(["--name-status", "-z", ...comparison, "--"], maxPatchBytes),
-    run(["--numstat", "-z", ...comparison, "--"], maxPatchBytes),
+    run(["--name-status", "-z", ...comparison, "--"]),
+    run(["--numstat", "-z", ...comparison, "--"]),
   ]);
   const lines = parseCounts(splitRecords(counts));
   const files = parseNames(splitRecords(names))
@@ -103,17 +111,17 @@ export async function listChangedFiles(
   );
   if (shown.length === 0) return files;
   const paths = shown.flatMap(({ path, from }) => (from ? [from, path] : [path]));
-  const patches = await run(
-    [`--unified=${contextLines}`, ...comparison, "--", ...paths],
-    maxPatchBytes,
-  );
+  // Each file has an encoding of its own, so for now every byte is a character.
+  const args = [`--unified=${contextLines}`, ...comparison, "--", ...paths];
+  const patches = await run(args, "latin1");
   const texts = patches.stdout.split(/^(?=diff --git )/m);
   // What the limit has cut is no whole patch.
   if (patches.truncated) texts.pop();
   for (const file of shown) {
     // Where a link has taken the place of a file, one text removes the file and one adds the link.
     const ownTexts = texts.splice(0, file.status === "T" ? 2 : 1);
-    if (ownTexts.length > 0) file.patch = ownTexts.join("").trimEnd();
+    const bytes = Buffer.from(ownTexts.join(""), "latin1");
+    if (ownTexts.length > 0) file.patch = (decodeText(bytes)?.text ?? bytes.toString()).trimEnd();
   }
   return files;
 }

@@ -1,8 +1,8 @@
-import { isUtf8 } from "node:buffer";
 import { externalError, notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { locateEntry, removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
 import { findEntry as findOnDisk } from "#host/base/safe-paths.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { toGitPath } from "../arguments.ts";
 import { type BoundedGitOutput, boundOutput } from "./bounded-output.ts";
 import { checkPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
@@ -48,12 +48,10 @@ export function showHistoricalText(
   file: string,
   { startLine = 1, endLineInclusive = Infinity }: Lines,
 ): BoundedGitOutput {
-  if (bytes.includes(0))
-    throw validationError(`Cannot display binary file from Git history: ${file}`);
-  if (!isUtf8(bytes))
-    throw validationError(`Cannot display non-UTF-8 file from Git history: ${file}`);
+  const decoded = decodeText(bytes);
+  if (!decoded) throw validationError(`Cannot display binary file from Git history: ${file}`);
 
-  const text = maskSecrets(bytes.toString(), file);
+  const text = maskSecrets(decoded.text, file);
   const lines = text.match(/[^\r\n]*(?:\r\n|\r|\n)|[^\r\n]+/g) ?? [];
   const selected = lines.slice(Math.max(startLine, 1) - 1, Math.max(endLineInclusive, 0)).join("");
   const endsEarly = endLineInclusive < lines.length;

@@ -5,6 +5,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -131,6 +132,29 @@ test("a file is shown by lines, and a dotenv file without its values", async () 
   expect(await show("a b.txt", 2, 3)).toBe("2\n3");
   expect(await show("a b.txt", 4)).toBe("4\n5\n");
   expect(await show(".env.local")).toBe("A=[redacted]\n");
+});
+
+test("a change in the second of the last commit is seen, also one that keeps the size", async () => {
+  const thatSecond = new Date(2020, 1);
+  const setTime = (path: string) => utimesSync(join(repo.path, path), thatSecond, thatSecond);
+  repo.git("config", "core.trustctime", "false");
+  repo.write({ "quick.txt": "one" });
+  setTime("quick.txt");
+  repo.commit();
+  repo.write({ "quick.txt": "two" });
+  setTime("quick.txt");
+  setTime(".git/index");
+  expect(namesOf(await readGitDiff(repo))).toEqual(["M  quick.txt +1 -1"]);
+});
+
+test("a table that an old program has saved keeps its letters", async () => {
+  const save = (text: string) => writeFileSync(join(repo.path, "old.csv"), text, "latin1");
+  save("Müller;1\n");
+  repo.commit();
+  save("Möller;1\n");
+  expect((await showGitFile(at("old.csv"))).content).toBe("Müller;1\n");
+  const [change] = await readGitDiff({ path: repo.path, filePath: "old.csv" });
+  expect(change?.patch).toMatch(/\n-Müller;1\n\+Möller;1$/);
 });
 
 test("refuses revisions, paths and files that it can't show or restore", async () => {
