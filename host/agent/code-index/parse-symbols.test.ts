@@ -18,6 +18,11 @@ test.each([
     ["variable one 1-1 f", "variable two 2-4 g"],
   ],
   [
+    "names in any script",
+    "const größe = () => maß();\nfunction Käufer() {}",
+    ["variable größe 1-1 maß", "function Käufer 2-2 "],
+  ],
+  [
     "types",
     "type Id = string;\ninterface B {\n}\nenum C { X }",
     ["type Id 1-1 ", "interface B 2-3 ", "enum C 4-4 "],

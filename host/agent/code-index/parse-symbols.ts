@@ -24,8 +24,8 @@ const keywords = new Set(
   ),
 );
 
-const identifier = String.raw`[A-Za-z_$][\w$]*`;
-const call = new RegExp(String.raw`(?<![\w$])(${identifier})\s*\(`, "g");
+const identifier = String.raw`[\p{ID_Start}_$][\p{ID_Continue}$]*`;
+const call = new RegExp(String.raw`(?<![\p{ID_Continue}$])(${identifier})\s*\(`, "gu");
 
 interface Pattern {
   kind: string;
@@ -38,7 +38,7 @@ interface Pattern {
 
 const withBlock = (kind: string, start: string, afterParameters?: RegExp): Pattern => ({
   kind,
-  start: new RegExp(start),
+  start: new RegExp(start, "u"),
   afterParameters,
   endsWithBlock: true,
 });
@@ -55,13 +55,14 @@ const patterns: Pattern[] = [
   withBlock("enum", String.raw`\benum\s+(${identifier})`),
   {
     kind: "type",
-    start: new RegExp(String.raw`\btype\s+(${identifier})\s*(?:<.*>\s*)?=`),
+    start: new RegExp(String.raw`\btype\s+(${identifier})\s*(?:<.*>\s*)?=`, "u"),
     endsWithBlock: false,
   },
   {
     kind: "variable",
     start: new RegExp(
       String.raw`\b(?:const|let|var)\s+(${identifier})\s*(?::(?:[^=]|=>)*?)?=\s*(?:async\s*)?(?=function\b|[(<]|${identifier}\s*=>)`,
+      "u",
     ),
     afterParameters: /\s*(?::[^=;]*)?=>/y,
     endsWithBlock: false,

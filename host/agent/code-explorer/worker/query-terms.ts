@@ -18,9 +18,9 @@ const pluralNoun = /^(action|client|component|handler|hook|route|service|type|vi
 
 export function queryTerms(query: string): string[] {
   const words = query
-    .replace(/([a-z])([A-Z])/g, "$1 $2")
+    .replace(/(\p{Ll})(\p{Lu})/gu, "$1 $2")
     .toLowerCase()
-    .split(/[^a-z0-9]+/);
+    .split(/[^\p{L}\p{M}\p{N}]+/u);
   const terms = words
     .flatMap(expandQueryWord)
     .filter((term) => term.length > 1 && !stopWords.has(term));
