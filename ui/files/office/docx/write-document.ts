@@ -10,7 +10,8 @@ import { paragraphToHtml, readRuns, textOf, withRuns } from "./runs.ts";
 /** The editable areas, by the ids of their blocks and cells. They hold what the user typed. */
 export type Areas = Map<string, HTMLElement>;
 
-const writtenAlignments = { left: undefined, center: "center", right: "right", justify: "both" };
+/** Without one, a paragraph takes that of its style, and a Hebrew one begins at the right. */
+const writtenAlignments = { left: "left", center: "center", right: "right", justify: "both" };
 
 /** A field that the user did not change keeps its value, also one that the editor cannot show. */
 function writeParagraph({ paragraph, look }: TextBlock, area?: HTMLElement): Paragraph {
