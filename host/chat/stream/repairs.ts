@@ -151,7 +151,9 @@ const repeatUnread: Repair = async (answering, end) => {
   // In words it is the answer for which the model had wanted the tool.
   if (isAboutCall && !isCall && !isOnlyWord("example", reply)) return repeated;
   answer.truncate(start - "\n\n".length);
-  return isCall ? { kind: "failed", error: callsAreText } : end;
+  // Some models show it once more.
+  const isExample = /^\W*(?:[\w',]+\s+){0,8}example\b/i.test(stripModelMarkup(reply));
+  return isCall && !isExample ? { kind: "failed", error: callsAreText } : end;
 };
 
 const isOnlyWord = (word: string, reply: string) =>

@@ -1,23 +1,37 @@
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 
+/** What providers put around a call, as in {"id": "1", "type": "function", "function": {"name": ... */
+const around = /(?:"(?:id|type)"\s*:\s*"[^"]*"\s*,\s*|"(?:function|tool_calls)"\s*:\s*\[?\s*\{\s*)*/
+  .source;
 const name = /"(?:name|tool|tool_name|function)"\s*:\s*"[\w-]+"/.source;
-const input = /"(?:arguments|parameters|args|input)"\s*:/.source;
-const json = String.raw`\s*(?:\[TOOL_CALLS\]\s*)?\[?\s*\{\s*${name}\s*,\s*${input}[^]*\}\s*\]?\s*`;
-const jsonAtEnd = new RegExp(`(?:^|\\n)${json}(?:\`\`\`\\s*)?$`);
-const jsonAlone = new RegExp(`^${json}$`);
+/** A schema means the tool itself, and a list the arguments of a program. */
+const input =
+  /"(?:arguments|parameters|args|input)"\s*:\s*(?:\{(?!\s*"(?:type"\s*:\s*"object"|properties"))|"\s*\{)/
+    .source;
+const json = String.raw`\s*(?:\[TOOL_CALLS\]\s*)?\[?\s*\{\s*${around}${name}\s*,\s*${input}`;
+const startsWithJson = new RegExp(`^${json}[^]*\\}\\s*\\]?\\s*$`);
+const hasJsonLine = new RegExp(`(?:^|\\n)${json}`);
 const ownForm =
   /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/;
+
+const block = /^[^\S\n]*(```|~~~)([\w-]*)[^\S\n]*\n([^]*?)(?:\n[^\S\n]*\1(?=\s*(\S?))|(?![^]))/gm;
+/** In which tags are the elements of a page. */
+const languageOfPages = /^(?:[jt]sx?|html|vue|svelte|astro|php)$/i;
 
 /**
  * Local models write one where their server does not know the form that they were taught, and name the
  * tags of Build mode as those of other programs.
  */
 export function hasWrittenCall(answer: string): boolean {
-  const markup = stripModelMarkup(answer);
-  const blocks = Array.from(markup.matchAll(/```[\w-]*\n([^]*?)```/g), ([, text = ""]) => text);
-  // What follows any other block explains it.
-  const text = markup.replace(/```[^]*?```(?=\s*\S)/g, "");
+  const markup = stripModelMarkup(answer).replaceAll("\r\n", "\n");
+  const blocks = Array.from(markup.matchAll(block), ([, , , text = ""]) => text);
+  const outside = markup.replace(block, (whole, fence, language: string, text, next?: string) =>
+    // What follows a block explains it.
+    next || languageOfPages.test(language) ? "" : whole,
+  );
   return (
-    jsonAtEnd.test(text) || ownForm.test(text) || blocks.some((block) => jsonAlone.test(block))
+    ownForm.test(outside) ||
+    hasJsonLine.test(markup.replace(block, "")) ||
+    blocks.some((text) => startsWithJson.test(text))
   );
 }
