@@ -34,3 +34,6 @@ export const timeOf = (clock: number, now: number): number =>
 /** The thread posts lines of text. The host acts on those that begin like this, and logs all. */
 export const proxyStartedPrefix = "proxy-server-start url=";
 export const proxyFailedPrefix = "proxy-server-error";
+/** The user sees it, too. */
+export const proxyWaitingLine =
+  "Waiting for the preview's port, which a connection of another program still has. This takes up to a minute.";

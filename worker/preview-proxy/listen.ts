@@ -5,6 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import {
   proxyFailedPrefix,
   proxyStartedPrefix,
+  proxyWaitingLine,
   type ProxyWorkerData,
 } from "#bridge/shared/preview-proxy.ts";
 
@@ -23,6 +24,7 @@ export async function listenWithFallback(
   log: (line: string) => void,
 ): Promise<string> {
   const end = Date.now() + longestHoldMs;
+  let isWaiting = false;
   for (let attempt = 1, port = preferredPort; ;) {
     try {
       return `${proxyStartedPrefix}http://localhost:${await listenOnLoopback(createProxyServer, port)}`;
@@ -32,6 +34,8 @@ export async function listenWithFallback(
         return `${proxyFailedPrefix} code=${code} base=${preferredPort} lastTried=${port}`;
       // On another port, the page would find nothing of what it has stored in the browser.
       if (attempt === 1 && Date.now() < end && !(await isServed(port))) {
+        if (!isWaiting) log(proxyWaitingLine);
+        isWaiting = true;
         await wait(200);
         continue;
       }

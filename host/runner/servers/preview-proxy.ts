@@ -5,6 +5,7 @@ import {
   noCodeLoads,
   proxyFailedPrefix,
   proxyStartedPrefix,
+  proxyWaitingLine,
   type ProxyWorkerData,
 } from "#bridge/shared/preview-proxy.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -73,6 +74,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
         proxy.url = url;
         if (run.proxy === proxy) announcePreviewProxy(run);
       },
+      onWaiting: () => run.output.send({ type: "info", message: proxyWaitingLine }),
       onError(error) {
         proxy.failure = error;
         log.error(`Failed to start proxy for app ${run.appId}:`, error);
@@ -85,9 +87,16 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
   return proxy;
 }
 
+interface ProxyEvents {
+  onStarted(url: string): void;
+  /** Its port is taken for now. */
+  onWaiting?(): void;
+  onError(error: Error): void;
+}
+
 export function startPreviewProxyWorker(
   workerData: ProxyWorkerData,
-  { onStarted, onError }: { onStarted(url: string): void; onError(error: Error): void },
+  { onStarted, onWaiting, onError }: ProxyEvents,
 ): Worker {
   const { targetOrigin, port, fallbackPortStart, maxPortAttempts } = workerData;
   if (!/^https?:\/\//.test(targetOrigin)) {
@@ -99,6 +108,7 @@ export function startPreviewProxyWorker(
     .on("message", (line: string) => {
       log.info(`[proxy] ${line}`);
       if (line.startsWith(proxyStartedPrefix)) onStarted(line.slice(proxyStartedPrefix.length));
+      if (line.endsWith(proxyWaitingLine)) onWaiting?.();
       if (!line.startsWith(proxyFailedPrefix)) return;
       log.error(`[proxy] failed to bind: ${line}`);
       const message = `Could not start the preview proxy: every port from ${port} to ${fallbackPortStart + maxPortAttempts - 2} is in use. Free up a port and restart the app.`;
