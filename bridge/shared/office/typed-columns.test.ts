@@ -12,6 +12,8 @@ test.each([
   ["its other dates", ["07-01-2027", "28-01-2027"], "en-US", [46_394, 46_415]],
   ["its other dates", ["2026. 11. 05.", "2026. 11. 30."], "en-US", [46_331, 46_356]],
   ["its other dates", ["2026/11/05"], "de-DE", [46_331]],
+  ["its other dates", ["2026年11月5日"], "en-US", [46_331]],
+  ["its other dates", ["2026년 11월 5일"], "de-DE", [46_331]],
   ["the user's country", ["07/01/2027"], "en-US", [46_569]],
   ["the user's country", ["07/01/2027"], "de-DE", [46_394]],
   ["the user's country", ["1.500", "800"], "de-DE", [1500, 800]],

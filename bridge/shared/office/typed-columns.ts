@@ -6,8 +6,8 @@ import { readTypedText, type TypedText } from "./typed-text.ts";
 const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN"].map(
   formsOfLocale,
 );
-/** For 2026. 12. 31. and 2026/12/31. */
-const yearFirstForms = ["hu-HU", "ja-JP"].map(formsOfLocale);
+/** For 2026. 12. 31., 2026/12/31, 2026年12月31日 and 2026년 12월 31일. */
+const yearFirstForms = ["hu-HU", "ja-JP", "ko-KR"].map(formsOfLocale);
 
 const currencies = new Set(Intl.supportedValuesOf("currency"));
 /**
@@ -103,7 +103,7 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
     const { value, format } = readValue(text, forms);
     return typeof value === "number" && (forms === usual || format !== undefined);
   };
-  const hasYearFirst = clear.some((text) => /^\d{4}[./]/.test(text));
+  const hasYearFirst = clear.some((text) => /^\d{4}[./年년]/.test(text));
   const candidates = [usual, ...otherForms, ...(hasYearFirst ? yearFirstForms : [])];
   const votes = candidates.map((forms) => clear.filter((text) => isValue(text, forms)).length);
   return candidates[votes.indexOf(Math.max(...votes))] ?? usual;

@@ -81,13 +81,14 @@ function writtenDatesOf(locale: string): ReadonlyMap<string, number> {
 
 /** Such as "5. listopadu 2026" and "2026年11月5日". */
 function readWrittenDate(text: string, locale: string): number | undefined {
-  const [year] = /(?<!\d)\d{4}(?!\d)/.exec(text) ?? [];
-  if (!year || !/\p{L}/u.test(text)) return undefined;
-  const rest = text.replace(year, "<y>").replaceAll(/(?<!\d)0(?=\d)/g, "");
+  // Long columns of other texts are read as well, in the forms of several countries.
+  const [year] = /^\d.*\p{L}/u.test(text) ? (/(?<!\d)\d{4}(?!\d)/.exec(text) ?? []) : [];
+  if (!year) return undefined;
+  const rest = withoutSigns(text.replace(year, "<y>").replaceAll(/(?<!\d)0(?=\d)/g, ""));
+  const months = writtenDatesOf(locale);
   // Where the month is a number as well, either may be the day.
   for (const { 0: day, index } of rest.matchAll(/\d+/g)) {
-    const written = `${rest.slice(0, index)}<d>${rest.slice(index + day.length)}`;
-    const month = writtenDatesOf(locale).get(withoutSigns(written));
+    const month = months.get(`${rest.slice(0, index)}<d>${rest.slice(index + day.length)}`);
     if (month) return dateSerial(Number(year), month, Number(day));
   }
   return undefined;
