@@ -1,13 +1,16 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { gitConflictedFiles } from "./merges.ts";
-import { runGit } from "./run.ts";
+import { readGit, runGit } from "./run.ts";
 import { gitReadIndexEntries } from "./working-tree.ts";
 
 const ourStage = 2;
 const theirStage = 3;
+
+const failure = "Failed to read a conflict";
 
 /**
  * Whether a file in conflict still has git's markers. Null for a file that never had any: only
@@ -30,6 +33,9 @@ export async function gitConflictMarkers({
   const blobs = await Promise.all(sides.map(({ oid }) => runGit(["cat-file", "blob", oid], path)));
   const originals = blobs.map(({ stdout }) => stdout);
   if (originals.some((text) => text.includes("\0"))) return null;
+  // A project may say that its texts can't be merged, as for lock files.
+  const attribute = await readGit(["check-attr", "-z", "merge", "--", filepath], path, failure);
+  if (/\0(unset|binary)\0$/.test(attribute)) return null;
   // Such as the "=======" under a heading.
   const ownLines = new Set(originals.flatMap(markerLinesOf));
   const lines = markerLinesOf(String(await readProjectFile(path, filepath)));
@@ -43,13 +49,13 @@ export async function gitConflictMarkers({
 async function isDecided({ path, filepath }: { path: string; filepath: string }): Promise<boolean> {
   const entries = await gitReadIndexEntries({ path, filepath });
   const left = entries.find(({ stage }) => stage === ourStage || stage === theirStage);
-  const status = await lstat(join(path, filepath)).catch(() => null);
-  if (!left || !status) return status === null;
-  if (!left.mode.startsWith("100") || !status.isFile()) return false;
-  const hash = async (...options: string[]) =>
-    (await runGit(["hash-object", ...options, "--", filepath], path)).stdout.trim();
-  // Line ends that git would change by itself are no change.
-  return ![await hash(), await hash("--no-filters")].includes(left.oid);
+  // Where both sides have renamed a file, git has left each of theirs.
+  if (!left || entries.length === 1) return true;
+  if (!(await lstat(join(path, filepath)).catch(() => null))) return true;
+  // Git lists the conflict itself, too. Line ends that it would change by itself are no change.
+  const args = ["--literal-pathspecs", "diff", "--raw", "-z", `-${left.stage}`, "--", filepath];
+  const changes = await readGit(args, path, failure);
+  return /^:.* [^U]\d*$/m.test(changes.replaceAll("\0", "\n"));
 }
 
 /** What git still knows as a conflict may be resolved: the agent and most editors never stage. */
@@ -67,16 +73,19 @@ export async function gitReadConflict(
  */
 export async function assertNoConflicts(path: string): Promise<string[]> {
   const files = await gitConflictedFiles({ path });
+  const undecided: string[] = [];
   for (const filepath of files) {
     const state = await gitReadConflict({ path, filepath });
-    if (state === "resolved") continue;
+    if (state === "undecided") undecided.push(filepath);
+    if (state !== "markers") continue;
     throw preconditionError(
-      state === "markers"
-        ? `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`
-        : `Cannot commit: ${filepath} is in conflict, and git could not merge it. Replace or delete the file, or run "git add" to keep it as it is.`,
+      `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`,
     );
   }
-  return files;
+  if (undecided.length === 0) return files;
+  throw preconditionError(
+    `Cannot commit: git could not merge ${nameSome(undecided)}. Replace or delete what is in conflict, or run "git add" to keep it as it is.`,
+  );
 }
 
 function markerLinesOf(text: string): string[] {

@@ -208,22 +208,28 @@ test.each([
 ])(
   "without GitHub, a commit finishes a %s, and a discard takes it back",
   async (command, author) => {
-    const app = host.addApp({ "a.txt": "one", "logo.png": "\0" });
+    const rules = "pnpm-lock.yaml -merge";
+    const files = { "a.txt": "one", "logo.png": "\0", "pnpm-lock.yaml": "one" };
+    const app = host.addApp({ ...files, ".gitattributes": rules });
     const appId = app.id;
     app.git("branch", "other");
-    commit(app, { "a.txt": "ours", "logo.png": "\0ours" });
+    commit(app, { "a.txt": "ours", "logo.png": "\0ours", "pnpm-lock.yaml": "ours" });
     const byOlena = ["--author=Olena <olena@example.com>", "--date=1700000000 +0200"];
     app.git("commit", "--quiet", "--amend", "--no-edit", ...byOlena);
     const ours = app.git("rev-parse", "HEAD");
     app.git("switch", "--quiet", "other");
-    const theirs = commit(app, { "a.txt": "theirs", "logo.png": "\0theirs" });
+    const theirs = commit(app, {
+      "a.txt": "theirs",
+      "logo.png": "\0theirs",
+      "pnpm-lock.yaml": "theirs",
+    });
     app.git("switch", "--quiet", "-");
     app.git("config", "sequence.editor", "true");
     const start = () => expect(() => app.git(...command.split(" "), "other")).toThrow();
     start();
     app.write({ "notes.txt": "beside it" });
-    const files = await window.request(gitContracts.getUncommittedFiles, { appId });
-    await window.request(gitContracts.discardChanges, { appId, files });
+    const shown = await window.request(gitContracts.getUncommittedFiles, { appId });
+    await window.request(gitContracts.discardChanges, { appId, files: shown });
     expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([ours, ""]);
 
     start();
@@ -233,6 +239,8 @@ test.each([
     // There git has left one side, which nobody has chosen.
     await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("logo.png");
     app.git("add", "logo.png");
+    await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("pnpm-lock");
+    app.write({ "pnpm-lock.yaml": "both" });
     await window.request(gitContracts.commitChanges, change);
     expect(app.git("status", "--porcelain", "--branch")).not.toContain("no branch");
     expect(app.git("log", "--format=%H")).toContain(theirs);
