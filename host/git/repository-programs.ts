@@ -206,7 +206,7 @@ export const findSubmodules = (listing: string): string[] =>
   Array.from(listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g), ([, folder = ""]) => folder);
 
 /** Whether the index has an entry of their mode, or goes on in another file. */
-async function mayHoldRepositories(place: string): Promise<boolean> {
+export async function mayHoldRepositories(place: string): Promise<boolean> {
   try {
     const bytes = await readProjectFile(place, "index", { maxBytes: largeFileLimit });
     return (

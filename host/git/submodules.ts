@@ -1,15 +1,21 @@
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { findSubmodules } from "./repository-programs.ts";
-import { readGit } from "./run.ts";
+import { gitFolderOf } from "./git-folder.ts";
+import { findSubmodules, mayHoldRepositories } from "./repository-programs.ts";
+import { readGit, runGit } from "./run.ts";
 
 const failure = "Failed to list submodules";
 
 export async function gitListSubmodules(path: string): Promise<string[]> {
+  if (!(await mayHoldRepositories(gitFolderOf(path)))) return [];
   return findSubmodules(await readGit(["ls-files", "--stage", "-z"], path, failure));
 }
 
-/** The submodules in which something has changed: no version of the app holds that, so no push sends it. */
+/**
+ * The submodules in which something has changed, or was committed and not pushed from there: no version of
+ * the app holds that, so no push sends it.
+ */
 export async function gitListLeftBehind(path: string): Promise<string[]> {
   const submodules = await gitListSubmodules(path);
   if (submodules.length === 0) return [];
@@ -20,8 +26,16 @@ export async function gitListLeftBehind(path: string): Promise<string[]> {
       if (changed.has(folder)) return true;
       // One that was never fetched counts as unchanged for git, whatever lies there.
       const names = await readdir(join(path, folder)).catch((): string[] => []);
-      return names.length > 0 && !names.includes(".git");
+      if (!names.includes(".git")) return names.length > 0;
+      return hasOwnCommits(join(path, folder));
     }),
   );
   return submodules.filter((_, index) => isLeft[index]);
+}
+
+async function hasOwnCommits(path: string): Promise<boolean> {
+  // One that was fetched without its history may be on no branch that is known here.
+  if (existsSync(join(gitFolderOf(path), "shallow"))) return false;
+  const args = ["rev-list", "--max-count=1", "HEAD", "--not", "--remotes", "--tags", "--"];
+  return (await runGit(args, path)).stdout !== "";
 }

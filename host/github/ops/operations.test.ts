@@ -233,6 +233,15 @@ test("a push tells which submodules hold changes that it can't send", async () =
   expect(await ops.run(sync)).toMatchObject({
     banner: { message: `Successfully pushed to GitHub! ${notes.join(" ")}` },
   });
+
+  // What is committed there is on this machine alone until it is pushed from there.
+  const inTheme = ["-C", "theme", "-c", "user.name=Ada", "-c", "user.email=ada@example.com"];
+  app.git(...inTheme, "add", "new.css");
+  app.git(...inTheme, "commit", "--quiet", "--message", "Blue");
+  app.git("commit", "--quiet", "--message", "Take the new theme", "theme");
+  expect(await ops.run(sync)).toMatchObject({
+    banner: { message: `Successfully pushed to GitHub! ${notes.join(" ")}` },
+  });
 });
 
 test("what was amended by hand, or built on a clone, is published only when it was seen", async () => {
