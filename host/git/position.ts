@@ -1,9 +1,14 @@
+import { existsSync } from "node:fs";
+import { isDeepStrictEqual } from "node:util";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
 import { isMergeOrRebaseInProgress } from "./merges.ts";
+import { gitCurrentBranch, gitResolveRef } from "./refs.ts";
 import { gitCompare } from "./revert-commit.ts";
-import { readGit } from "./run.ts";
+import { readGit, runGit } from "./run.ts";
+
+const failure = "Failed to list commits";
 
 /** What git has last given to the files of a project. */
 export interface Position {
@@ -16,12 +21,21 @@ export interface Position {
 
 /** Null in a project that git doesn't know. */
 export async function readPosition(path: string): Promise<Position | null> {
-  const head = await readHead(path);
-  if (!head) return null;
+  if (!existsSync(gitFolderOf(path))) return null;
+  const head = (await readHead(path)) ?? {
+    branch: await gitCurrentBranch({ path }),
+    commit: await gitResolveRef({ path }),
+  };
   const isUnfinished = isMergeOrRebaseInProgress({ path });
   const stopped = isUnfinished && (await readProjectText(gitFolderOf(path), "AUTO_MERGE"));
   return { ...head, isUnfinished, tree: (stopped || head.commit).trim() };
 }
+
+/** What git notes of commits that are made here, and not only come to. */
+const makes =
+  /^(commit|cherry-pick|revert|am)\b|\((pick|reword|squash|fixup|edit|continue|merge)\):|: Merge made by /;
+/** Of these, all that is new in the files belongs to whoever has run git. */
+const makesOwn = /^(commit(?! \(merge\))|cherry-pick|revert)\b/;
 
 /**
  * The files that differ because a program has moved the project to other commits, as by a pull or a
@@ -39,11 +53,40 @@ export async function gitListMoved({
 }): ReturnType<typeof gitCompare> {
   const to = await readPosition(path);
   if (!to || to.tree === from.tree) return new Map();
-  if (to.branch === from.branch && !to.isUnfinished && !from.isUnfinished) {
-    // Git knows only whole seconds.
-    const earlier = `--min-age=${Math.floor(since / 1000) - 1}`;
-    const args = ["rev-list", "-n", "1", earlier, to.commit, `^${from.commit}`, "--"];
-    if ((await readGit(args, path, "Failed to list commits")).trim() === "") return new Map();
+  const steps = await listSteps(path, from, since);
+  const isSameBranch = to.branch === from.branch && !to.isUnfinished && !from.isUnfinished;
+  if (isSameBranch) {
+    const made = new Set(steps.flatMap((step) => (makes.test(step.action) ? step.to : [])));
+    const args = ["rev-list", `--max-count=${made.size + 1}`, to.commit, `^${from.commit}`, "--"];
+    const added = (await readGit(args, path, failure)).split("\n").filter(Boolean);
+    if (added.every((commit) => made.has(commit))) return new Map();
   }
-  return gitCompare({ path, from: from.tree, to: to.tree });
+  const moved = await gitCompare({ path, from: from.tree, to: to.tree });
+  for (const step of steps.filter(({ action }) => makesOwn.test(action)))
+    for (const [file, own] of await gitCompare({ path, from: step.from, to: step.to }))
+      if (isDeepStrictEqual(moved.get(file), own)) moved.delete(file);
+  if (!isSameBranch) return moved;
+  // What only the branch itself had, a reset has taken from it: no commit of others has changed that.
+  const { stdout } = await runGit(["merge-base", from.commit, to.commit], path);
+  const base = stdout.trim() || from.commit;
+  const brought = await gitCompare({ path, from: base, to: to.commit });
+  return new Map([...moved].filter(([file]) => brought.has(file)));
+}
+
+/**
+ * How the project came from commit to commit. The dates of the commits themselves don't tell: they are from
+ * the clocks of those who made them.
+ */
+async function listSteps(path: string, { commit }: Position, since: number) {
+  const format = ["--date=unix", "--format=%gd %H %gs", "--max-count=1000"];
+  const args = ["log", "--walk-reflogs", ...format, "HEAD", "--"];
+  const lines = (await readGit(args, path, failure)).matchAll(/^HEAD@\{(\d+)\} (\w+) (.*)$/gm);
+  const steps: { from: string; to: string; action: string }[] = [];
+  for (const [, seconds, to = "", action = ""] of lines) {
+    if (Number(seconds) < Math.floor(since / 1000)) break;
+    const later = steps.at(-1);
+    if (later) later.from = to;
+    steps.push({ from: commit, to, action });
+  }
+  return steps;
 }

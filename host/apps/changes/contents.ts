@@ -33,9 +33,11 @@ export const locateContent = (id: string) =>
 
 const startHash = (size: number) => createHash("sha1").update(`blob ${size}\0`);
 
+export const nameOf = (bytes: Uint8Array) => startHash(bytes.length).update(bytes).digest("hex");
+
 /** Returns the name under which `readContent` finds the bytes. */
 export async function keepBytes(bytes: Uint8Array, { flush = true } = {}): Promise<string> {
-  const id = startHash(bytes.length).update(bytes).digest("hex");
+  const id = nameOf(bytes);
   if (isKept(id, bytes.length)) return id;
   const place = locateContent(id);
   mkdirSync(dirname(place), { recursive: true });

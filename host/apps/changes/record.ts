@@ -13,7 +13,7 @@ import { gitConflictedFiles } from "#host/git/merges.ts";
 import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
-import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
+import { changesFolder, keepBytes, listMissing, nameOf, readContent } from "./contents.ts";
 import {
   compareEntries,
   type EntryChange,
@@ -240,10 +240,22 @@ async function markMoved(
   for (const change of changes) {
     const entry = moved.get(change.path);
     const isAsCommitted =
-      entry && change.before?.id === entry.before?.blob && change.after?.id === entry.after?.blob;
+      entry &&
+      (await isInCommit(change.before, entry.before?.blob)) &&
+      (await isInCommit(change.after, entry.after?.blob));
     if (isAsCommitted) change.isMoved = true;
     if (conflicts.has(change.path)) change.isConflict = true;
   }
+}
+
+/** Git may have changed the line ends of a text, as it does on Windows. */
+async function isInCommit(state: EntryState | null, blob: string | undefined): Promise<boolean> {
+  if (state?.id === blob) return true;
+  const content = blob && isFile(state) ? await readContent(state!.id) : null;
+  if (!content?.includes("\r\n")) return false;
+  return (
+    blob === nameOf(Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1"))
+  );
 }
 
 async function storeChanges(

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
-import type { EntryChange } from "#host/apps/changes/entries.ts";
+import { type EntryChange, isSameEntry } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
@@ -35,8 +35,12 @@ export async function findChangesOfAnswer(
     const merged = listMerged(changes);
     const own = changes.filter((change) => !change.isMoved && !merged.has(change.path));
     const files = new Set(own.map((change) => change.path));
-    const moved = changes.flatMap((change) => (files.has(change.path) ? [] : change.path));
-    return { changes: own, commit, moved: [...new Set(moved)] };
+    const first = new Map(changes.toReversed().map(({ path: file, before }) => [file, before]));
+    const last = new Map(changes.map(({ path: file, after }) => [file, after]));
+    const moved = [...first].flatMap(([file, before]) =>
+      files.has(file) || isSameEntry(before, last.get(file) ?? null) ? [] : file,
+    );
+    return { changes: own, commit, moved: moved.toReversed() };
   }
   // An answer of long ago.
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));

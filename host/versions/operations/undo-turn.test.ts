@@ -451,6 +451,7 @@ test.each([
   ["checkout", ["checkout", "--quiet", "theirs"]],
 ])("an undo leaves the commits that a %s of the agent has brought", async (_, args) => {
   const { app, read, status, undo, send } = await setUp({ "page.txt": "one\n\n\n\nend\n" });
+  const text = (file: string) => read(file)?.replaceAll("\r\n", "\n");
   writeSettings({ agentToolConsents: { execute_command: "always" } });
   vi.stubEnv("GIT_COMMITTER_DATE", "2026-01-01T00:00:00Z");
   app.git("checkout", "--quiet", "-b", "theirs");
@@ -458,6 +459,10 @@ test.each([
   app.git("checkout", "--quiet", "main");
   commit(app, { "mine.txt": "mine\n" });
   vi.unstubAllEnvs();
+  // As on Windows, where git gives the files other line ends than its commits have.
+  app.git("config", "core.autocrlf", "true");
+  app.git("rm", "--quiet", "--cached", "-r", ".");
+  app.git("reset", "--quiet", "--hard");
   app.write({ "draft.txt": "draft" });
   const edit = { file_path: "page.txt", search: "end", replace: "END" };
   model.reply(
@@ -468,10 +473,10 @@ test.each([
     "Done.",
   );
   await send("Get their changes, and shout", "local-agent");
-  expect([read("page.txt"), read("made.txt")]).toEqual(["theirs\n\n\n\nEND\n", "made\n"]);
+  expect([text("page.txt"), text("made.txt")]).toEqual(["theirs\n\n\n\nEND\n", "made\n"]);
 
   expect((await undo()).message).toContain("new.txt");
-  expect([read("page.txt"), read("new.txt")]).toEqual(["theirs\n\n\n\nend\n", "new\n"]);
+  expect([text("page.txt"), text("new.txt")]).toEqual(["theirs\n\n\n\nend\n", "new\n"]);
   expect(status()).toBe("?? draft.txt");
 });
 
