@@ -2,10 +2,11 @@ import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
-import { gitConflictedFiles } from "./merges.ts";
+import { gitConflictedFiles, isMergeOrRebaseInProgress } from "./merges.ts";
 import { readGit, runGit } from "./run.ts";
-import { gitReadIndexEntries } from "./working-tree.ts";
+import { gitReadIndexEntries, gitRestoreIndexEntries } from "./working-tree.ts";
 
 const ourStage = 2;
 const theirStage = 3;
@@ -86,6 +87,36 @@ export async function assertNoConflicts(path: string): Promise<string[]> {
   throw preconditionError(
     `Cannot commit: git could not merge ${nameSome(undecided)}. Replace or delete what is in conflict, or run "git add" to keep it as it is.`,
   );
+}
+
+/**
+ * To be called after an undo, which may have brought back git's markers when their merge was committed long
+ * ago. Git learns of these conflicts again, so that no commit takes the markers for text.
+ */
+export async function gitReopenConflicts(path: string, files: readonly string[]): Promise<void> {
+  if (isMergeOrRebaseInProgress({ path })) return;
+  const texts = await mapConcurrently(files, 8, (file) =>
+    readProjectFile(path, file).catch(() => null),
+  );
+  const marked = files.filter((_, index) => texts[index]?.includes("\n>>>>>>> "));
+  if (marked.length === 0) return;
+  const merge = ["log", "--merges", "--max-count=1", "--format=%P", "HEAD", "--"];
+  const [ours, theirs] = (await readGit(merge, path, failure)).trim().split(" ");
+  if (!ours || !theirs) return;
+  const base = (await runGit(["merge-base", ours, theirs], path)).stdout.trim();
+  for (const filepath of marked) {
+    const sides = await Promise.all(
+      [base, ours, theirs].map(async (commit, index) => {
+        const args = ["--literal-pathspecs", "ls-tree", commit, "--", filepath];
+        const { stdout } = await runGit(args, path);
+        const [, mode, oid] = /^(\d+) blob (\w+)/.exec(stdout) ?? [];
+        return mode && oid ? [{ mode, oid, stage: index + 1 }] : [];
+      }),
+    );
+    const [left, right] = [sides[1]?.[0]?.oid, sides[2]?.[0]?.oid];
+    if (left && right && left !== right)
+      await gitRestoreIndexEntries({ path, filepath, entries: sides.flat() });
+  }
 }
 
 function markerLinesOf(text: string): string[] {

@@ -9,6 +9,7 @@ import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
+import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitIsClean } from "#host/git/working-tree.ts";
@@ -121,7 +122,10 @@ export async function takeBackFiles(
     forget(busy);
     const isVersioned = hasVersions(appId, path);
     const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
-    if (isVersioned) await gitUnstagePaths({ path, files });
+    if (isVersioned) {
+      await gitUnstagePaths({ path, files });
+      await gitReopenConflicts(path, files);
+    }
     return { files, revertCommit };
   });
   const { files, revertCommit } = result;

@@ -418,7 +418,7 @@ test("an undo during a merge leaves alone what the merge has staged", async () =
 });
 
 test("an undo leaves the merge that an answer in build mode has concluded", async () => {
-  const { app, read, status, undo, buildWrites } = await setUp({ "page.ts": "one\n" });
+  const { app, read, status, undo, redo, buildWrites } = await setUp({ "page.ts": "one\n" });
   app.git("checkout", "--quiet", "-b", "theirs");
   commit(app, { "page.ts": "theirs\n", "new.txt": "new\n" });
   app.git("checkout", "--quiet", "main");
@@ -433,7 +433,12 @@ test("an undo leaves the merge that an answer in build mode has concluded", asyn
     "Build: page.ts - wrote 1 file(s)",
   ]);
   await undo();
-  expect([status(), inHead()]).toEqual(["M page.ts", ["new.txt", "page.ts"]]);
+  // It brings git's markers back, and no commit may take them for text.
+  expect([status(), inHead()]).toEqual(["UU page.ts", ["new.txt", "page.ts"]]);
+  const change = { appId: app.id, message: "Undone" };
+  await expect(host.window.request(gitContracts.commitChanges, change)).rejects.toThrow("markers");
+  await redo();
+  expect([status(), read("page.ts")]).toEqual(["", "both\n"]);
 
   app.git("reset", "--quiet", "--hard", "HEAD~1");
   merge();
