@@ -20,8 +20,12 @@ export function checkAllowedFiles(
   if (!task?.allowedFiles) return null;
   const wanted = path.replaceAll("\\", "/");
   const covers = (entry: string) => {
-    const allowed = entry.replaceAll("\\", "/").replace(/\/+$/, "");
-    return wanted === allowed || wanted.startsWith(`${allowed}/`);
+    // Models also write "." for the whole project, and "./src".
+    const allowed = entry
+      .replaceAll("\\", "/")
+      .replace(/\/+$/, "")
+      .replace(/^\.\/+/, "");
+    return allowed === "." || wanted === allowed || wanted.startsWith(`${allowed}/`);
   };
   // "src/../.env" begins with "src/" too.
   if (!wanted.split("/").includes("..") && task.allowedFiles.some(covers)) return null;

@@ -215,9 +215,18 @@ describe("a call", () => {
     ["src/../.env", false],
     ["src\\..\\.env", false],
   ])("with the path %s is within the scope src/: %s", async (path, isAllowed) => {
-    expect(await build(subAgent({ allowedFiles: ["src/"] })).call("read_file", { path })).toBe(
-      isAllowed ? "ran" : `Task t1 is not permitted to access ${path} (outside its allowed_files).`,
-    );
+    for (const scope of ["src/", "./src"])
+      expect(await build(subAgent({ allowedFiles: [scope] })).call("read_file", { path })).toBe(
+        isAllowed
+          ? "ran"
+          : `Task t1 is not permitted to access ${path} (outside its allowed_files).`,
+      );
+  });
+
+  test("with any path is within the scope of the whole project", async () => {
+    const { call } = build(subAgent({ allowedFiles: ["."] }));
+    expect(await call("read_file", { path: "src/a.ts" })).toBe("ran");
+    expect(await call("read_file", { path: "../a.ts" })).toMatch(/not permitted/);
   });
 
   test("is blocked when it is the fourth of its kind, also within one step", async () => {
