@@ -51,10 +51,19 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
   const { writes, edits } = tags.parseFileChanges(response);
-  const edited = await editFiles(followRenames(edits, renamed), writes, context);
-  const copied = await copyFiles(tags.parseCopyTags(response), context);
+  const copies = tags.parseCopyTags(response);
+  const isCopy = ({ path }: tags.FileTag) =>
+    copies.some(({ to }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
+  const { ofCopies = [], ofOthers = [] } = Object.groupBy(followRenames(edits, renamed), (edit) =>
+    isCopy(edit) ? "ofCopies" : "ofOthers",
+  );
+  const edited = await editFiles(ofOthers, writes, context);
+  const copied = await copyFiles(copies, context);
+  // Before, the copy would not be there, or replace what was edited.
+  const editedCopies = await editFiles(ofCopies, writes, context);
   const written = await writeFiles(writes, context);
-  return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
+  const all = [...edited, ...copied, ...editedCopies, ...written];
+  return { deleted, renamed, written: new Set(all) };
 }
 
 /** Other paths that no answer may change fail at their own step. */

@@ -3,14 +3,17 @@ import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-re
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import {
   type FileTag,
   followRename,
+  parseCopyTags,
   parseFileChanges,
   parseRenameTags,
   type RenameTag,
 } from "../response-tags/parsers.ts";
+import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
 import { findOmission } from "./omitted-code.ts";
@@ -29,6 +32,8 @@ export class DryRun {
   readonly #texts = new Map<string, string>();
   /** From each new path to the present one, the last rename first. */
   readonly #renames: RenameTag[] = [];
+  /** By the path of each copy, what it is copied from. */
+  readonly #copies = new Map<string, string>();
   readonly #fitting: FileTag[] = [];
   readonly #shown: ShownTexts;
 
@@ -38,6 +43,7 @@ export class DryRun {
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
     for (const { from, to } of parseRenameTags(text)) this.#renames.unshift({ from: to, to: from });
+    for (const { from, to } of parseCopyTags(text)) this.#copies.set(to, from);
     const { writes, edits } = parseFileChanges(text);
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const { path, content } of writes) {
@@ -56,7 +62,8 @@ export class DryRun {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
         continue;
       const path = this.#presentPath(tag.path);
-      const edit = await prepareEdit(appPath, { ...tag, path }, this.#texts.get(path)).catch(
+      const present = this.#texts.get(path) ?? (await this.#readCopied(appPath, tag.path));
+      const edit = await prepareEdit(appPath, { ...tag, path }, present).catch(
         (error: unknown): Unfit => ({ problem: errorMessage(error) || "Unknown error" }),
       );
       if ("problem" in edit) {
@@ -78,6 +85,14 @@ export class DryRun {
       problem: replacesUnseenText,
       fileText: (await findTextForPrompt(appPath, path)) ?? "",
     };
+  }
+
+  /** The text of a file that the answer makes by a copy. */
+  async #readCopied(appPath: string, path: string): Promise<string | undefined> {
+    const from = this.#copies.get(path);
+    if (from === undefined) return undefined;
+    const source = await readCopySource(appPath, from).catch(() => null);
+    return this.#texts.get(from) ?? (source ? decodeText(source.content)?.text : undefined);
   }
 
   #presentPath(path: string): string {

@@ -166,6 +166,8 @@ test("what a model has written by a tool, it may replace by a tag", async () => 
 
 const rename = (from: string, to: string) =>
   `<velkrin-studio-rename from="${from}" to="${to}"></velkrin-studio-rename>`;
+const copyTag = (from: string, to: string) =>
+  `<velkrin-studio-copy from="${from}" to="${to}"></velkrin-studio-copy>`;
 const editTo = (path: string) => searchReplaceTag(path, "one", "two");
 
 test.each([
@@ -173,6 +175,8 @@ test.each([
   ["that is renamed later", "b.ts", editTo("a.ts") + rename("a.ts", "b.ts")],
   ["in a renamed folder", "lib/c.ts", rename("old/", "lib/") + editTo("lib/c.ts")],
   ["in a folder that is renamed later", "lib/c.ts", editTo("old/c.ts") + rename("old", "lib")],
+  ["that is copied", "b.ts", copyTag("a.ts", "b.ts") + editTo("b.ts")],
+  ["that a copy replaces", "old/c.ts", editTo("old/c.ts") + copyTag("a.ts", "old/c.ts")],
   ["that is new", "b.ts", writeTag("b.ts", "one") + editTo("b.ts")],
 ])("an edit finds a file %s in the same answer", async (_, path, answer) => {
   const { app, chat } = await openChat({ "a.ts": "one", "old/c.ts": "one" });
