@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isSecretPath, maskSecrets } from "./secret-files.ts";
+import { isSecretPath, maskPastedKeys, maskSecrets } from "./secret-files.ts";
 
 test.each([
   ["LEVEL=debug  # noisy", "LEVEL=[redacted]  # noisy"],
@@ -56,4 +56,14 @@ test.each([
 test("recognizes files of secrets by the last segment of their path", () => {
   expect([".env", "a\\.ENV.local", ".envrc", "attachments:.env"].every(isSecretPath)).toBe(true);
   expect([".environment", "env.ts", ".env/x", "keys.ts"].some(isSecretPath)).toBe(false);
+});
+
+test("hides keys in the words of the user", () => {
+  const keys = ["sk_test_51Habcdefghij0123456", "0123456789abcdef0123456789abcdef"];
+  for (const pasted of keys)
+    expect(maskPastedKeys(`Use ${pasted}, please`)).toBe("Use [redacted], please");
+  const address = "Connect postgres://ann:abc@localhost/shop";
+  expect(maskPastedKeys(address)).toBe("Connect postgres://ann:[redacted]@localhost/shop");
+  const others = "Internationalize report-2026-12-30.xlsx and src/pages/Page2.tsx";
+  expect(maskPastedKeys(others)).toBe(others);
 });

@@ -74,6 +74,12 @@ export const maskPrinted = (text: string, secrets: readonly string[] = []): stri
     .reduce((masked, secret) => masked.replaceAll(secret, redacted), text)
     .replace(passwordInAddress, redacted);
 
+/** Hides a key that the user has written into a text: most are long words of letters and digits. */
+export const maskPastedKeys = (text: string): string =>
+  maskPrinted(text).replace(/[\w+/=.-]*?([a-z\d]{16,})[\w+/=.-]*/gi, (word, run: string) =>
+    /\d/.test(run) && /[a-z]/i.test(run) ? redacted : word,
+  );
+
 /** Says why a model must not write a text: it would replace the values that are hidden from it. */
 export function describeHiddenValues(path: string, text: string): string | undefined {
   if (!isSecretPath(path) || !text.includes(redacted)) return undefined;

@@ -1,5 +1,6 @@
 import { and, desc, eq, lt } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { maskPastedKeys } from "#host/base/secret-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { titleFromPrompt } from "../history/text.ts";
 
@@ -20,7 +21,7 @@ export function findAnswer(chatId: number, messageId: number) {
     .get();
 }
 
-/** The title of the user's message that an answer belongs to. */
+/** The title of the user's message that an answer belongs to. It names a version, which may be published. */
 export function titleOfPrompt(chatId: number, answerId: number): string | undefined {
   const { id, role, content } = messages;
   const prompt = db
@@ -29,7 +30,7 @@ export function titleOfPrompt(chatId: number, answerId: number): string | undefi
     .where(and(eq(messages.chatId, chatId), eq(role, "user"), lt(id, answerId)))
     .orderBy(desc(id))
     .get();
-  return (prompt && titleFromPrompt(prompt.content)) || undefined;
+  return (prompt && maskPastedKeys(titleFromPrompt(prompt.content))) || undefined;
 }
 
 export function answerNotFound(chatId: number, messageId: number): VelkrinStudioError {
