@@ -73,8 +73,9 @@ export function assertFolderExists(folder: string): void {
  * again what is written in the meantime.
  */
 export function assertChosenFolderExists(project: AppRecord, folder: string): void {
-  const { directory } = project;
-  if (!directory || directory === ownFolderOf(project) || resolve(directory) === folder) return;
+  const { directory, isDefaultChatProject } = project;
+  const isChosen = directory && !isDefaultChatProject && directory !== ownFolderOf(project);
+  if (!isChosen || resolve(directory) === folder) return;
   throw preconditionError(
     `The project's folder is missing: ${directory}. Connect the drive that holds it, or put the folder back.`,
   );
