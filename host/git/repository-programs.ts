@@ -72,18 +72,19 @@ type Env = Record<string, string | undefined>;
 
 /**
  * The variables of a git run in `cwd`, with those that keep it from running programs that the
- * repository names.
+ * repository names, or one of `others`.
  */
 export async function withoutRepositoryPrograms(
   cwd: string,
   env: Env,
   git: ReadGit,
   withHooks: boolean,
+  others: readonly string[] = [],
 ): Promise<Env> {
   const places = await findPlaces(cwd);
   const [override, ofInner] = await Promise.all([
     readOverride(cwd, places, git),
-    readInnerSettings(cwd, places, git),
+    readInnerSettings(cwd, places, git, others),
   ]);
   const settings = [...inEveryRun, ...override.settings, ...override.signing, ...ofInner];
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
@@ -163,13 +164,22 @@ const includeError = (config: string, included: string) =>
  * Settings against the programs of the repositories inside of this one: git starts itself there to
  * see what has changed, and hands on our variables.
  */
-async function readInnerSettings(cwd: string, places: string[], git: ReadGit): Promise<Setting[]> {
+async function readInnerSettings(
+  cwd: string,
+  places: string[],
+  git: ReadGit,
+  others: readonly string[] = [],
+): Promise<Setting[]> {
+  const folders = new Set([...(await listInnerRepositories(cwd, places, git)), ...others]);
   const settings = await Promise.all(
-    (await listInnerRepositories(cwd, places, git)).map(async (folder) => {
+    Array.from(folders, async (folder) => {
       const innerPlaces = await findPlaces(folder);
       // Named, since git does not look for the configuration of a folder that somebody else owns.
       const env = { GIT_DIR: join(folder, ".git") };
-      const { settings: own } = await readOverride(folder, innerPlaces, git, env);
+      const { settings: own, hasOwnWorkTree } = await readOverride(folder, innerPlaces, git, env);
+      // No variable can tell git otherwise there alone.
+      if (hasOwnWorkTree && innerPlaces[0] === env.GIT_DIR && others.includes(folder))
+        throw preconditionError(`The repository in ${folder} has its files elsewhere.`);
       return [...own, ...(await readInnerSettings(folder, innerPlaces, git))];
     }),
   );

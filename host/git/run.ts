@@ -14,6 +14,7 @@ import { endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
+import { findRepositoriesAround } from "./repositories-around.ts";
 import { withoutRepositoryPrograms } from "./repository-programs.ts";
 
 export interface GitCommandResult {
@@ -81,13 +82,14 @@ const readWith =
     (await execute(program, query, { cwd, env: { ...env, ...queryEnv } })).stdout;
 
 /**
- * The variables for another program that may start git in a folder of documents: whoever made that folder
- * has no say in what runs, by hooks or by the settings of a repository.
+ * The variables for another program that may start git anywhere in a folder of documents: whoever made that
+ * folder has no say in what runs, by hooks or by the settings of a repository.
  */
 export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
   const git = findGit();
   const read = readWith(git.program, gitEnvironment(git, cwd));
-  return withoutRepositoryPrograms(cwd, env, read, false).catch(() => ({
+  const others = await findRepositoriesAround(cwd);
+  return withoutRepositoryPrograms(cwd, env, read, false, others).catch(() => ({
     ...env,
     // For git there is no repository then.
     GIT_DIR: devNull,

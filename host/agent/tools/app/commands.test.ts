@@ -168,19 +168,32 @@ test("npm is not told of pnpm's settings, of each of which it warns", async () =
   expect(variables).not.toContain("npm_config_pm_on_fail");
 });
 
-test("git runs no program that a folder of documents names", async () => {
+test.each([
+  ["", []],
+  ["", ["-C", "old"]],
+  ["old/letters", []],
+])("git runs no program that a folder of documents names: %j with %j", async (directory, place) => {
   trustCommands();
-  const { id, ...app } = host.addApp({ "letter.md": "Dear Ada" });
-  db.update(apps).set({ type: "chat", directory: app.folder }).where(eq(apps.id, id)).run();
+  const { id, ...app } = host.addApp({ "old/letters/ada.md": "Dear Ada" });
+  const folder = join(app.folder, directory);
+  db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
+  const repository = directory || place.length > 0 ? "old" : ".";
+  const git = (...args: string[]) => app.git("-C", repository, ...args);
+  git("init", "--quiet");
+  git("add", "--all");
   const ran = join(host.home, "ran");
-  for (const key of ["core.fsmonitor", "filter.a.clean"])
-    app.git("config", key, `touch ${ran}; cat`);
-  app.write({ "letter.md": "Dear Bob", ".gitattributes": "* filter=a" });
-  const status = { command: "git", args: ["status", "--short"] };
-  expect(await startTestTurn(host, { id, ...app }).call("execute_command", status)).toContain(
-    " M letter.md",
-  );
+  for (const key of ["core.fsmonitor", "filter.a.clean"]) git("config", key, `touch ${ran}; cat`);
+  app.write({ "old/letters/ada.md": "Dear Bob", "old/.gitattributes": "* filter=a" });
+  const { call } = startTestTurn(host, { id });
+  const run = (...args: string[]) =>
+    call("execute_command", { command: "git", args: [...place, ...args] });
+  expect(await run("status", "--short")).toMatch(/^[ A]M .*ada.md$/m);
   expect(existsSync(ran)).toBe(false);
+
+  if (repository === ".") return;
+  git("config", "core.worktree", host.home);
+  await run("restore", ":/");
+  expect(existsSync(join(host.home, "letters"))).toBe(false);
 });
 
 test("a project keeps its own version of pnpm", async () => {
