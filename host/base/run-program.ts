@@ -56,7 +56,9 @@ const launchPatienceMs = 3_000;
 
 export const launchProgram: LaunchProgram = (program, args) =>
   new Promise((resolve, reject) => {
-    const child = spawn(program, args, { detached: true, stdio: "ignore", env: userEnvironment() });
+    // An editor that is open already is often found by a socket among the temporary files of the desktop.
+    const env = { ...userEnvironment(), TMPDIR: process.env.TMPDIR };
+    const child = spawn(program, args, { detached: true, stdio: "ignore", env });
     child.unref();
     const timer = setTimeout(() => resolve(null), launchPatienceMs);
     child.on("error", (error) => {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { readLoginShellEnv, readUserSearchPath } from "./login-shell.ts";
+import { launchProgram } from "./run-program.ts";
 import { addHostVariable, userEnvironment } from "./user-environment.ts";
 
 const root = join(import.meta.dirname, "..", "..");
@@ -46,7 +47,7 @@ test("without npm, npm's settings are the user's own; the keys of our .env never
   expect([process.env.SOME_API_KEY, userEnvironment().SOME_API_KEY]).toEqual(["secret", undefined]);
 });
 
-test("the user's programs share no temporary folder with other users", () => {
+test("the user's programs share no temporary folder with other users", async () => {
   const shared = join(home, "shared");
   mkdirSync(shared);
   chmodSync(shared, 0o1777);
@@ -58,6 +59,8 @@ test("the user's programs share no temporary folder with other users", () => {
   };
   const folder = readFolder();
   expect(readFolder()).toBe(folder);
+  // What is opened on the desktop has to find the programs there.
+  expect(await launchProgram("sh", ["-c", `test "$TMPDIR" = "${shared}"`])).toBe(0);
 
   // As somebody else would leave it who was there first.
   chmodSync(folder, 0o777);
