@@ -199,7 +199,12 @@ export class BrowserAutomation {
     else await askBeforeOperation({ name, args, page: URL.parse(currentPage.get().url()) }, call);
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const { operation, args: input } = step;
-    const result = await executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+    const running = executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+    const result = await running.catch((error: unknown) => {
+      abortSignal?.throwIfAborted();
+      // A page can replace what a script calls, and have it throw any text.
+      throw name === "execute_js" ? new Error(mark(errorMessage(error)), { cause: error }) : error;
+    });
     const page = URL.parse(currentPage.get().url());
     if (page && !isPreviewOf(appId, page)) noteNamedAddresses(chatId, page.href);
     if (result instanceof DialogNotice) return result.text;
@@ -283,7 +288,9 @@ const leavesPage = new Set(
 );
 
 /** The operations whose results hold what the page says. */
-const readsPage = new Set(["read_page", "get_dropdown_options", "execute_js", "cache_content"]);
+const readsPage = new Set(
+  "read_page get_dropdown_options select_dropdown_option execute_js cache_content".split(" "),
+);
 
 function isExternalMode(): boolean {
   const { enableBrowserTessorinBridge, webAutomationSessionSource } = readSettings();

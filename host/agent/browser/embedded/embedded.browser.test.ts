@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
 import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import type { ViewOptions } from "#host/desktop/types.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -340,7 +341,9 @@ describe("the agent's tool", () => {
       "No mapped element at the requested index. Call browser_read_page again.",
     ],
   ])("%s with %o fails with a text", async (name, args, message) => {
-    expect(await run(name, args)).toBe(failed(message));
+    const output = await run(name, args);
+    const ofPage = failed(markOutsideText(message, "a web page"));
+    expect(output).toBe(name === "execute_js" ? ofPage : failed(message));
   });
 
   test("reaches nothing on this machine but the app's preview, and no secrets there", async () => {

@@ -48,7 +48,8 @@ async function effectsOf(
   const follow = (page: EmbeddedView): (() => void)[] => [
     page.on("page-opened", (opened) => stops.push(...follow(opened))),
     page.on("download-refused", (name) =>
-      notes.push(`${name} is a download, and this browser keeps none.`),
+      // The page has chosen the name, and a long one could pass for words of ours.
+      notes.push(`${name.slice(0, 40)} is a download, and this browser keeps none.`),
     ),
     page.on("file-wanted", () =>
       notes.push("The page wants a file, and only the user can choose one. He is being asked."),
