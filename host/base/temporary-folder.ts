@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, mkdtempSync, statSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, mkdtempSync, statSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -48,5 +48,8 @@ function isOwnFolder(folder: string, userId: number): boolean {
     // As a rule it is there.
   }
   const found = lstatSync(folder, { throwIfNoEntry: false });
-  return found?.isDirectory() === true && found.uid === userId && (found.mode & 0o077) === 0;
+  if (!found?.isDirectory() || found.uid !== userId || found.mode & 0o022) return false;
+  // A program that still runs has made the missing folder anew, and others may look into it.
+  if (found.mode & 0o077) chmodSync(folder, 0o700);
+  return true;
 }

@@ -62,6 +62,10 @@ test("the user's programs share no temporary folder with other users", async () 
   // What is opened on the desktop has to find the programs there.
   expect(await launchProgram("sh", ["-c", `test "$TMPDIR" = "${shared}"`])).toBe(0);
 
+  // As any program makes it that finds it missing.
+  chmodSync(folder, 0o755);
+  expect(readFolder()).toBe(folder);
+
   // As somebody else would leave it who was there first.
   chmodSync(folder, 0o777);
   const other = readFolder();
