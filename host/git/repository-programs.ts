@@ -20,6 +20,7 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^diff\..*\.textconv$/, "cat"],
   [/^diff\.(.*\.command|external)$/, "true"],
   [/^merge\..*\.driver$/, "git merge-file --marker-size=%L %A %O %B"],
+  [/^(alias\..*|(diff|merge)tool\..*\.(cmd|path)|interactive\.difffilter)$/, ""],
   [/^core\.sshcommand$/, "ssh"],
   [/^core\.(alternaterefscommand|askpass|gitproxy)$/, ""],
   [/^(credential\.(.*\.)?helper|gpg\.ssh\.defaultkeycommand|sequence\.editor)$/, ""],

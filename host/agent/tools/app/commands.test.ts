@@ -187,7 +187,9 @@ test.each([
   const { call } = startTestTurn(host, { id });
   const run = (...args: string[]) =>
     call("execute_command", { command: "git", args: [...place, ...args] });
+  git("config", "alias.check", `!touch ${ran}`);
   expect(await run("status", "--short")).toMatch(/^[ A]M .*ada.md$/m);
+  await run("check");
   expect(existsSync(ran)).toBe(false);
 
   if (repository === ".") return;
