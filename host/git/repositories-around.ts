@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { type Dirent, existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 
 /** The folders with a repository that git finds from some place in this folder, apart from itself. */
 export async function findRepositoriesAround(folder: string): Promise<string[]> {
@@ -18,12 +18,20 @@ async function findBelow(folder: string): Promise<string[]> {
   const found: string[] = [];
   const queue = [folder];
   for (const place of queue) {
-    // What can't be read, git can't enter either.
-    const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
-    for (const entry of entries) {
+    await pauseWhenBusy();
+    for (const entry of listEntries(place)) {
       if (entry.name === ".git") found.push(place);
       else if (entry.isDirectory()) queue.push(join(place, entry.name));
     }
   }
   return found.filter((place) => place !== folder);
+}
+
+function listEntries(place: string): Dirent[] {
+  try {
+    return readdirSync(place, { withFileTypes: true });
+  } catch {
+    // Git can't enter it either.
+    return [];
+  }
 }
