@@ -52,6 +52,7 @@ test.each([
   [["12:30", "5"]],
   [["01067", "80333"]],
   [["3 TL", "1 kg"]],
+  [["Rp-101", "Rp-102"]],
 ])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));
 
 test("a column of figures is one in whatever way its numbers are written", () => {

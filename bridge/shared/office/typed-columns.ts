@@ -15,7 +15,7 @@ const currencies = new Set(Intl.supportedValuesOf("currency"));
  * anything else beside a number, as "3 TL" and "5 Ft" do.
  */
 const everydayCurrency =
-  /(?<!\p{L})(?:kr\.?|Kč|zł|lei|R\$|Rs\.?|руб\.?|грн\.?|лв\.?|Rp|đ|円|元|원)(?!\p{L})/u;
+  /(?<!\p{L})(?:kr\.?|Kč|zł|lei|R\$|Rs\.?|руб\.?|грн\.?|лв\.?|Rp|đ|円|元|원)(?![\p{L}-])/u;
 const withoutCents = new Set(["Rp", "đ", "円", "원"]);
 /** By the user's own currency: to others these are teaspoons and Fridays. */
 const namesAtHome: Partial<Record<string, RegExp>> = {
