@@ -56,6 +56,8 @@ test.each([
   ["a.tsx", "// Ostatak koda bez promjena\nstart(b, c);"],
   ["a.tsx", "// el resto igual\nstart(b, c);"],
   ["a.tsx", "// 이하 동일\nstart(b, c);"],
+  ["a.tsx", "// die übrigen Importe\nstart(b, c);"],
+  ["a.tsx", "// 其他菜品\nstart(b, c);"],
   ["a.tsx", "...\nstart(b, c);"],
   ["a.md", "(Rest bleibt unverändert)\nstart(b, c);"],
   ["a.md", "- ... (bisherige Regeln)\n- start(b, c);"],
@@ -75,6 +77,7 @@ test.each([
   ["commented out", "a.ts", imports.map((line) => `// ${line}`).join("")],
   ["replaced by a variable of CSS", "a.css", "--radius: 1rem;\n"],
   ["replaced by code with a comment", "a.ts", "// The only one\nimport all from './all.ts';\n"],
+  ["replaced by code with another comment", "a.ts", "// Otherwise\nimport all from './all.ts';\n"],
   ["removed", "a.ts", ""],
   ["summed up", "a.md", "See [the list](list.md) (eight files).\n- [ ] Sort them\n"],
 ])("lines may be %s", (_what, path, written) => {

@@ -59,6 +59,15 @@ const hintsInOtherLanguages = [
   "不变|同上|原有代码|后续代码|以下同様|以降は同じ|이하 동일|변경 없음|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략",
 ];
 const hintInOtherLanguages = new RegExp(hintsInOtherLanguages.join("|"), "i");
+const others = [
+  "others?|übrigen|anderen|autres|demás|demais|outr[oa]s|altr[ie]|overige|andere|övriga|øvrige|muut",
+  "ostatní|ostatn[éý]|inne|ostal[aei]|остал[аеи]|celelalte|прочие|другие|інші|другите|diğer",
+].join("|");
+/** As a whole note, such as "the other dishes". More words tell something about them. */
+const otherThings = new RegExp(
+  `^\\P{L}*(?:(?:keep|all|the|die|alle|les|los|las|os|as|gli) )*(?:(?:${others})(?!\\p{L})|其他|其它|その他の|他の|다른)\\P{L}*(?:\\p{L}+\\P{L}*){0,2}$`,
+  "iu",
+);
 
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
@@ -112,6 +121,7 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
     const tells = (line: string) =>
       hint.test(line) ||
       hintInOtherLanguages.test(line) ||
+      otherThings.test(line) ||
       (isProse ? isMark(line) : onlyDots.test(line));
     // Others may be the heading of what follows them.
     const isAlone = (index: number) =>
