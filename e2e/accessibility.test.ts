@@ -9,7 +9,10 @@ import { see, startJourney } from "./journey.ts";
 
 const service = new ModelService();
 const model = new ScriptedModel(service, serveForTests(service));
-const journey = startJourney(() => ({ env: model.server.env }));
+const journey = startJourney(() => ({
+  env: model.server.env,
+  settings: { selectedModel: scriptedModelSelection, defaultChatMode: "build" },
+}));
 
 let page: Page;
 let ids: { appId: number; chatId: number };
@@ -23,7 +26,6 @@ beforeAll(async () => {
   // The previewed app is not ours to check, and starting it takes long.
   const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
   await studio.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, defaultChatMode: "build" });
   page = await studio.window();
   // Colours that are still changing cannot be measured.
   await page.emulateMedia({ reducedMotion: "reduce" });

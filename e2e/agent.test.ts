@@ -10,7 +10,10 @@ import { openPreviewMode } from "./preview-modes.ts";
 const models = new ModelService({ chunkSize: 200 });
 const server = serveForTests(models);
 const model = new ScriptedModel(models, server);
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: { selectedModel: scriptedModelSelection },
+}));
 
 const indexFile = "src/pages/Index.tsx";
 const retitle = (replace: string) => ({
@@ -30,9 +33,8 @@ const lastPrompt = () =>
 
 beforeEach(() => model.reset());
 
-async function openApp(name: string, enableAppBlueprint: boolean) {
+async function openApp(name: string) {
   const { studio } = journey;
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint });
   const app = await studio.seedApp(name);
   page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
   return app;
@@ -59,7 +61,7 @@ function expectResults(...expected: string[]): void {
 }
 
 test("a new app: questions, a blueprint, then the agent looks round", async () => {
-  harbour = await openApp("Harbour", true);
+  harbour = await openApp("Harbour");
   const questions = [
     { id: "mood", type: "radio", question: "Which mood?", options: ["Calm", "Bold"] },
   ];
@@ -137,7 +139,8 @@ test("the agent writes files, checks them, runs a command, and its work is commi
 });
 
 test("a plan is commented on, accepted and carried out in a new chat", async () => {
-  const app = await openApp("Sauna", false);
+  await journey.studio.seedSettings({ enableAppBlueprint: false });
+  const app = await openApp("Sauna");
   await journey.studio.request(chatContracts.updateChat, {
     chatId: app.chatId,
     chatMode: "plan",
@@ -178,7 +181,7 @@ test("a plan is commented on, accepted and carried out in a new chat", async () 
 });
 
 test("a security review lists its findings, and one is fixed in a chat of its own", async () => {
-  await openApp("Ledger", false);
+  await openApp("Ledger");
   const finding = (title: string, level: string, text: string) =>
     `<velkrin-studio-security-finding title="${title}" level="${level}">\n${text}\n</velkrin-studio-security-finding>`;
   const longText =

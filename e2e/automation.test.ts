@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Locator, Page } from "@playwright/test";
 import Sqlite from "better-sqlite3";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { missionContracts } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
@@ -12,13 +12,14 @@ import { startJourney } from "./journey.ts";
 
 const service = new ModelService();
 const model = new ScriptedModel(service, serveForTests(service));
-const journey = startJourney(() => ({ env: model.server.env }));
+const journey = startJourney(() => ({
+  env: model.server.env,
+  settings: { selectedModel: scriptedModelSelection },
+}));
 
 const button = (scope: Page | Locator, name: string | RegExp) =>
   scope.getByRole("button", { name, exact: true });
 const column = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
-
-beforeAll(() => journey.studio.seedSettings({ selectedModel: scriptedModelSelection }));
 
 test("a mission waits for an approval, is paused and resumed, and goes on after a killed host", async () => {
   const { studio } = journey;

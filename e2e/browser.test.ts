@@ -16,6 +16,7 @@ const server = serveForTests(models, website);
 const model = new ScriptedModel(models, server);
 const journey = startJourney(() => ({
   env: { ...server.env, MORVINT_TESSORIN_MCP_PORT: "0", MORVINT_TESSORIN_EXTENSION_PORT: "0" },
+  settings: { selectedModel: scriptedModelSelection, enableAppBlueprint: false },
 }));
 
 let page: Page;
@@ -66,7 +67,6 @@ async function send(prompt: string, answer: string): Promise<void> {
 
 test("the agent opens the panel, signs in, and replays that as a recipe", async () => {
   const { studio } = journey;
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
   const { appId } = await studio.request(appContracts.createChatProject, { name: "Errands" });
   const chatId = await studio.request(chatContracts.createChat, appId);
   chatPath = `/chat?id=${chatId}&appId=${appId}`;

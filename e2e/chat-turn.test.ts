@@ -8,7 +8,14 @@ import { startJourney } from "./journey.ts";
 
 const service = new ModelService();
 const model = new ScriptedModel(service, serveForTests(service));
-const journey = startJourney(() => ({ env: model.server.env }));
+const journey = startJourney(() => ({
+  env: model.server.env,
+  settings: {
+    selectedModel: scriptedModelSelection,
+    defaultChatMode: "build",
+    autoApproveChanges: true,
+  },
+}));
 
 const halfFile = '<velkrin-studio-write path="src/cart.ts">\nexport const cart';
 
@@ -16,11 +23,6 @@ test.each(["SIGKILL", "SIGTERM"] as const)(
   "a chat whose turn was ended by %s keeps its messages and takes the next prompt",
   async (signal) => {
     const { studio } = journey;
-    await studio.seedSettings({
-      selectedModel: scriptedModelSelection,
-      defaultChatMode: "build",
-      autoApproveChanges: true,
-    });
     const app = await studio.seedApp(`Shop ${signal}`);
     // The preview is not needed here, and installing its packages takes long.
     const commands = { installCommand: "true", startCommand: "true", previewUrl: null };

@@ -13,7 +13,10 @@ import { seeBriefly, startJourney } from "./journey.ts";
 
 const service = new ModelService({ chunkSize: 100_000 });
 const model = new ScriptedModel(service, serveForTests(service));
-const journey = startJourney(() => ({ env: model.server.env }));
+const journey = startJourney(() => ({
+  env: model.server.env,
+  settings: { selectedModel: scriptedModelSelection, autoApproveChanges: true },
+}));
 
 let page: Page;
 let folder: string;
@@ -61,7 +64,6 @@ async function askModelToWrite(path: string, content: string): Promise<void> {
 
 beforeAll(async () => {
   const { studio } = journey;
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, autoApproveChanges: true });
   const app = await studio.seedApp("Slipway Sauna");
   ({ folder, git } = app);
   // The first rows of the tree: only those in view exist.

@@ -12,7 +12,14 @@ import { pressBriefly, see, startJourney } from "./journey.ts";
 const models = new ModelService();
 const server = serveForTests(models);
 const model = new ScriptedModel(models, server);
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: {
+    selectedModel: scriptedModelSelection,
+    autoApproveChanges: false,
+    enableAppBlueprint: false,
+  },
+}));
 
 let page: Page;
 let app: { id: number; chatId: number; folder: string };
@@ -20,11 +27,6 @@ let app: { id: number; chatId: number; folder: string };
 beforeAll(async () => {
   const { studio } = journey;
   await studio.request(promptContracts.create, { title: "House style", content: "Use teal." });
-  await studio.seedSettings({
-    selectedModel: scriptedModelSelection,
-    autoApproveChanges: false,
-    enableAppBlueprint: false,
-  });
   await studio.seedApp("Night Bus");
   app = await studio.seedApp("Shop");
   await studio.request(chatContracts.updateChat, { chatId: app.chatId, chatMode: "build" });

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Page } from "@playwright/test";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -17,6 +17,11 @@ const [models, neon, supabase] = [new ModelService(), new NeonService(), new Sup
 const server = serveForTests(models, neon, supabase, new OAuthRelayService());
 const journey = startJourney(() => ({
   env: server.env,
+  settings: {
+    selectedModel: { provider: "ollama", name: "qwen3" },
+    defaultChatMode: "build",
+    autoApproveChanges: true,
+  },
   // The system's browser only notes the address that it is to open.
   prepare({ home, env }) {
     mkdirSync(join(home, "bin"));
@@ -32,14 +37,6 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const prompts = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages ?? []);
 const sqlTag = (sql: string) =>
   `<velkrin-studio-execute-sql description="Notes">${sql}</velkrin-studio-execute-sql>`;
-
-beforeAll(() =>
-  journey.studio.seedSettings({
-    selectedModel: { provider: "ollama", name: "qwen3" },
-    defaultChatMode: "build",
-    autoApproveChanges: true,
-  }),
-);
 
 /** Follows the relay's page to its deep link, which a second launch hands to the host. */
 async function signIn(provider: string): Promise<void> {

@@ -12,14 +12,13 @@ const gitHub = new GitHubService();
 const models = new ModelService();
 const server = serveForTests(gitHub, models);
 const model = new ScriptedModel(models, server);
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: { selectedModel: scriptedModelSelection, agentToolConsents: { write_file: "always" } },
+}));
 
 test("an app is linked, branched, shared, and synced through a conflict that the agent resolves", async () => {
   const { studio } = journey;
-  await studio.seedSettings({
-    selectedModel: scriptedModelSelection,
-    agentToolConsents: { write_file: "always" },
-  });
   const app = await studio.seedApp("Tide Times");
   // The preview is not needed here.
   const commands = { installCommand: "true", startCommand: "true", previewUrl: null };

@@ -14,7 +14,10 @@ import type { Studio } from "./studio.ts";
 
 const neon = new NeonService();
 const server = serveForTests(neon, new OAuthRelayService());
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: { neon: accountTokens() },
+}));
 
 /** Shows the database that it was started with, and who is signed in. */
 const appServer = `
@@ -47,7 +50,6 @@ function environment() {
 
 beforeAll(async () => {
   const { studio } = journey;
-  await studio.seedSettings({ neon: accountTokens() });
   app = await studio.seedApp("Shop");
   const appId = app.id;
   writeFiles(app.folder, { "server.cjs": appServer, "next.config.ts": "" });

@@ -15,18 +15,20 @@ import { pressBriefly, see, startJourney } from "./journey.ts";
 const models = new ModelService();
 const server = serveForTests(models);
 const model = new ScriptedModel(models, server);
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: {
+    selectedModel: scriptedModelSelection,
+    selectedImageModel: { provider: "lmstudio", name: "painter" },
+    enableAppBlueprint: false,
+  },
+}));
 
 let page: Page;
 let app: { id: number; chatId: number };
 
 beforeAll(async () => {
   const { studio } = journey;
-  await studio.seedSettings({
-    selectedModel: scriptedModelSelection,
-    selectedImageModel: { provider: "lmstudio", name: "painter" },
-    enableAppBlueprint: false,
-  });
   app = await studio.seedApp("Shop");
   page = await studio.window();
   await page.reload();

@@ -7,11 +7,13 @@ import { startJourney } from "./journey.ts";
 const models = new ModelService({ chunkSize: 200 });
 const server = serveForTests(models);
 const model = new ScriptedModel(models, server);
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: { selectedModel: scriptedModelSelection, enableAppBlueprint: false },
+}));
 
 test("a sub-agent writes office files, and their cards show what is in them", async () => {
   const { studio } = journey;
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
   const app = await studio.seedApp("Harbour");
   const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
   model.reply(

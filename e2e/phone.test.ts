@@ -37,6 +37,7 @@ afterAll(async () => {
 
 const journey = startJourney(() => ({
   env: server.env,
+  settings: { selectedModel: scriptedModelSelection },
   prepare(studio) {
     Object.assign(studio.env, desktop?.bus.env);
     installLinkFollower(studio);
@@ -65,7 +66,6 @@ async function clickTrayIcon(): Promise<void> {
 
 test("the user logs in and pairs a phone, whose turn shows and stops in the window", async () => {
   const { studio } = journey;
-  await studio.seedSettings({ selectedModel: scriptedModelSelection });
   const { chatId } = await studio.seedApp("Pantry");
   const page = await studio.open("/settings");
   await page.getByText("Integrations", { exact: true }).click();

@@ -44,6 +44,7 @@ const model = new ScriptedModel(models, server);
 
 const journey = startJourney(() => ({
   env: server.env,
+  settings: { selectedModel: scriptedModelSelection, enableAppBlueprint: false },
   // The user's browser only notes the address, which the test then visits.
   prepare({ home, env }) {
     mkdirSync(join(home, "bin"));
@@ -83,7 +84,6 @@ test("a local server is added by hand, given a secret, and called by a sub-agent
   await button("All Plugins").click();
   await shows(/^\d+ of \d+ tools enabled$/);
 
-  await studio.seedSettings({ selectedModel: scriptedModelSelection, enableAppBlueprint: false });
   const app = await studio.seedApp("Harbour");
   model.reply(
     {

@@ -14,7 +14,10 @@ import type { Studio } from "./studio.ts";
 
 const models = new ModelService();
 const server = serveForTests(models);
-const journey = startJourney(() => ({ env: server.env }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: { selectedModel: { provider: "ollama", name: "qwen3" }, defaultChatMode: "build" },
+}));
 
 let page: Page;
 let app: Awaited<ReturnType<Studio["seedApp"]>>;
@@ -60,10 +63,6 @@ beforeAll(async () => {
     content: '<velkrin-studio-write path="src/prices.ts">export {};</velkrin-studio-write>',
   });
   models.mock.onMessage(/./s, { content: "I will look into it." });
-  await studio.seedSettings({
-    selectedModel: { provider: "ollama", name: "qwen3" },
-    defaultChatMode: "build",
-  });
   app = await studio.seedApp("Sauna");
   page = await studio.window();
 });

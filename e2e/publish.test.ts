@@ -16,7 +16,11 @@ const google = new GoogleService();
 const neon = new NeonService();
 const vercel = new VercelService();
 const server = serveForTests(new GitHubService(), google, neon, vercel);
-const journey = startJourney(() => ({ env: server.env, prepare: installLinkFollower }));
+const journey = startJourney(() => ({
+  env: server.env,
+  settings: { githubAccessToken: { value: gitHubUser.token }, neon: accountTokens() },
+  prepare: installLinkFollower,
+}));
 
 /** Stands in for the user's browser: it follows the link that it is given to its end. */
 function installLinkFollower({ home, env }: Studio): void {
@@ -38,10 +42,6 @@ async function addApp(name: string) {
 
 test("an app's schema goes to production, and the app to Vercel", async () => {
   const { studio } = journey;
-  await studio.seedSettings({
-    githubAccessToken: { value: gitHubUser.token },
-    neon: accountTokens(),
-  });
   const app = await addApp("Tide Times");
   // A Next.js app needs no server layer for its database.
   writeFileSync(join(app.folder, "next.config.ts"), "");

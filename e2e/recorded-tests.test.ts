@@ -19,6 +19,7 @@ const models = new ModelService();
 const model = new ScriptedModel(models, serveForTests(models));
 const journey = startJourney(() => ({
   env: model.server.env,
+  settings: { selectedModel: scriptedModelSelection, defaultChatMode: "local-agent" },
   prepare: ({ home }) => givePlaywrightBrowser(home),
 }));
 
@@ -94,10 +95,6 @@ const expectedLog = 'Ada "L" steam towel true true late 81 night true faq booked
 
 beforeAll(async () => {
   const { studio } = journey;
-  await studio.seedSettings({
-    selectedModel: scriptedModelSelection,
-    defaultChatMode: "local-agent",
-  });
   app = await studio.seedApp("Sauna");
   // A trace of every step makes the replay slow, and a busy machine then exceeds the usual limit.
   const config = renderPlaywrightConfig(undefined, { command: "npm run dev", takesPort: false })

@@ -38,6 +38,8 @@ export interface StudioOptions {
   browserFlags?: string[];
   /** Runs in each page before its own code. */
   pageScript?: () => void;
+  /** What the settings file holds at the first launch. */
+  settings?: ContractInput<typeof settingsContracts.setUserSettings>;
   /** Prepares the home folder before the first launch. */
   prepare?(studio: Studio): Promise<void> | void;
 }
@@ -83,6 +85,10 @@ export class Studio {
     const studio = new Studio(await startTestDisplay(), await reserveAppPorts(), options);
     try {
       await giveManagedPnpm(studio.userData);
+      if (options.settings) {
+        const settings = { hasRunBefore: false, ...options.settings };
+        writeFileSync(join(studio.userData, "user-settings.json"), JSON.stringify(settings));
+      }
       await options.prepare?.(studio);
       await studio.launch(options.args);
       return studio;
@@ -155,7 +161,7 @@ export class Studio {
     return result as ContractOutput<C>;
   }
 
-  /** Changes settings, and reloads the first window so that it shows them. */
+  /** Changes settings, and reloads the first window: better give `settings` before the first launch. */
   async seedSettings(
     settings: ContractInput<typeof settingsContracts.setUserSettings>,
   ): Promise<void> {

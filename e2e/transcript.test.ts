@@ -10,15 +10,17 @@ import { startJourney } from "./journey.ts";
 
 const service = new ModelService({ chunkSize: 100_000 });
 const model = new ScriptedModel(service, serveForTests(service));
-const journey = startJourney(() => ({ env: model.server.env }));
-
-let app: Awaited<ReturnType<typeof journey.studio.seedApp>>;
-beforeAll(async () => {
-  await journey.studio.seedSettings({
+const journey = startJourney(() => ({
+  env: model.server.env,
+  settings: {
     selectedModel: scriptedModelSelection,
     autoApproveChanges: true,
     enableMultiWindow: true,
-  });
+  },
+}));
+
+let app: Awaited<ReturnType<typeof journey.studio.seedApp>>;
+beforeAll(async () => {
   app = await journey.studio.seedApp("Slipway Sauna");
 });
 

@@ -12,7 +12,14 @@ import { waitUntil } from "./studio.ts";
 
 const service = new ModelService({ chunkSize: 100_000 });
 const model = new ScriptedModel(service, serveForTests(service));
-const journey = startJourney(() => ({ env: model.server.env }));
+const journey = startJourney(() => ({
+  env: model.server.env,
+  settings: {
+    selectedModel: scriptedModelSelection,
+    autoApproveChanges: true,
+    enableAppBlueprint: false,
+  },
+}));
 
 const indexFile = "src/pages/Index.tsx";
 const pageWith = (title: string) => `export default () => <h1>${title}</h1>;\n`;
@@ -27,11 +34,6 @@ const previewShows = (name: string) =>
   page.frameLocator("iframe[title^=Preview]").getByRole("heading", { name }).waitFor();
 
 beforeAll(async () => {
-  await journey.studio.seedSettings({
-    selectedModel: scriptedModelSelection,
-    autoApproveChanges: true,
-    enableAppBlueprint: false,
-  });
   app = await journey.studio.seedApp("Slipway Sauna");
 });
 

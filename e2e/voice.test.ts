@@ -20,6 +20,7 @@ const server = serveForTests(models, new SpeechModelService());
 const model = new ScriptedModel(models, server);
 const journey = startJourney(() => ({
   env: server.env,
+  settings: { selectedModel: scriptedModelSelection },
   browserFlags: [
     "--use-fake-device-for-media-stream",
     `--use-file-for-fake-audio-capture=${recording}%noloop`,
@@ -30,7 +31,6 @@ const journey = startJourney(() => ({
 
 let page: Page;
 beforeAll(async () => {
-  await journey.studio.seedSettings({ selectedModel: scriptedModelSelection });
   page = await journey.studio.window();
 });
 
