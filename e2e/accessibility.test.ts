@@ -1,7 +1,6 @@
 import { AxeBuilder } from "@axe-core/playwright";
 import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
-import { appContracts } from "#bridge/contracts/app.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
@@ -15,17 +14,14 @@ const journey = startJourney(() => ({
 }));
 
 let page: Page;
-let ids: { appId: number; chatId: number };
+let app: { id: number; chatId: number };
 const button = (name: string | RegExp) => page.getByRole("button", { name });
 const heading = (name: string) => page.getByRole("heading", { name, level: 1 });
 
 beforeAll(async () => {
   const { studio } = journey;
-  const { app, chatId } = await studio.request(appContracts.createApp, { name: "Night Bus" });
-  ids = { appId: app.id, chatId };
-  // The previewed app is not ours to check, and starting it takes long.
-  const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
-  await studio.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
+  // A previewed app is not ours to check.
+  app = await studio.seedIdleApp("Night Bus");
   page = await studio.window();
   // Colours that are still changing cannot be measured.
   await page.emulateMedia({ reducedMotion: "reduce" });
@@ -92,7 +88,7 @@ test("the keyboard leads from the gallery through a dialog to the chat and its v
   await page.keyboard.press("Escape");
   await see(button("Rename app")).toBeFocused();
 
-  await journey.studio.open(`/chat?id=${ids.chatId}&appId=${ids.appId}`);
+  await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
   model.stream(
     "#### Stops\n\n- [x] Read the `timetable`\n\n```ts\nconst stops = 3; // so far\n```\n",
   );

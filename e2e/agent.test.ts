@@ -33,9 +33,9 @@ const lastPrompt = () =>
 
 beforeEach(() => model.reset());
 
-async function openApp(name: string) {
+async function openApp(name: string, seed: "seedApp" | "seedIdleApp" = "seedApp") {
   const { studio } = journey;
-  const app = await studio.seedApp(name);
+  const app = await studio[seed](name);
   page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
   return app;
 }
@@ -181,7 +181,7 @@ test("a plan is commented on, accepted and carried out in a new chat", async () 
 });
 
 test("a security review lists its findings, and one is fixed in a chat of its own", async () => {
-  await openApp("Ledger");
+  await openApp("Ledger", "seedIdleApp");
   const finding = (title: string, level: string, text: string) =>
     `<velkrin-studio-security-finding title="${title}" level="${level}">\n${text}\n</velkrin-studio-security-finding>`;
   const longText =

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -23,10 +22,7 @@ test.each(["SIGKILL", "SIGTERM"] as const)(
   "a chat whose turn was ended by %s keeps its messages and takes the next prompt",
   async (signal) => {
     const { studio } = journey;
-    const app = await studio.seedApp(`Shop ${signal}`);
-    // The preview is not needed here, and installing its packages takes long.
-    const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
-    await studio.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
+    const app = await studio.seedIdleApp(`Shop ${signal}`);
     const texts = async () =>
       (await studio.request(chatContracts.getChat, app.chatId)).messages.map(
         ({ content }) => content,

@@ -64,7 +64,7 @@ async function askModelToWrite(path: string, content: string): Promise<void> {
 
 beforeAll(async () => {
   const { studio } = journey;
-  const app = await studio.seedApp("Slipway Sauna");
+  const app = await studio.seedIdleApp("Slipway Sauna");
   ({ folder, git } = app);
   // The first rows of the tree: only those in view exist.
   write("a/tides.ts", '\uFEFFexport const high = "13:25";\r\nexport const low = "07:10";\r\n');
@@ -92,7 +92,6 @@ beforeAll(async () => {
   });
   page = await studio.open(`/chat?id=${chatId}&appId=${app.id}`);
   page.on("pageerror", (error) => pageErrors.push(error.stack ?? error.message));
-  await page.locator("iframe").waitFor();
   await button("Code").click();
 });
 

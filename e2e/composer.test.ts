@@ -27,8 +27,8 @@ let app: { id: number; chatId: number; folder: string };
 beforeAll(async () => {
   const { studio } = journey;
   await studio.request(promptContracts.create, { title: "House style", content: "Use teal." });
-  await studio.seedApp("Night Bus");
-  app = await studio.seedApp("Shop");
+  await studio.seedIdleApp("Night Bus");
+  app = await studio.seedIdleApp("Shop");
   await studio.request(chatContracts.updateChat, { chatId: app.chatId, chatMode: "build" });
   page = await studio.window();
   await page.reload();

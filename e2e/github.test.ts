@@ -19,10 +19,7 @@ const journey = startJourney(() => ({
 
 test("an app is linked, branched, shared, and synced through a conflict that the agent resolves", async () => {
   const { studio } = journey;
-  const app = await studio.seedApp("Tide Times");
-  // The preview is not needed here.
-  const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
-  await studio.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
+  const app = await studio.seedIdleApp("Tide Times");
   const details = `/app-details?appId=${app.id}`;
   const page = await studio.open(details);
   const panel = page.getByRole("region", { name: "GitHub" });

@@ -29,7 +29,7 @@ let app: { id: number; chatId: number };
 
 beforeAll(async () => {
   const { studio } = journey;
-  app = await studio.seedApp("Shop");
+  app = await studio.seedIdleApp("Shop");
   page = await studio.window();
   await page.reload();
 });

@@ -44,7 +44,7 @@ async function writeWorkbook(path: string): Promise<void> {
 }
 
 beforeAll(async () => {
-  const app = await journey.studio.seedApp("Slipway Sauna");
+  const app = await journey.studio.seedIdleApp("Slipway Sauna");
   // The first rows of the tree: only those in view exist.
   folder = join(app.folder, "a");
   mkdirSync(folder);
@@ -54,7 +54,6 @@ beforeAll(async () => {
   writeFileSync(join(folder, "deck.pptx"), await readPresentationSample());
   writeFileSync(join(folder, "cut.xlsx"), read("orders.xlsx").subarray(0, 900));
   page = await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
-  await page.locator("iframe").waitFor();
   await button("Code").click();
 });
 

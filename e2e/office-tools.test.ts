@@ -14,7 +14,7 @@ const journey = startJourney(() => ({
 
 test("a sub-agent writes office files, and their cards show what is in them", async () => {
   const { studio } = journey;
-  const app = await studio.seedApp("Harbour");
+  const app = await studio.seedIdleApp("Harbour");
   const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
   model.reply(
     {

@@ -66,7 +66,7 @@ async function clickTrayIcon(): Promise<void> {
 
 test("the user logs in and pairs a phone, whose turn shows and stops in the window", async () => {
   const { studio } = journey;
-  const { chatId } = await studio.seedApp("Pantry");
+  const { chatId } = await studio.seedIdleApp("Pantry");
   const page = await studio.open("/settings");
   await page.getByText("Integrations", { exact: true }).click();
   phone.requestPairing();

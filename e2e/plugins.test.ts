@@ -84,7 +84,7 @@ test("a local server is added by hand, given a secret, and called by a sub-agent
   await button("All Plugins").click();
   await shows(/^\d+ of \d+ tools enabled$/);
 
-  const app = await studio.seedApp("Harbour");
+  const app = await studio.seedIdleApp("Harbour");
   model.reply(
     {
       tools: {

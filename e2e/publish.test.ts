@@ -1,7 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
-import { appContracts } from "#bridge/contracts/app.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GitHubService, gitHubUser } from "#testing/services/github.ts";
@@ -31,18 +30,9 @@ function installLinkFollower({ home, env }: Studio): void {
   env.PATH = folder + delimiter + env.PATH;
 }
 
-/** Neither packages nor a preview are needed here. */
-async function addApp(name: string) {
-  const { studio } = journey;
-  const { app, chatId } = await studio.request(appContracts.createApp, { name });
-  const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
-  await studio.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
-  return { id: app.id, folder: app.resolvedPath, chatId };
-}
-
 test("an app's schema goes to production, and the app to Vercel", async () => {
   const { studio } = journey;
-  const app = await addApp("Tide Times");
+  const app = await studio.seedIdleApp("Tide Times");
   // A Next.js app needs no server layer for its database.
   writeFileSync(join(app.folder, "next.config.ts"), "");
   const production = await neon.addProject("Tides");
@@ -91,7 +81,7 @@ test("an app's schema goes to production, and the app to Vercel", async () => {
 
 test("a project is synced with Google Drive, and deleted there with the app", async () => {
   const { studio } = journey;
-  const app = await addApp("Seed Ledger");
+  const app = await studio.seedIdleApp("Seed Ledger");
   const page = await studio.open(`/app-details?appId=${app.id}`);
   const click = (name: string) => page.getByRole("button", { name }).click();
   await click("Connect Google Drive");

@@ -171,9 +171,25 @@ export class Studio {
 
   /** Creates an app from the scaffold, with its first chat and its packages. */
   async seedApp(name: string) {
+    const app = await this.#createApp(name);
+    await giveInstalledPackages(app.folder);
+    return app;
+  }
+
+  /**
+   * As `seedApp`, where neither packages nor a preview are needed. When its chat is opened nothing
+   * starts, which spares some twenty seconds of the processor's time.
+   */
+  async seedIdleApp(name: string) {
+    const app = await this.#createApp(name);
+    const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
+    await this.request(appContracts.updateAppCommands, { appId: app.id, ...commands });
+    return app;
+  }
+
+  async #createApp(name: string) {
     const { app, chatId } = await this.request(appContracts.createApp, { name });
     const folder = app.resolvedPath;
-    await giveInstalledPackages(folder);
     const git = (...args: string[]) =>
       execFileSync("git", args, { cwd: folder, encoding: "utf8", env: this.env }).trim();
     return { id: app.id, chatId, folder, git };

@@ -21,7 +21,7 @@ const journey = startJourney(() => ({
 
 let app: Awaited<ReturnType<typeof journey.studio.seedApp>>;
 beforeAll(async () => {
-  app = await journey.studio.seedApp("Slipway Sauna");
+  app = await journey.studio.seedIdleApp("Slipway Sauna");
 });
 
 async function openNewChat() {
