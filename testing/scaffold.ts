@@ -15,8 +15,10 @@ import {
 } from "node:fs/promises";
 import { join } from "node:path";
 import { globSync } from "tinyglobby";
+import { prependPathEntry } from "#host/base/search-path.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { askForVersion } from "#host/runner/pnpm/ask-for-version.ts";
 import { defaultPnpmInstallCommand, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { pnpmPackageFor } from "#host/runner/pnpm/managed-pnpm.ts";
 import { bypassLockOption } from "#host/runner/servers/vite-lock.ts";
@@ -102,6 +104,10 @@ async function install(): Promise<string> {
   return keepInCache(`scaffold-${hash.digest("hex").slice(0, 12)}`, async (staging) => {
     const app = join(staging, "app");
     await run(`npm install --prefix pnpm ${pnpmPackageFor(nodeVersion)}`, staging);
+    // Each host would ask this pnpm for its version; the answer goes with the files.
+    const pnpm = join(staging, "pnpm");
+    const env = prependPathEntry(machineEnv, join(pnpm, "node_modules", ".bin"));
+    await askForVersion(pnpm, { env });
     await cp(scaffold, app, { recursive: true });
     await run(`../pnpm/node_modules/.bin/${defaultPnpmInstallCommand}`, app);
     const vite = "node_modules/vite/bin/vite.js";

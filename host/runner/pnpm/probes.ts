@@ -1,7 +1,8 @@
 import { testVariable } from "#host/base/build-mode.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
-import { managedPnpmEnv } from "../processes/managed-tools.ts";
+import { managedPnpmDir, managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
+import { askForVersion } from "./ask-for-version.ts";
 import { firewallPackage } from "./commands.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
@@ -23,7 +24,7 @@ export async function probePnpm(run: CommandRunner = runCommandForOutput): Promi
   try {
     const version =
       testVariable("VELKRIN_STUDIO_TEST_PNPM_VERSION") ??
-      (await run("pnpm", ["--version"], { env: managedPnpmEnv(), timeoutMs })).stdout.trim();
+      (await askForVersion(managedPnpmDir(), { env: managedPnpmEnv(), timeoutMs }, run));
     return isVersionAtLeast(version, minimumPnpmVersion)
       ? { available: true, minimumReleaseAgeSupported: true, version }
       : { available: true, minimumReleaseAgeSupported: false, version, warningMessage };

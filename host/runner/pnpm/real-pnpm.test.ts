@@ -1,5 +1,5 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, existsSync, readFileSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
@@ -10,6 +10,7 @@ import { managedPnpmDir, managedPnpmEntryScript } from "../processes/managed-too
 import { addRunnableApp } from "../test-support/test-run.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./migration.ts";
+import { findPnpm, forgetFoundPnpm } from "./probes.ts";
 
 Object.assign(process.env, packageRegistryEnv());
 const host = startTestHost();
@@ -28,6 +29,23 @@ beforeAll(async () => {
     packageManager: "pnpm@8.15.0",
   };
   files = { "package.json": JSON.stringify(manifest), ".gitignore": "node_modules" };
+});
+
+test("our pnpm is asked for its version once, and again when its files have changed", async () => {
+  const program = join(managedPnpmDir(), "node_modules/.bin/pnpm");
+  const ask = async (script?: string) => {
+    if (script)
+      writeFiles(dirname(program), { pnpm: `#!/bin/sh\necho >> ${host.home}/asked\n${script}` });
+    chmodSync(program, 0o755);
+    forgetFoundPnpm();
+    return { ...(await findPnpm()), asked: readFileSync(join(host.home, "asked"), "utf8").length };
+  };
+  expect(await ask("echo 10.20.0")).toMatchObject({ version: "10.20.0", asked: 1 });
+  expect(await ask()).toMatchObject({ version: "10.20.0", asked: 1 });
+  expect(await ask("exit 1 # broken")).toMatchObject({ available: false, asked: 2 });
+  expect(await ask()).toMatchObject({ available: false, asked: 3 });
+  rmSync(managedPnpmDir(), { recursive: true });
+  forgetFoundPnpm();
 });
 
 test("the host installs a pnpm that runs on the user's Node.js, also after an install that broke off", async () => {
