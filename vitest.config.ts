@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { playwright } from "@vitest/browser-playwright";
 import type { Plugin } from "vite";
 import { defaultExclude, defineConfig } from "vitest/config";
@@ -64,6 +65,8 @@ export default defineConfig({
       {
         test: {
           name: "host",
+          // As the application is started: each preview proxy would compile its TypeScript anew.
+          env: { NODE_COMPILE_CACHE: join(import.meta.dirname, "node_modules", ".cache", "host") },
           maxWorkers,
           setupFiles: "testing/patience.ts",
           include: [hostTests],
