@@ -24,9 +24,10 @@ const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
 /**
  * A test often keeps more than one core busy: a journey 1.3, and what starts git or a database as many.
- * With a worker for each core the same tests cost a tenth more of the processor's time.
+ * With more workers the same tests take longer: memory and program starts wait for each other, and three
+ * workers for four cores cost a fifth more of the processor's time.
  */
-const maxWorkers = "75%";
+const maxWorkers = "50%";
 
 /**
  * Only a test that hangs may reach these. Beside other work one takes many times as long as alone, and
