@@ -15,6 +15,8 @@ export function readFileText(body: string, path = ""): string {
 /** As `readFileText`, for a text that is handed to a tool: any other stays as it is. */
 export function withoutWrapping(text: string, path: string): string {
   const whole = text.trim();
+  // A document may well be a single code block, such as a diagram, or begin and end with one.
+  if (proseFile.test(path) && !/^```(?:md|mdx|markdown)\s/i.test(whole)) return text;
   const inner = unwrap(whole, path);
   return inner === whole ? text : `${inner}\n`;
 }

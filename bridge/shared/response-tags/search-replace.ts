@@ -136,12 +136,12 @@ export function applySearchReplaceBlock(
   )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
   const withFixed = matches === 0 ? findWithFixedBlanks(plainContent, plainSearch) : undefined;
-  if (withFixed !== undefined)
-    return applySearchReplaceBlock(
-      content,
-      withFixed,
-      keepBlanks(withFixed, withPlainLineEnds(replace)),
-    );
+  if (withFixed !== undefined) {
+    const written = withPlainLineEnds(replace);
+    // An edit that changes nothing else is after the blanks: Python takes none of these.
+    const replacement = written === plainSearch ? written : keepBlanks(withFixed, written);
+    return applySearchReplaceBlock(content, withFixed, replacement);
+  }
   const problem =
     matches === 0
       ? "Search text was not found in the file."

@@ -52,17 +52,15 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
   const { writes, edits } = tags.parseFileChanges(response);
   const copies = tags.parseCopyTags(response);
-  const isCopy = ({ path }: tags.FileTag) =>
-    copies.some(({ to }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
-  const { ofCopies = [], ofOthers = [] } = Object.groupBy(followRenames(edits, renamed), (edit) =>
-    isCopy(edit) ? "ofCopies" : "ofOthers",
-  );
-  const edited = await editFiles(ofOthers, writes, context);
-  const copied = await copyFiles(copies, context);
-  // Before, the copy would not be there, or replace what was edited.
-  const editedCopies = await editFiles(ofCopies, writes, context);
+  const isEdited = ({ to }: tags.RenameTag) =>
+    edits.some(({ path }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
+  // The edits of a copy are written for what its source holds before its own edits.
+  const editedCopies = await copyFiles(copies.filter(isEdited), context);
+  const edited = await editFiles(followRenames(edits, renamed), writes, context);
+  const otherCopies = copies.filter((copy) => !isEdited(copy));
+  const copied = await copyFiles(otherCopies, context);
   const written = await writeFiles(writes, context);
-  const all = [...edited, ...copied, ...editedCopies, ...written];
+  const all = [...editedCopies, ...edited, ...copied, ...written];
   return { deleted, renamed, written: new Set(all) };
 }
 

@@ -2,7 +2,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
-import { maskSecrets } from "#host/base/secret-files.ts";
+import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import {
@@ -91,8 +91,10 @@ export class DryRun {
   async #readCopied(appPath: string, path: string): Promise<string | undefined> {
     const from = this.#copies.get(path);
     if (from === undefined) return undefined;
-    const source = await readCopySource(appPath, from).catch(() => null);
-    return this.#texts.get(from) ?? (source ? decodeText(source.content)?.text : undefined);
+    const source = await readCopySource(appPath, this.#presentPath(from)).catch(() => null);
+    // The copy would show what its source hides, so it will not be made.
+    if (!source || (isSecretPath(source.realPath) && !isSecretPath(path))) return undefined;
+    return decodeText(source.content)?.text;
   }
 
   #presentPath(path: string): string {

@@ -78,6 +78,11 @@ test.each([
   ["replaced by a variable of CSS", "a.css", "--radius: 1rem;\n"],
   ["replaced by code with a comment", "a.ts", "// The only one\nimport all from './all.ts';\n"],
   ["replaced by code with another comment", "a.ts", "// Otherwise\nimport all from './all.ts';\n"],
+  [
+    "replaced by code that names settings",
+    "a.ts",
+    "// Uses env.VITE_URL\nimport all from './all.ts';\n",
+  ],
   ["removed", "a.ts", ""],
   ["summed up", "a.md", "See [the list](list.md) (eight files).\n- [ ] Sort them\n"],
 ])("lines may be %s", (_what, path, written) => {

@@ -177,6 +177,11 @@ test.each([
   ["in a folder that is renamed later", "lib/c.ts", editTo("old/c.ts") + rename("old", "lib")],
   ["that is copied", "b.ts", copyTag("a.ts", "b.ts") + editTo("b.ts")],
   ["that a copy replaces", "old/c.ts", editTo("old/c.ts") + copyTag("a.ts", "old/c.ts")],
+  [
+    "whose source is edited, too",
+    "b.ts",
+    copyTag("a.ts", "b.ts") + searchReplaceTag("a.ts", "one", "three") + editTo("b.ts"),
+  ],
   ["that is new", "b.ts", writeTag("b.ts", "one") + editTo("b.ts")],
 ])("an edit finds a file %s in the same answer", async (_, path, answer) => {
   const { app, chat } = await openChat({ "a.ts": "one", "old/c.ts": "one" });
@@ -184,6 +189,15 @@ test.each([
   await chat.send("Edit");
   expect(model.requests).toHaveLength(1);
   expect(app.git("show", `HEAD:${path}`)).toBe("two");
+});
+
+test("a copy that would show a secret is not shown to the model either", async () => {
+  const { chat } = await openChat({ ".env": "API_KEY=topsecret123\n" });
+  const example = ".env.example";
+  const edit = searchReplaceTag(example, "API_KEY=[redacted]", "API_KEY=");
+  model.reply(copyTag(".env", example) + edit, "Sorry.");
+  await chat.send("Make an example");
+  expect(JSON.stringify(model.requests)).not.toContain("topsecret123");
 });
 
 test("an answer that ends inside a file is continued without reasoning", async () => {

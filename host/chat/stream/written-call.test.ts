@@ -25,6 +25,7 @@ test.each([
   '```json\n{"name": "get_weather", "parameters": {"type": "object"}}\n```',
   '```tsx\n<Document file="report.pdf" />\n```',
   "```\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.",
+  '```xml title="a.xml"\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.',
   "A call begins with `<tool_call>` there.",
   'Add this route:\n<Route path="/a" element={<A />} />',
   '<velkrin-studio-write path="src/a.ts">\n1\n</velkrin-studio-write>',

@@ -14,7 +14,7 @@ const hasJsonLine = new RegExp(`(?:^|\\n)${json}`);
 const ownForm =
   /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/;
 
-const block = /^[^\S\n]*(```|~~~)([\w-]*)[^\S\n]*\n([^]*?)(?:\n[^\S\n]*\1(?=\s*(\S?))|(?![^]))/gm;
+const block = /^[^\S\n]*(```|~~~)([\w-]*)[^`\n]*\n([^]*?)(?:\n[^\S\n]*\1(?=\s*(\S?))|(?![^]))/gm;
 /** In which tags are the elements of a page. */
 const languageOfPages = /^(?:[jt]sx?|html|vue|svelte|astro|php)$/i;
 

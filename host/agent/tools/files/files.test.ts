@@ -198,9 +198,13 @@ test("write_file takes a text out of the code block, or the escaping, around it"
   await call("write_file", { file_path: "a.tsx", content: "```tsx\n<b>1</b>;\n```\n" });
   await call("write_file", { file_path: "b.tsx", content: "&lt;b&gt;1&lt;/b&gt;;\n" });
   await call("write_file", { file_path: "c.md", content: "# Menu\n\n```sh\nls\n```\n" });
+  await call("write_file", { file_path: "d.md", content: "```mermaid\na-->b\n```\n" });
+  await call("write_file", { file_path: "e.md", content: "```markdown\n# Menu\n```\n" });
   expect(read("a.tsx")).toBe("<b>1</b>;\n");
   expect(read("b.tsx")).toBe("<b>1</b>;\n");
   expect(read("c.md")).toBe("# Menu\n\n```sh\nls\n```\n");
+  expect(read("d.md")).toBe("```mermaid\na-->b\n```\n");
+  expect(read("e.md")).toBe("# Menu\n");
 });
 
 test("a file from a Mac is found by its name, and keeps it", async () => {

@@ -2,6 +2,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { anyCase } from "#bridge/shared/any-case.ts";
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import {
   type FoundFile,
   listSearchedFiles,
@@ -34,7 +35,11 @@ export async function searchOfficeFiles(
   const paths = await listSearchedFiles(place);
   const queue = paths.filter(officeKindOf).values();
   const hits: FoundFile[] = [];
-  const wanted = (await waysToWrite(query)).map(plain);
+  const wanted = (await waysToWrite(query)).map((way, index) => {
+    const text = escapeRegExp(plain(way));
+    // The 5 of "5 €" is no part of 1500.
+    return new RegExp(index === 0 ? text : `(?<![\\d.,])${text}(?![.,]?\\d)`);
+  });
   const closed = paths.filter(isClosedDocument);
   const work = async () => {
     const reader = new OfficeReader();
@@ -42,7 +47,8 @@ export async function searchOfficeFiles(
       for (const path of queue) {
         signal?.throwIfAborted();
         const text = await readText(appPath, path, reader).catch(() => void closed.push(path));
-        const lines = text ? findLines(text, wanted) : [];
+        const ways = officeKindOf(path) === "xlsx" ? wanted : wanted.slice(0, 1);
+        const lines = text ? findLines(text, ways) : [];
         if (lines.length > 0) hits.push({ path, lines });
       }
     } finally {
@@ -112,9 +118,9 @@ async function waysToWrite(query: string): Promise<string[]> {
   return [query, formatWithCode("yyyy-mm-dd", typed.value)];
 }
 
-const findLines = (text: string, wanted: string[]) =>
+const findLines = (text: string, wanted: RegExp[]) =>
   text.split("\n").flatMap((line, index) => {
     const shown = plain(line);
-    const at = wanted.map((each) => shown.indexOf(each)).find((place) => place >= 0);
+    const at = wanted.map((each) => shown.search(each)).find((place) => place >= 0);
     return at === undefined ? [] : { line: index + 1, text: line, at };
   });
