@@ -146,5 +146,6 @@ function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResul
 
 async function readBranchHead(path: string, targetBranch: string | null): Promise<string> {
   const isDetached = (await gitCurrentBranch({ path })) === null;
-  return gitResolveRef({ path, ref: (isDetached && targetBranch) || "HEAD" });
+  const ref = isDetached && targetBranch ? `refs/heads/${targetBranch}` : "HEAD";
+  return gitResolveRef({ path, ref });
 }

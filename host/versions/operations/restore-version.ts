@@ -40,7 +40,7 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
   const branch = current ?? targetBranch;
   if (branch === null) throw noBranchError("restore");
   const isDetached = current === null;
-  const head = await gitResolveRef({ path, ref: isDetached ? branch : "HEAD" });
+  const head = await gitResolveRef({ path, ref: isDetached ? `refs/heads/${branch}` : "HEAD" });
   return { branch, isDetached, head };
 }
 

@@ -33,8 +33,7 @@ export async function findChangesOfAnswer(
   const { commitHash: commit, sourceCommitHash } = answer;
   const changes = await readRecord(recordOf(answer));
   if (changes) {
-    const merged = listMerged(changes);
-    const own = changes.filter((change) => !change.isMoved && !merged.has(change.path));
+    const own = listOwn(changes);
     const files = new Set(own.map((change) => change.path));
     const first = new Map(changes.toReversed().map(({ path: file, before }) => [file, before]));
     const last = new Map(changes.map(({ path: file, after }) => [file, after]));
@@ -51,13 +50,17 @@ export async function findChangesOfAnswer(
   return isUnchanged ? { changes: [], commit } : null;
 }
 
-/** Files whose conflicts belong to a merge or rebase that was not aborted. */
-function listMerged(changes: EntryChange[]): Map<string, string | undefined> {
-  const contents = new Map<string, string | undefined>();
-  for (const { path, before, after, isMoved, isConflict } of changes)
-    if (isConflict) contents.set(path, before?.id);
-    else if (isMoved && contents.get(path) === after?.id) contents.delete(path);
-  return contents;
+/** Without what came with commits of others, and without what was done to their conflicts. */
+function listOwn(changes: EntryChange[]): EntryChange[] {
+  /** By file, what it held before its conflict: it holds that again once the merge is aborted. */
+  const merged = new Map<string, string | undefined>();
+  const own = changes.filter(({ path, before, after, isMoved, isConflict }) => {
+    const isMerged = merged.has(path);
+    if (isConflict && !isMerged) merged.set(path, before?.id);
+    else if (!isConflict && isMerged && merged.get(path) === after?.id) merged.delete(path);
+    return !isMoved && !isConflict && !isMerged;
+  });
+  return own.filter(({ path }) => !merged.has(path));
 }
 
 export async function findChangesOfUndo(path: string, undone: UndoneTurn): Promise<Undoable> {

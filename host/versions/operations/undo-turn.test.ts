@@ -495,6 +495,8 @@ test("an undo leaves the conflict that the agent has resolved in a merge of its 
   const git = (...args: string[]) => ({ tools: { execute_command: { command: "git", args } } });
   model.reply(
     git("merge", "theirs"),
+    { tools: { read_file: { file_path: "page.txt" } } },
+    { tools: { write_file: { file_path: "page.txt", content: "half\n" } } },
     git("merge", "--abort"),
     { tools: { read_file: { file_path: "page.txt" } } },
     { tools: { write_file: { file_path: "page.txt", content: "ours, too\n" } } },
