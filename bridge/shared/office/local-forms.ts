@@ -103,7 +103,8 @@ const signBetween = (date: Intl.DateTimeFormatPart[]) =>
 
 /** The library knows not every country, and would take its numbers and amounts for American ones. */
 function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
-  const parts = new Intl.NumberFormat(locale).formatToParts(12_345.6);
+  // Numbers are shown in Latin digits, and so with their signs.
+  const parts = new Intl.NumberFormat(locale, { numberingSystem: "latn" }).formatToParts(12_345.6);
   // All Swiss write amounts as 1'234.50. Of those who speak French, no browser knows it.
   const [decimal, group] =
     symbol === "CHF"

@@ -103,7 +103,8 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
     const { value, format } = readValue(text, forms);
     return typeof value === "number" && (forms === usual || format !== undefined);
   };
-  const hasYearFirst = clear.some((text) => /^\d{4}[./年년]/.test(text));
+  // 2024.1.1 may be a version.
+  const hasYearFirst = clear.some((text) => /^\d{4}(?:[/年년]|\. |\.\d\d\.\d\d)/.test(text));
   const candidates = [usual, ...otherForms, ...(hasYearFirst ? yearFirstForms : [])];
   const votes = candidates.map((forms) => clear.filter((text) => isValue(text, forms)).length);
   return candidates[votes.indexOf(Math.max(...votes))] ?? usual;
