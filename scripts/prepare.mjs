@@ -125,7 +125,10 @@ async function installPackages() {
   if (installedPackages() === needed) return;
   say("Installing packages. This takes about a minute, and only the first time.");
   // Some registries have their files at other addresses, and some systems keep a folder from being moved.
-  await installFromAddresses().catch(() => run("npm", [...install, "--loglevel=error"]));
+  const folder = join(root, ".cache", "install");
+  await installFromAddresses(folder)
+    .finally(() => rmSync(folder, { recursive: true, force: true }))
+    .catch(() => run("npm", [...install, "--loglevel=error"]));
   writeFileSync(packageStamp, needed);
 }
 
@@ -135,8 +138,7 @@ const install = ["ci", "--no-audit", "--no-fund"];
  * The lock file names no registry. So npm would first read the list of all versions of each package, which
  * takes it a third of the time. Here it gets a lock file with the addresses, in a folder of its own.
  */
-async function installFromAddresses() {
-  const folder = join(root, ".cache", "install");
+async function installFromAddresses(folder) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   for (const name of ["package.json", ".npmrc"]) copyFileSync(join(root, name), join(folder, name));
@@ -154,7 +156,6 @@ async function installFromAddresses() {
   const packages = join(root, "node_modules");
   rmSync(packages, { recursive: true, force: true });
   renameSync(join(folder, "node_modules"), packages);
-  rmSync(folder, { recursive: true });
 }
 
 const canUsePackagedNode = process.platform === "linux" && process.arch === "x64";

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { globToRegExp } from "#host/base/glob.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
 import { sharedGitFolderOf } from "#host/git/git-folder.ts";
@@ -12,6 +13,8 @@ import { runGit, runGitChecked } from "#host/git/run.ts";
 import { gitInit } from "#host/git/working-tree.ts";
 import { ignoreCase, type IgnoreRules, ignoreTestFor, loadRules, pathStart } from "./gitignore.ts";
 import { IgnoreFile } from "./ignore-file.ts";
+
+const logger = createLogger("app_folders");
 
 const title = "From the repository that this was a part of";
 
@@ -53,7 +56,8 @@ export const toIgnoreRules = ({ folder, rules }: PartOfRepository): IgnoreRules 
 
 /**
  * Begins the repository of the folder, or of a copy of it, with the rules and with what git tracks there
- * although it ignores it. The folder itself stays a part of the other repository, which gets no file of ours.
+ * although it ignores it. The folder itself stays a part of the other repository, which gets none but rules
+ * that keep our data out of its commits.
  */
 export async function startRepositoryOfPart(path: string, part: PartOfRepository): Promise<void> {
   await gitInit({ path });
@@ -61,7 +65,9 @@ export async function startRepositoryOfPart(path: string, part: PartOfRepository
   if ((await realpath(path)) === folder) {
     await new LocalExcludes(path, title).write(rules);
     // Our data in the folder, such as old chats, would else be in the user's next commit there.
-    await excludePackagesAndData(repository);
+    await excludePackagesAndData(repository).catch((error: unknown) =>
+      logger.warn("Could not write ignore rules:", error),
+    );
   } else if (rules.length > 0) {
     const own = (await readProjectText(path, ".gitignore")) ?? "";
     const text = [`# ${title}`, ...rules, own].join("\n");

@@ -12,6 +12,7 @@ import { gitCommitExists, gitKeepCommit } from "#host/git/refs.ts";
 import { gitFetch, gitListReplaced } from "#host/git/remotes.ts";
 import { gitListLeftBehind } from "#host/git/submodules.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
+import { log } from "../log.ts";
 import { acceptResolvedConflicts } from "./conflicts.ts";
 import { reachLink, recordSyncBranch, requireLink } from "./link.ts";
 
@@ -32,7 +33,12 @@ export async function pushToGitHub(appId: number, push: Push): Promise<string> {
     await pull(appId, link);
     await gitPush(link, { branch: link.branch, seen: push.seen });
   } else notes.push(...(await forcePush(link, push)));
-  for (const folder of await gitListLeftBehind(link.path))
+  // The push has succeeded, whatever state a submodule is in.
+  const leftBehind = await gitListLeftBehind(link.path).catch((error: unknown) => {
+    log.warn("Could not look into the submodules:", error);
+    return [];
+  });
+  for (const folder of leftBehind)
     notes.push(`The changes in ${folder} are not there: it is a git repository of its own.`);
   return notes.join(" ");
 }

@@ -1,6 +1,6 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { ImageGenerationResult } from "#bridge/shared/machines/image-generation.ts";
-import { findApp } from "#host/apps/app-records.ts";
+import { assertChosenFolderExists, findApp } from "#host/apps/app-records.ts";
 import { nextMediaTimestamp, saveMediaFile } from "#host/apps/files/save-media-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
@@ -114,6 +114,7 @@ export class ImageGenerationService {
     const app = this.requireTargetApp(targetAppId);
     const fileName = `generated_${slugOf(prompt)}_${nextMediaTimestamp()}.png`;
     const folder = resolveAppDirectory(app);
+    assertChosenFolderExists(app, folder);
     const { relativePath } = await saveMediaFile(folder, fileName, image);
     if (signal.aborted) {
       await removeProjectEntry(folder, relativePath);
