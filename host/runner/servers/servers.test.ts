@@ -482,9 +482,9 @@ test("another process on the app's port is ended, and one on the proxy's port is
   await listen(app.proxyPort);
   await app.start();
   expect(isAlive(stranger.pid ?? 0)).toBe(false);
-  expect((await app.snapshot()).url?.appUrl).toBe(
-    `http://localhost:${getProxyFallbackPortStart()}`,
-  );
+  // The first of them may be taken, too.
+  const { port } = new URL((await app.snapshot()).url?.appUrl ?? "");
+  expect(Number(port)).toBeGreaterThanOrEqual(getProxyFallbackPortStart());
 });
 
 test("the host does not end itself when it holds an app's port", async () => {
