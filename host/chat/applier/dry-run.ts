@@ -1,3 +1,4 @@
+import { basename, join } from "node:path/posix";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
@@ -43,7 +44,9 @@ export class DryRun {
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
     for (const { from, to } of parseRenameTags(text)) this.#renames.unshift({ from: to, to: from });
-    for (const { from, to } of parseCopyTags(text)) this.#copies.set(to, from);
+    for (const { from, to } of parseCopyTags(text))
+      // It may name the folder into which the copy comes.
+      for (const path of [to, join(to, basename(from))]) this.#copies.set(path, from);
     const { writes, edits } = parseFileChanges(text);
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const { path, content } of writes) {

@@ -69,6 +69,8 @@ test.each([
     tag("rename", 'from="a/x.ts" to="b/"'),
     [{ from: "a/x.ts", to: "b/x.ts" }],
   ],
+  [parsers.parseRenameTags, tag("rename", 'from="a/b/" to="."'), [{ from: "a/b", to: "b" }]],
+  [parsers.parseCopyTags, tag("copy", 'from="a/b.png" to="./"'), [{ ...copy, to: "b.png" }]],
   [
     parsers.parseDeleteTags,
     tag("delete", 'description="x" path="a"') + tag("delete", 'path="b"'),

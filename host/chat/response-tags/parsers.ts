@@ -1,4 +1,5 @@
 // What a finished answer asks for. None fails: a tag that lacks an attribute or its end is skipped.
+import { basename } from "node:path/posix";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
 import {
@@ -113,10 +114,11 @@ export function removeFileChanges(text: string, changes: readonly FileTag[]): st
 }
 
 const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
-  readTags(text, kind).map(({ attributes: { from, to } }): RenameTag => ({
-    from: readPath(from),
-    to: readPath(to),
-  }));
+  readTags(text, kind).map(({ attributes }): RenameTag => {
+    const [from, to] = [readPath(attributes.from), readPath(attributes.to)];
+    // "./" is the app's folder, into which it comes.
+    return { from, to: /^\.?$/.test(to) ? basename(from).replace(/^attachments:/, "") : to };
+  });
 export const parseCopyTags = parseMoveTags("copy");
 
 /** With a slash at their ends, both are folders, or the first is a file that goes into the second. */

@@ -176,6 +176,7 @@ test.each([
   ["in a renamed folder", "lib/c.ts", rename("old/", "lib/") + editTo("lib/c.ts")],
   ["in a folder that is renamed later", "lib/c.ts", editTo("old/c.ts") + rename("old", "lib")],
   ["that is copied", "b.ts", copyTag("a.ts", "b.ts") + editTo("b.ts")],
+  ["that is copied into a folder", "old/a.ts", copyTag("a.ts", "old") + editTo("old/a.ts")],
   ["that a copy replaces", "old/c.ts", editTo("old/c.ts") + copyTag("a.ts", "old/c.ts")],
   [
     "whose source is edited, too",

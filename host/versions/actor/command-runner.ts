@@ -91,7 +91,8 @@ export class VersionPreviewCommandRunner {
     return { type: "ORIGIN_RESOLUTION_FAILED" };
   }
 
-  async #checkOut({ type, ref }: CheckoutCommand, invocation: Ref): Promise<CommandResult> {
+  async #checkOut(command: CheckoutCommand, invocation: Ref): Promise<CommandResult> {
+    const { type, ref, originBranch } = command;
     const { gate } = this.#services;
     const { purpose, success, failure } = checkouts[type];
     let result: VersionOperationResult;
@@ -103,7 +104,7 @@ export class VersionPreviewCommandRunner {
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
       if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
-      result = await checkoutVersion({ appId: this.#appId, purpose, ref: target });
+      result = await checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch });
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };

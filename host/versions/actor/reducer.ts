@@ -179,7 +179,7 @@ function resolveOrigin(session: Session, targetVersionId: string): Step {
 function checkOut(session: Session, targetVersionId: string): Step {
   return {
     state: { type: "checking-out", session: { ...session, targetVersionId } },
-    command: { type: "checkout", ref: targetVersionId },
+    command: { type: "checkout", ref: targetVersionId, originBranch: session.originBranch },
   };
 }
 

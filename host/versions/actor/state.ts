@@ -40,7 +40,11 @@ export type VersionPreviewEvent =
   /** Without a branch, the app is at an earlier version. */
   | { type: "RECONCILED"; branch: string | null };
 
-export type CheckoutCommand = { type: "checkout" | "return" | "switch-branch"; ref: string };
+export interface CheckoutCommand {
+  type: "checkout" | "return" | "switch-branch";
+  ref: string;
+  originBranch?: string | null;
+}
 
 export type RestoreCommand =
   | ({ type: "restore" } & Omit<RevertVersionParams, "appId">)

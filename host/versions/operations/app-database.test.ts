@@ -87,9 +87,14 @@ test("the database follows a preview, the return and a restore", async () => {
       .filter((branch) => branch.project_id === project_id)
       .map(({ name }) => name);
   await vi.waitFor(() => expect(branchNames()).toEqual(["main", "development"]));
+  await markCurrentVersion(loadApp(app.id));
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
   expect(branchNames()).toEqual(["main", "development", "preview"]);
+
+  // From there to the newest version, whose data are the present ones.
+  await preview.run({ type: "SELECT_VERSION", versionId: app.git("rev-parse", "main") });
+  expect(await connection()).toEqual({ isDevelopment: true, canPush: false, hasOrders: false });
 });
 
 test("an undo takes back the SQL of its answer, a redo runs it again, and other data stay", async () => {

@@ -5,12 +5,13 @@ import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
 import { gitLeaveVersion, gitShowVersion } from "#host/git/older-version.ts";
-import { findStrayCommit, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import { findStrayCommit, gitCurrentBranch } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
 import { momentOfVersion, planRestore } from "./data-return.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
+import { resolveRestoreBranch } from "./restore-version.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
 const log = createLogger("version_handlers");
@@ -20,6 +21,8 @@ export interface CheckoutVersionParams {
   /** A preview checks out a version, a return a branch. */
   purpose: "preview" | "return";
   ref: string;
+  /** Where the preview began, if it leads from one version to the next. */
+  originBranch?: string | null;
   /** Nobody reads where edits would be kept, so the app stays where they are. */
   isUnwatched?: boolean;
 }
@@ -28,6 +31,7 @@ export function checkoutVersion({
   appId,
   purpose,
   ref,
+  originBranch = null,
   isUnwatched = false,
 }: CheckoutVersionParams): Promise<VersionOperationResult> {
   const request: FolderOperation = {
@@ -53,7 +57,8 @@ export function checkoutVersion({
     if (database && purpose === "preview") {
       // The user sees the data that a restore would bring back.
       const restored = await momentOfVersion(appId, path, ref);
-      const { moment } = planRestore(app, restored, await gitResolveRef({ path }));
+      const { head } = await resolveRestoreBranch(path, originBranch);
+      const { moment } = planRestore(app, restored, head);
       warnings.push(await database.enterPreview(moment?.time));
     } else if (!isUnwatched) await leaveData();
 
