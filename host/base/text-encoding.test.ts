@@ -39,13 +39,24 @@ test.each([
   ["en-US th-TH", "A4 E8 D2 B9 E9 D3", "ค่าน้ำ"],
   ["vi", "74 69 EA EC 6E 20 F0 FE", "tiê\u0301n đ₫"],
   ["sr-Latn-RS", "C8 61 E8 61 6B", "Čačak"],
-  ["ja", "8B E0 8A 7A", "金額"],
+  ["ja", "8B E0 8A 7A FB FC", "金額髙"],
   ["zh-CN", "BD F0 B6 EE", "金额"],
-  ["zh-TW", "AA F7 C3 42", "金額"],
+  ["zh-CN", "C0 EE 99 31 D9 37 CD F5 82 30 B7 31", "李𬍛王㛃"],
+  ["zh-TW", "AA F7 C3 42 A4 51", "金額十"],
   ["de-DE", "FC 80", "ü€"],
 ])("what programs wrote in %s is read there, and written back", (locale, codes, text) => {
   const file = Buffer.from(codes.replaceAll(" ", ""), "hex");
   const local = oldEncodingOf(...locale.split(" "));
   expect(decodeText(file, local)?.text).toBe(text);
   expect(encodeLike(file, `${text};1`, local)).toEqual(Buffer.concat([file, Buffer.from(";1")]));
+});
+
+test("the lines around a change keep their codes, also where a character has two", () => {
+  const file = Buffer.from("A2E30AB1B10A800A", "hex");
+  expect(decodeText(file, "gb18030")?.text).toBe("€\n北\n€\n");
+  const write = (text: string) => Buffer.from(encodeLike(file, text, "gb18030")).toString("hex");
+  expect(write("€\n北京\n€\n")).toBe("a2e30ab1b1bea90a800a");
+  expect(write("€\n€\n")).toBe("a2e30a800a");
+  expect(write("€\n北\n€\n东")).toBe("a2e30ab1b10a800ab6ab");
+  expect(write("")).toBe("");
 });

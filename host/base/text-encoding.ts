@@ -19,7 +19,7 @@ const languagesByEncoding = {
   "euc-kr": "ko",
   shift_jis: "ja",
   big5: "zh-Hant",
-  gbk: "zh",
+  gb18030: "zh",
 };
 type OldEncoding = keyof typeof languagesByEncoding;
 
@@ -160,20 +160,37 @@ export function decodeText(
   return null;
 }
 
+const range = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, index) => from + index);
+
+/** The codes beyond ASCII. Of two for one character, that which programs write comes first. */
+function codesOf(encoding: OldEncoding): number[][] {
+  const single = range(0x80, 0xff).map((byte) => [byte]);
+  if (encoding.startsWith("windows")) return single;
+  const double = single.flatMap(([first = 0]) => range(0x40, 0xfe).map((next) => [first, next]));
+  if (encoding === "big5") return double.toReversed();
+  // Those at 0xED and 0xEE are second codes, as of 髙, which Windows only reads.
+  if (encoding === "shift_jis")
+    return [...single, ...double.filter(([first]) => first !== 0xed && first !== 0xee)];
+  // Four bytes have what the older GBK lacks. From the place 189,000 on, that is all beyond "\uFFFF".
+  const four = encoding === "gb18030" ? range(0, 39_419).map(fourBytes) : [];
+  return [...single, ...double, ...four];
+}
+
+const fourBytes = (place: number) => [
+  0x81 + Math.floor(place / 12_600),
+  0x30 + (Math.floor(place / 1260) % 10),
+  0x81 + (Math.floor(place / 10) % 126),
+  0x30 + (place % 10),
+];
+
 const tables = new Map<OldEncoding, Map<string, number[]>>();
 
 /** The bytes of each character beyond ASCII. JavaScript only decodes such a text. */
 function tableOf(encoding: OldEncoding): Map<string, number[]> {
   const known = tables.get(encoding);
   if (known) return known;
-  const high = Array.from({ length: 128 }, (_, index) => 0x80 + index);
-  const second = encoding.startsWith("windows")
-    ? []
-    : Array.from({ length: 0xbf }, (_, index) => 0x40 + index);
-  const codes = [
-    ...high.map((byte) => [byte]),
-    ...high.flatMap((byte) => second.map((next) => [byte, next])),
-  ];
+  const codes = codesOf(encoding);
   const lines = Buffer.from(codes.flatMap((code) => [...code, 0x0a]));
   const characters =
     encoding === "euc-kr"
@@ -199,25 +216,53 @@ function tableOf(encoding: OldEncoding): Map<string, number[]> {
 function toOldBytes(text: string, encoding: OldEncoding): Buffer | null {
   const table = tableOf(encoding);
   const bytes: number[] = [];
-  for (let index = 0; index < text.length; index++) {
-    const code = text.charCodeAt(index);
-    const own = code < 0x80 ? [code] : table.get(text.charAt(index));
-    if (!own) return null;
-    bytes.push(...own);
+  for (const character of text) {
+    const code = character.codePointAt(0) ?? 0;
+    const isFurther = encoding === "gb18030" && code > 0xff_ff;
+    const own = isFurther ? fourBytes(code - 0x1_00_00 + 189_000) : table.get(character);
+    if (code >= 0x80 && !own) return null;
+    bytes.push(...(own ?? [code]));
   }
   return Buffer.from(bytes);
+}
+
+/**
+ * A character may have two codes. So the lines before and after a change stay as they are, byte for byte. They
+ * are those of the text: no other character in these encodings has a line feed in its code.
+ */
+function encodeChange(
+  previous: Uint8Array,
+  before: string,
+  text: string,
+  encoding: OldEncoding,
+): Uint8Array | null {
+  const old = before.split("\n");
+  const lines = text.split("\n");
+  const shorter = Math.min(old.length, lines.length);
+  let same = 0;
+  while (same < shorter && old[same] === lines[same]) same++;
+  let rest = 0;
+  while (rest < shorter - same && old.at(-1 - rest) === lines.at(-1 - rest)) rest++;
+  const file = Buffer.concat([previous, Buffer.from("\n")]);
+  const starts = [0];
+  for (let end = file.indexOf("\n"); end >= 0; end = file.indexOf("\n", end + 1))
+    starts.push(end + 1);
+  const changed = lines.slice(same, lines.length - rest).map((line) => `${line}\n`);
+  const bytes = toOldBytes(changed.join(""), encoding);
+  const [begin, end] = [file.subarray(0, starts[same]), file.subarray(starts[old.length - rest])];
+  return bytes && Buffer.concat([begin, bytes, end]).subarray(0, -1);
 }
 
 const hasMark = (bytes: Uint8Array) => Buffer.from(byteOrderMark).equals(bytes.subarray(0, 3));
 
 /** Encodes a text as the file that it replaces, so that the programs that read that go on doing so. */
 export function encodeLike(previous: Uint8Array, text: string, local?: OldEncoding): Uint8Array {
-  const encoding = decodeText(previous, local)?.encoding ?? "utf-8";
+  const { text: before = "", encoding = "utf-8" } = decodeText(previous, local) ?? {};
   const marked = text.startsWith(byteOrderMark) ? text : byteOrderMark + text;
   if (encoding === "utf-8") return Buffer.from(hasMark(previous) ? marked : text);
   // A program that expects the old encoding sees by the mark that it is another one now.
   if (encoding !== "utf-16le" && encoding !== "utf-16be")
-    return toOldBytes(text, encoding) ?? Buffer.from(marked);
+    return encodeChange(previous, before, text, encoding) ?? Buffer.from(marked);
   const bytes = Buffer.from(marked, "utf16le");
   return encoding === "utf-16be" ? bytes.swap16() : bytes;
 }
