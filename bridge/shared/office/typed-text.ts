@@ -20,6 +20,8 @@ export function dateSerial(year: number, month: number, day: number): number | u
 }
 
 const longestValue = 40;
+/** As input methods write numbers in Chinese, Japanese and Korean. Brackets are left out: （1） counts points. */
+const wideSigns = /[０-９，．％＋－￥￦]/g;
 
 /**
  * Reads what was typed or pasted, as spreadsheet programs in that country do. What only might be a value,
@@ -29,8 +31,9 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
   if (text === "") return { value: null };
   if (text === "TRUE" || text === "FALSE") return { value: text === "TRUE" };
   if (/^[1-9]\d{0,10}$/.test(text)) return { value: Number(text) };
-  if (text.length > longestValue || !/\d/.test(text)) return { value: text };
-  const typed = text.trim();
+  if (text.length > longestValue) return { value: text };
+  const typed = text.trim().replaceAll(wideSigns, (sign) => sign.normalize("NFKC"));
+  if (!/\d/.test(typed)) return { value: text };
   return (
     readTime(typed, forms) ?? readDate(typed, forms) ?? readNumber(typed, forms) ?? { value: text }
   );
