@@ -41,7 +41,7 @@ function readColumn(header: string, cells: TypedValue[]): Column {
     header,
     cells,
     numbers: numeric.map(({ value }) => Number(value)),
-    kind: isDateFormat(0, format) && kind !== "time" ? "date" : isKnown(kind) ? kind : "other",
+    kind: isDateFormat(0, format) ? "date" : isKnown(kind) ? kind : "other",
   };
 }
 

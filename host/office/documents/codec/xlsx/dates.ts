@@ -1,3 +1,5 @@
+import { getFormatFromId } from "numfmt";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { msPerDay, serialEpoch } from "#bridge/shared/office/typed-text.ts";
 
 /** Workbooks store a date as the days since one of two epochs. */
@@ -15,7 +17,5 @@ export function serialToDate(serial: number, epoch: number): Date | undefined {
 }
 
 /** Times of day and durations are not dates: they stay numbers. */
-export function isDateFormat(id: number, code: string | undefined): boolean {
-  if (code === undefined) return (id >= 14 && id <= 17) || id === 22;
-  return /[dy]/i.test(code.replaceAll(/"[^"]*"|\[[^[\]]*\]|\\.|general/gi, ""));
-}
+export const isDateFormat = (id: number, code = getFormatFromId(id)): boolean =>
+  ["date", "datetime"].includes(formatKind(code));

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { changedParts, partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
+import { isDateFormat } from "./dates.ts";
 import { readFunctionNames, shiftSharedFormula, writeFunctionNames } from "./formulas.ts";
 
 const day = new Date("2024-03-05T14:30:00Z");
@@ -222,6 +223,13 @@ test.each([
 ])("what is younger than the format is marked in %s", (formula, written) => {
   expect(writeFunctionNames(formula)).toBe(written);
   expect(readFunctionNames(written)).toBe(formula);
+});
+
+test("formats that a file only names by their number are dates as well, as 2026年3月5日 is", () => {
+  const numbers = [14, 20, 31, 33, 57].filter((id) => isDateFormat(id));
+  expect(numbers).toEqual([14, 31, 57]);
+  const codes = ["aaaa", 'd"."', 'yyyy"年"', '0"d"', "[h]:mm", "General"];
+  expect(codes.filter((code) => isDateFormat(164, code))).toEqual(codes.slice(0, 3));
 });
 
 test("a part that the file declares but lacks is declared only once when it is added", async () => {
