@@ -59,6 +59,12 @@ test.each(
     'TEXT(250/7,"0.0")&TEXT(-1234.5," $#,##0.00")': "35.7- $1,234.50",
     'ROUND(-2.5,0)&" "&ROUND(1.005,2)&" "&ROUNDDOWN(19.99,2)&" "&INT(4.35*100)':
       "-3 1.01 19.99 435",
+    'TEXT(113050,"[DBNum2][$-804]")&TEXT("07","[DBNum2][$-804]0角0分")':
+      "壹拾壹万叁仟零伍拾零角柒分",
+    'TEXT(100005000,"[dbnum2][$-804]G/通用格式元")&TEXT(0,"[DBNum2][$-804]General")':
+      "壹亿零伍仟元零",
+    'TEXT(E1,"[DBNum1][$-804]yyyy年m月d日")': "Not calculated",
+    'TEXT("07","00.0")&TEXT("07","@")': "07.007",
     // What a spreadsheet program takes but this one does not, and what none takes.
     "XIRR(A1:A3,E1:E3)": "Not calculated",
     'IFERROR(Rate*2,"none")': "Not calculated",

@@ -1,5 +1,6 @@
 import { format, getFormatInfo, isValidFormat } from "numfmt";
 import type { CountryForms } from "../local-forms.ts";
+import { inChineseNumerals } from "./chinese-numerals.ts";
 import { formulaErrors, raise } from "./values.ts";
 
 const english = { locale: "en", hasPairs: false };
@@ -18,14 +19,24 @@ const withCalendar = (code: string) =>
 export const hasBuddhistYear = (code: string): boolean => /bb/i.test(withCalendar(code));
 
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
-export const formatWithCode = (
+export function formatWithCode(
   code: string,
   value: number | string,
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
-): string =>
-  isValidFormat(code)
-    ? format(withCalendar(code), value, { locale, grouping: hasPairs ? [3, 2] : [3, 3] })
-    : raise(formulaErrors.value);
+): string {
+  if (!isValidFormat(code)) return raise(formulaErrors.value);
+  const shown = format(withCalendar(code), value, {
+    locale,
+    grouping: hasPairs ? [3, 2] : [3, 3],
+  });
+  if (typeof value !== "number" || !hasOtherNumerals(code)) return shown;
+  const [, language = locale] = /\[\$-([^\]]+)\]/.exec(code) ?? [];
+  const isChinese = /\[dbnum2\]/i.test(code) && ["804", "zh-CN"].includes(language);
+  return isChinese ? inChineseNumerals(shown, code) : shown;
+}
+
+/** Whether it asks for other numerals than Latin ones. */
+export const hasOtherNumerals = (code: string): boolean => /\[dbnum\d\]/i.test(code);
 
 type FormatKind = ReturnType<typeof getFormatInfo>["type"];
 const kinds = new Map<string, FormatKind>();

@@ -1,5 +1,7 @@
 import { userForms } from "../local-forms.ts";
 import { formatForUser } from "./cell-values.ts";
+import { general, hasOtherNumerals } from "./number-formats.ts";
+import { raise, uncalculated } from "./values.ts";
 
 /** For the day and the year, where these are not D and Y. */
 const dateLetters: Record<string, string> = { de: "tj", es: "da", fr: "ja", pt: "da" };
@@ -18,6 +20,7 @@ function toFileFormat(typed: string): string {
           ? text
           : text.replaceAll(new RegExp(year, "gi"), "y").replaceAll(new RegExp(day, "gi"), "d");
   return typed
+    .replace("G/通用格式", general)
     .split(/("[^"]*")/)
     .map((piece) => (piece.startsWith('"') ? piece : change(piece)))
     .join("");
@@ -36,5 +39,7 @@ function toFileDigits(digits: string): string {
 }
 
 /** What the function TEXT returns. */
-export const formatAsTyped = (code: string, value: number | string): string =>
-  formatForUser(toFileFormat(code), value);
+export function formatAsTyped(code: string, value: number | string): string {
+  const text = formatForUser(toFileFormat(code), value);
+  return hasOtherNumerals(code) && /\d/.test(text) ? raise(uncalculated) : text;
+}

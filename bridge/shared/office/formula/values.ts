@@ -69,11 +69,13 @@ export function power(base: number, exponent: number): number {
 }
 
 /** Texts count as what they would be in a cell: "7%" is 0.07, "2026-03-01" a date; and "0041" is 41. */
+export const readOperand = (text: string) => readTypedText(text.replace(/^0+(?=\d+$)/, "")).value;
+
 export function valueToNumber(value: FormulaValue): number {
   if (typeof value === "number") return value;
   if (value === null || typeof value === "boolean") return Number(value);
   if (typeof value !== "string") return raise(value);
-  const read = readTypedText(value.replace(/^0+(?=\d+$)/, "")).value;
+  const read = readOperand(value);
   return typeof read === "number" ? read : raise(formulaErrors.value);
 }
 

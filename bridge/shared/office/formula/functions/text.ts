@@ -1,7 +1,7 @@
-import { readTypedText } from "../../typed-text.ts";
 import { wildcardTest } from "../compare.ts";
+import { textFormat } from "../number-formats.ts";
 import { formatAsTyped } from "../typed-format.ts";
-import { formulaErrors, raise, valueToText } from "../values.ts";
+import { formulaErrors, raise, readOperand, valueToText } from "../values.ts";
 import { type CallArguments, define, type FormulaFunction, type FunctionTable } from "./call.ts";
 
 /** A count or position that may not be less than `least`. */
@@ -72,7 +72,8 @@ export const textFunctions: FunctionTable = {
   TEXT: define(2, 2, (args) => {
     const value = args.value(0) ?? 0;
     if (typeof value === "boolean") return valueToText(value);
-    const read = typeof value === "string" ? readTypedText(value).value : value;
-    return formatAsTyped(args.text(1), typeof read === "number" ? read : valueToText(value));
+    const code = args.text(1);
+    const read = typeof value === "string" && code !== textFormat ? readOperand(value) : value;
+    return formatAsTyped(code, typeof read === "number" ? read : valueToText(value));
   }),
 };
