@@ -36,3 +36,10 @@ test.each([
   expect(shown.replaceAll(/\s/g, " ")).toBe(text);
   expect(readTypedText(text, forms)).toEqual({ value: 1_234_567.5, format: forms.currencyFormat });
 });
+
+test("an exclamation mark in a Chinese format is not shown: with it, 0!.0 has tens of thousands", () => {
+  const shown = ["zh-CN", "en-US"].map((locale) =>
+    formatWithCode('0!.0,"万!"', 1_133_000, formsOfLocale(locale)),
+  );
+  expect(shown).toEqual(["113.3万!", "1133!.0万!"]);
+});

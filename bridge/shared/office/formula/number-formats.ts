@@ -18,6 +18,14 @@ const withCalendar = (code: string) =>
 /** Whether it shows 2569 for 2026. */
 export const hasBuddhistYear = (code: string): boolean => /bb/i.test(withCalendar(code));
 
+/** In East Asia, where keyboards have a currency for "\\", people write 0!.0,"万" for tens of thousands. */
+const withEscapes = (code: string, locale: string) =>
+  code.includes("!") && /^(?:zh|ja|ko)/.test(locale)
+    ? code.replaceAll(/"[^"]*"|\\.|!(.)/g, (whole, shown?: string) =>
+        shown ? `\\${shown}` : whole,
+      )
+    : code;
+
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
 export function formatWithCode(
   code: string,
@@ -25,7 +33,7 @@ export function formatWithCode(
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
 ): string {
   if (!isValidFormat(code)) return raise(formulaErrors.value);
-  const shown = format(withCalendar(code), value, {
+  const shown = format(withEscapes(withCalendar(code), locale), value, {
     locale,
     grouping: hasPairs ? [3, 2] : [3, 3],
   });
