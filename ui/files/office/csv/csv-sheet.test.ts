@@ -11,6 +11,8 @@ test.each([
   // As banks write them: everything in quotes, or texts only, and a heading of fewer fields.
   ["a.csv", '"id";"b"\n"A";"1,50"\n"";""\n"B";""\n', '"2";"b"\n"A";"1,50"\n"";""\n"B";""\n'],
   ["a.csv", 'id;"b"\n"A";1,50\n', '2;"b"\n"A";1,50\n'],
+  ["a.csv", "id;b\r\n\r\nA;1", "2;b\r\n\r\nA;1"],
+  ["a.csv", "id;b\nA;\n;\n\n\n", "2;b\nA;\n;\n\n\n"],
   ["a.csv", "id;b\n\nA;1;;\nB;2;;\n", "2;b\n\nA;1;;\nB;2;;\n"],
 ])("%s with %j keeps all but the edited cell", (path, text, expected) => {
   const dialect = csvDialect(path, text);

@@ -36,6 +36,8 @@ export interface CsvDialect {
   /** Undefined for a file without dates. */
   dateFormat?: string;
   lineEnd: string;
+  /** Whether it is behind the last line, too. */
+  endsWithLineEnd: boolean;
   /** What stands in quotes without need. */
   quoted: ReadonlySet<FieldKind>;
   /** Whether the lines have different numbers of fields, as below a heading of the bank. */
@@ -65,6 +67,7 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
     forms,
     dateFormat: findDateFormat(rows.flat(), forms),
     lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
+    endsWithLineEnd: text === "" || text.endsWith("\n"),
     quoted: new Set(kinds.filter((kind) => counts[kind] > 0)),
     isRagged: new Set(rows.map((row) => row.length)).size > 1,
   };
@@ -158,7 +161,7 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
 export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
-  const { delimiter, lineEnd, quoted, isRagged } = dialect;
+  const { delimiter, lineEnd, endsWithLineEnd, quoted, isRagged } = dialect;
   const lines = sheet.grid.map((cells, row) =>
     cells.map((cell, col) => {
       const origin = uneditedOrigin(cell);
@@ -175,12 +178,11 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
       1,
   );
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);
-  const rows = Math.max(lines.findLastIndex((fields) => fields.some(hasText)) + 1, 1);
-  return lines
-    .slice(0, rows)
-    .map((fields, row) => {
-      const written = fields.slice(0, isRagged ? lengths[row] : cols);
-      return joinFields(written, delimiter, (field) => quoted.has(kindOf(field))) + lineEnd;
-    })
-    .join("");
+  const rows = Math.max(lengths.findLastIndex((length) => length > 0) + 1, 1);
+  const written = lines.slice(0, rows).map((fields, row) => {
+    const isBlankLine = lengths[row] === 1 && fields[0] === "";
+    const kept = fields.slice(0, isRagged || isBlankLine ? lengths[row] : cols);
+    return joinFields(kept, delimiter, (field) => quoted.has(kindOf(field)));
+  });
+  return written.join(lineEnd) + (endsWithLineEnd ? lineEnd : "");
 }
