@@ -20,8 +20,8 @@ export function dateSerial(year: number, month: number, day: number): number | u
 }
 
 const longestValue = 40;
-/** As input methods write numbers in Chinese, Japanese and Korean. Brackets are left out: （1） counts points. */
-const wideSigns = /[０-９，．％＋－￥￦]/g;
+/** As input methods write numbers in Chinese, Japanese and Korean. But （１） and １． count points. */
+const wideSigns = /[０-９，％＋－￥￦]|．(?=[\d０-９])/g;
 
 /**
  * Reads what was typed or pasted, as spreadsheet programs in that country do. What only might be a value,
