@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai";
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
-import { bytesPerToken, estimateCall } from "#host/models/local/window.ts";
+import { countTokens, estimateCall } from "#host/models/local/window.ts";
 import { surround } from "../history/conversation.ts";
 
 /** Each change costs what a provider has in its cache, so it makes room for several steps. */
@@ -8,6 +8,8 @@ const shareAfter = 0.6;
 /** The last ones, which stay as long as they fit. */
 const usualSteps = 2;
 const maxTold = 50;
+/** In tokens, of a result that makes no room. */
+const shortResult = 300;
 
 interface Call {
   system: string;
@@ -58,13 +60,14 @@ export function createStepFitter({ system, tools, before, contextWindow, todos }
 
 /** The first long ones, until there are this many tokens less. */
 function leaveOutResults(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
-  let excess = tokens * bytesPerToken;
+  let excess = tokens;
   return messages.map((message) => {
     if (message.role !== "tool") return message;
     const content = message.content.map((part) => {
-      const length = Buffer.byteLength(JSON.stringify(part));
-      if (excess <= 0 || part.type !== "tool-result" || length < 1000) return part;
-      excess -= length;
+      if (excess <= 0 || part.type !== "tool-result") return part;
+      const size = countTokens(JSON.stringify(part));
+      if (size < shortResult) return part;
+      excess -= size;
       return { ...part, output: { type: "text" as const, value: leftOutResult } };
     });
     return { ...message, content };

@@ -5,7 +5,7 @@ import { modelIsGone, remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { chooseAutoCandidate } from "../auto-candidates.ts";
 import { getModelContextWindow } from "../limits.ts";
-import { fitWindow } from "./window.ts";
+import { estimateCall, fitWindow } from "./window.ts";
 
 const { mock, server, calls, modelsUrl } = startModelTests();
 
@@ -19,6 +19,14 @@ test.each([
   [{ needed: 500_000, largest: 131_072 }, 131_072],
 ])("a model with %j gets a window of %i tokens", (model, window) => {
   expect(fitWindow(model)).toBe(window);
+});
+
+test("a table of amounts takes a token for each digit", () => {
+  const [words, amounts] = ["word,word;", "85,000.00;"].map((text) =>
+    estimateCall({ prompt: [text.repeat(10_000)] }),
+  );
+  expect(words).toBeLessThan(40_000);
+  expect(amounts).toBeGreaterThan(100_000);
 });
 
 test("Ollama's window grows with a long prompt, and stays as large", async () => {

@@ -35,5 +35,21 @@ export function estimateCall({
   const text = JSON.stringify([prompt, tools], (key, value: unknown) =>
     key === "data" ? "" : value,
   );
-  return Math.ceil(Buffer.byteLength(text) / bytesPerToken) + answerRoom;
+  return countTokens(text) + answerRoom;
+}
+
+/**
+ * Many models read each digit by itself, and the sign after a number: a table of amounts has more than
+ * twice the tokens of a program of the same length.
+ */
+export function countTokens(text: string): number {
+  let single = 0;
+  let isInNumber = false;
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    const isDigit = code >= 48 && code <= 57;
+    if (isDigit || isInNumber) single++;
+    isInNumber = isDigit;
+  }
+  return Math.ceil((Buffer.byteLength(text) - single) / bytesPerToken) + single;
 }
