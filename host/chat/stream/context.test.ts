@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscEvents } from "#bridge/contracts/misc.ts";
+import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { updateApp } from "#host/apps/app-records.ts";
@@ -99,6 +100,32 @@ test("the automatic model is the first candidate that can be called, with its ow
   await chat.send("And now?");
   expect(model.requests).toMatchObject([{ model: "small" }, { model: "small" }]);
 });
+
+test.each([
+  ["build", "Agent mode"],
+  ["plan", "`read_file` takes"],
+] as const)(
+  "in %s mode an attached text takes no more room than the model has",
+  async (requestedChatMode, howToReadOn) => {
+    const { createCustomProvider, createCustomModel } = languageModelContracts;
+    const id = `short-${requestedChatMode}`;
+    const provider = { id, name: id, apiBaseUrl: `${getOllamaBaseUrl()}/v1` };
+    await host.window.request(createCustomProvider, provider);
+    const providerId = `custom::${id}`;
+    const short = { providerId, apiName: "short", displayName: "Short", contextWindow: 40_000 };
+    await host.window.request(createCustomModel, short);
+    useSettings({ selectedModel: { provider: providerId, name: "short" } });
+    const { chat } = await openChat();
+    const data = `data:text/csv;base64,${btoa("05/11/2026,85000\n".repeat(12_000))}`;
+    const sales = { name: "sales.csv", type: "text/csv", data, attachmentType: "chat-context" };
+    await chat.send("Sum it up", { requestedChatMode, attachments: [sales as EncodedAttachment] });
+    const sent = sentText();
+    expect(sent).toMatch(/^Sum it up\n\n.*\n05\/11\/2026,85000\n\[The file has 12001 lines\. /s);
+    expect(sent).toContain(howToReadOn);
+    expect(sent.length).toBeGreaterThan(10_000);
+    expect(JSON.stringify(model.requests.at(-1)).length).toBeLessThan(60_000);
+  },
+);
 
 test("what is kept out of the context stays out while a component is picked", async () => {
   const { app, chat } = await openChat({

@@ -79,6 +79,10 @@ export async function assembleContext(
   const needsCodebase = app.type !== "chat" && (isEngineEnabled || !usesTools);
   const codebase = needsCodebase ? await readCodebase(turn, client) : undefined;
   const toolNames = Object.keys(tools);
+  const systemPrompt = await buildTurnSystemPrompt(turn, {
+    toolNames,
+    usesGateway: isEngineEnabled,
+  });
   return {
     modelClient,
     isEngineEnabled,
@@ -86,9 +90,10 @@ export async function assembleContext(
     files: codebase?.files ?? [],
     mentionedApps,
     tools: toolNames.length > 0 ? tools : undefined,
-    systemPrompt: await buildTurnSystemPrompt(turn, { toolNames, usesGateway: isEngineEnabled }),
+    systemPrompt,
     messages: await buildTurnMessages(turn, {
-      toolNames,
+      systemPrompt,
+      tools,
       needsThoughts: modelClient.needsThoughts === true,
       isDeepContext,
       codebase: codebase?.sent,

@@ -1,6 +1,11 @@
-import type { ModelMessage } from "ai";
+import type { ModelMessage, ToolSet } from "ai";
 import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
-import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
+import {
+  estimateTokens,
+  getLargestContextWindow,
+  getModelContextWindow,
+} from "#host/models/limits.ts";
+import { bytesPerToken, estimateCall } from "#host/models/local/window.ts";
 import { markQuotes, setQuotesAside } from "#bridge/shared/outside-text.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
@@ -16,7 +21,7 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readStoredPrompt } from "./input/attachments.ts";
-import { buildUserMessage } from "./input/presentation.ts";
+import { buildUserMessage, inlinesTexts } from "./input/presentation.ts";
 import { takesPictures } from "./refused-pictures.ts";
 import type { Turn } from "./turn.ts";
 
@@ -30,8 +35,12 @@ const deepContextEarlierTurns = 200;
 /** About what providers count for a picture. */
 const imageTokens = 1500;
 
+/** In characters. A text of which less fits is no longer what fills a request. */
+const leastTextRoom = 4000;
+
 interface MessageSources {
-  toolNames: string[];
+  systemPrompt: string;
+  tools: ToolSet;
   needsThoughts: boolean;
   isDeepContext: boolean;
   /** Absent when the model receives the files in another way. */
@@ -39,10 +48,30 @@ interface MessageSources {
   mentionedApps: MentionedAppCodebase[];
 }
 
-/** The conversation that the model continues; it ends with the turn's own message. */
+/**
+ * The conversation that the model continues; it ends with the turn's own message. Of the texts that are
+ * attached it holds as much as fits into the model's context window: a longer request is refused.
+ */
 export async function buildTurnMessages(
   turn: Turn,
-  { toolNames, needsThoughts, isDeepContext, codebase, mentionedApps }: MessageSources,
+  sources: MessageSources,
+): Promise<ModelMessage[]> {
+  const { systemPrompt, tools } = sources;
+  const window = await getLargestContextWindow(turn.model);
+  // In halves, so that the next requests mostly begin with the same texts.
+  for (let textRoom = window * bytesPerToken; ; textRoom /= 2) {
+    const messages = await buildMessages(turn, sources, textRoom);
+    if (!inlinesTexts(turn.mode) || textRoom < leastTextRoom) return messages;
+    // The results of tools make room by themselves.
+    const prompt = [systemPrompt, ...messages.filter(({ role }) => role !== "tool")];
+    if (estimateCall({ prompt, tools }) <= window) return messages;
+  }
+}
+
+async function buildMessages(
+  turn: Turn,
+  { tools, needsThoughts, isDeepContext, codebase, mentionedApps }: MessageSources,
+  textRoom: number,
 ): Promise<ModelMessage[]> {
   const { mode, input, request } = turn;
   if (request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) {
@@ -56,7 +85,7 @@ export async function buildTurnMessages(
   const own = await turn.inFolder(async (folder) =>
     buildUserMessage(
       cleanPrompt(input.prompt, mode, await readPrintedMask(folder)),
-      { folder, attachments: input.attachments },
+      { folder, attachments: input.attachments, textRoom },
       mode,
     ),
   );
@@ -72,8 +101,9 @@ export async function buildTurnMessages(
   const history = await buildHistory(loadMessagesSinceCompaction(turn.chatId), {
     mode,
     withPictures: takesPictures(turn),
+    textRoom,
     reader: {
-      hasTool: (name) => toolNames.includes(name),
+      hasTool: (name) => name in tools,
       writesTags: mode === "build",
       model: turn.model.name,
       needsThoughts,
@@ -103,6 +133,7 @@ function appPathsNote(mode: ChatMode): string {
 type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {
   mode: ChatMode;
   withPictures: boolean;
+  textRoom?: number;
   /** What the prompt of this id has told of files that had changed. */
   changedFiles?(id: number): string;
   inFolder: InFolder;
@@ -110,7 +141,14 @@ type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentProm
 
 function buildHistory(
   rows: HistoryRow[],
-  { mode, withPictures, changedFiles = () => "", inFolder, ...options }: HistoryOptions,
+  {
+    mode,
+    withPictures,
+    textRoom = Infinity,
+    changedFiles = () => "",
+    inFolder,
+    ...options
+  }: HistoryOptions,
 ) {
   return inFolder(async (folder) => {
     const maskPrinted = await readPrintedMask(folder);
@@ -118,7 +156,7 @@ function buildHistory(
       ...options,
       async presentPrompt(stored, id) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
-        const files = { folder, attachments, withImages: withPictures };
+        const files = { folder, attachments, withImages: withPictures, textRoom };
         const message = await buildUserMessage(cleanPrompt(text, mode, maskPrinted), files, mode);
         return surround(message, changedFiles(id), "");
       },

@@ -8,7 +8,7 @@ import {
   installOperation,
 } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
-import { fitLastLines } from "../../tool-set/fit.ts";
+import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 

@@ -19,7 +19,7 @@ import {
   readPackageManagerSignals,
 } from "#host/runner/pnpm/package-manager.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
-import { fitLastLines } from "../../tool-set/fit.ts";
+import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
 import { splitCommandLine } from "./split-command.ts";

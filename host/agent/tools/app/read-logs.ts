@@ -16,7 +16,7 @@ import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { servesCode } from "#host/runner/servers/serves-code.ts";
 import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
-import { fitLastLines } from "../../tool-set/fit.ts";
+import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 

@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import { z } from "zod";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, skipped, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import {
   typeCheckFailureKind,

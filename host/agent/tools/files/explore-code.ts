@@ -5,7 +5,7 @@ import { findTypeScriptPackage } from "#host/apps/find-typescript.ts";
 import { codeExplorer } from "../../code-explorer/code-explorer.ts";
 import { findProjectConfig } from "../../code-explorer/find-config.ts";
 import type { ExplorationReport, ExploredFile } from "../../code-explorer/protocol.ts";
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 export const exploreCodeTool = defineTool({

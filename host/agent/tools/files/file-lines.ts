@@ -1,4 +1,4 @@
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 
 /** A file that is read in parts costs a request for each of them. */
 export const fileLengthFactor = 3;

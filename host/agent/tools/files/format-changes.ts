@@ -1,6 +1,6 @@
 import { countOf } from "#bridge/shared/count-of.ts";
 import type { ChangedFile } from "#host/git/inspection/diff.ts";
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 
 /** Every file with its figures, then as many of the diffs as fit, each of them whole. */
 export function formatChanges(files: ChangedFile[], maxLength: number, tool: string): string {

@@ -14,7 +14,7 @@ import {
   showHistoricalText,
 } from "#host/git/inspection/historical-files.ts";
 import { readGitStatus } from "#host/git/inspection/status.ts";
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";

@@ -11,7 +11,7 @@ import {
   loadRules,
 } from "#host/apps/files/gitignore.ts";
 import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 
 const levels = 4;

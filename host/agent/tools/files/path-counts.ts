@@ -1,4 +1,4 @@
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 
 interface Counted {
   path: string;

@@ -1,7 +1,7 @@
 import { countOf } from "#bridge/shared/count-of.ts";
 import type { FoundFile } from "#host/apps/text-search.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
-import { fitLines } from "../../tool-set/fit.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { listPathCounts } from "./path-counts.ts";
 
 const maxLineLength = 240;

@@ -2,6 +2,7 @@
 import { extname, join } from "node:path";
 import type { FilePart, UserModelMessage } from "ai";
 import { codeBlock } from "#bridge/shared/code-block.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -22,20 +23,34 @@ const useInstructions: Record<ChatMode, string> = {
     'To use one in the app, copy it first: <velkrin-studio-copy from="attachments:NAME" to="public/NAME"></velkrin-studio-copy>',
 };
 
-/** Images reach the model in every mode; texts are inlined where it has no tool to read them. */
+/** The modes in which a text comes with its prompt, and how the model gets at what does not fit there. */
+const inlineModes: Partial<Record<ChatMode, string>> = {
+  plan: "`read_file` takes this name, too.",
+  build:
+    "Tell the user what you have not seen, and that you can read all of it in Agent mode, which they choose next to the chat input.",
+};
+
+export const inlinesTexts = (mode: ChatMode) => inlineModes[mode] !== undefined;
+
+interface Files {
+  folder: string;
+  attachments: TurnAttachment[];
+  withImages?: boolean;
+  /** In characters, for each text that is inlined. */
+  textRoom?: number;
+}
+
+/** Images reach the model in every mode. */
 export async function buildUserMessage(
   prompt: string,
-  {
-    folder,
-    attachments,
-    withImages = true,
-  }: { folder: string; attachments: TurnAttachment[]; withImages?: boolean },
+  { folder, attachments, withImages = true, textRoom = Infinity }: Files,
   mode: ChatMode,
 ): Promise<UserModelMessage> {
   if (attachments.length === 0) return { role: "user", content: prompt };
-  const isInlined = mode === "build" || mode === "plan";
+  const howToReadOn = inlineModes[mode];
+  const inlined = howToReadOn ? { folder, textRoom, howToReadOn } : undefined;
   const [files, images] = await Promise.all([
-    Promise.all(attachments.map((file) => describe(file, isInlined ? folder : undefined))),
+    Promise.all(attachments.map((file) => describe(file, inlined))),
     Promise.all(withImages ? attachments.map((file) => toImageParts(folder, file)) : []),
   ]);
   const closed = attachments.flatMap(({ logicalName }) =>
@@ -47,16 +62,26 @@ export async function buildUserMessage(
   return { role: "user", content: [{ type: "text", text }, ...images.flat()] };
 }
 
-/** With its text, when it has one and the folder is given. */
-async function describe(file: TurnAttachment, folder?: string): Promise<string> {
+/** With its text, when it has one that is to be inlined. */
+async function describe(
+  file: TurnAttachment,
+  inlined?: { folder: string; textRoom: number; howToReadOn: string },
+): Promise<string> {
   const { logicalName, path, mimeType, sizeBytes, attachmentType } = file;
   const purpose = attachmentType === "upload-to-codebase" ? ", to be added to the app" : "";
   const line = `- attachments:${logicalName} (${mimeType}, ${formatByteSize(sizeBytes)}${purpose})`;
   const isText = textExtensions.has(extname(path).toLowerCase());
-  if (!folder || !isText) return line;
+  if (!inlined || !isText) return line;
+  const { folder, textRoom, howToReadOn } = inlined;
   const source = { rootPath: folder, filePath: join(folder, path), displayPath: logicalName };
   const text = await readTextForModel(source).catch(logFailure);
-  return text ? `${line}\n${codeBlock("", text)}` : line;
+  if (!text) return line;
+  const lines = text.split("\n");
+  const rest = `[The file has ${lines.length} lines. The rest does not fit here. ${howToReadOn}]`;
+  return `${line}\n${codeBlock(
+    "",
+    fitLines(lines, textRoom, () => rest),
+  )}`;
 }
 
 function formatByteSize(bytes: number): string {
