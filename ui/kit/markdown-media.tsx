@@ -5,14 +5,14 @@ import { useKitTexts } from "./texts.ts";
 
 /**
  * A picture or video of a text. One from elsewhere loads only when the user asks for it: its address
- * can carry away what the author of the text has read.
+ * can carry away what the author of the text has read. So another address in its place asks again.
  */
 export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
-  const [isWanted, setWanted] = useState(false);
+  const [wanted, setWanted] = useState<string>();
   const texts = useKitTexts();
   const host = otherHost(src);
   const isVideo = /\.(?:mp4|webm|ogg)$/i.test(src);
-  if (host !== undefined && !isWanted) {
+  if (host !== undefined && wanted !== src) {
     return (
       <Button
         size="sm"
@@ -22,7 +22,7 @@ export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
           // The button may stand in a link.
           event.stopPropagation();
           event.preventDefault();
-          setWanted(true);
+          setWanted(src);
         }}
       >
         <Image />

@@ -85,6 +85,9 @@ test("a picture from elsewhere loads on a click, one of the page at once", async
   await screen.getByRole("button", { name: "Load picture from 127.0.0.1:9" }).click();
   expect(pictures()).toEqual(["http://127.0.0.1:9/badge.png?d=6b6579", "/own.png"]);
   expect(onOpenLink).not.toHaveBeenCalled();
+  // A file that is shown may change: the next address can carry away more.
+  await screen.rerender(<Markdown onOpenLink={onOpenLink} text={text.replace("?d=", "?d=00")} />);
+  await expect.poll(pictures).toEqual(["/own.png"]);
 });
 
 test("a word without end is laid out without kerning, which takes minutes for it", async () => {

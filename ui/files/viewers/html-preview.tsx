@@ -9,11 +9,13 @@ const withoutNetwork = `<!doctype html>
 
 /**
  * Without `allow-same-origin` its scripts reach neither the window, its storage nor the host. The web they
- * reach only when the user asks for it: a model may have written into the file what it has read elsewhere.
+ * reach only when the user asks for it, for this very text: a model may write into the file what it has
+ * read elsewhere, also later.
  */
 export function HtmlPreview({ text, title }: { text: string; title: string }) {
   const { t } = useTranslator("home");
-  const [usesWeb, setUsesWeb] = useState(false);
+  const [loadedText, setLoadedText] = useState<string>();
+  const usesWeb = loadedText === text;
   const frame = (content: string) => (
     <iframe
       key={String(usesWeb)}
@@ -30,7 +32,7 @@ export function HtmlPreview({ text, title }: { text: string; title: string }) {
       {wantsWeb(text) && (
         <div className="flex flex-wrap items-center gap-2 border-b px-3 py-1.5 text-small text-2">
           <span className="min-w-0 flex-1 basis-48">{t("files.viewers.withoutWeb")}</span>
-          <Button size="sm" onClick={() => setUsesWeb(true)}>
+          <Button size="sm" onClick={() => setLoadedText(text)}>
             {t("files.viewers.loadFromWeb")}
           </Button>
         </div>

@@ -116,7 +116,8 @@ test("an HTML file runs, and reaches the web only when the user asks for it", as
     document.addEventListener("securitypolicyviolation", ({ blockedURI }) =>
       parent.parent.postMessage(blockedURI, "*"));
   </script><img src="https://a.example/y.png">`;
-  new TestHost().answer(appContracts.readAppFile, () => text);
+  const host = new TestHost();
+  host.answer(appContracts.readAppFile, () => text);
   const blocked = new Promise((resolve) => {
     const listen = ({ data }: MessageEvent) => {
       if (typeof data !== "string" || !data.startsWith("https://a.example/")) return;
@@ -129,6 +130,11 @@ test("an HTML file runs, and reaches the web only when the user asks for it", as
   expect(await blocked).toMatch(/[xy]\.png$/);
   await page.getByRole("button", { name: "Load from the web" }).click();
   await expect.element(page.getByTitle("report.html")).toHaveAttribute("srcdoc", text);
+  // What a model writes into it afterwards is another page.
+  host.answer(appContracts.readAppFile, () => text.replace("y.png", "y.png?d=6b6579"));
+  host.invalidate([{ family: "app", appId: 7 }]);
+  await expect.element(page.getByRole("button", { name: "Load from the web" })).toBeVisible();
+  expect(page.getByTitle("report.html").element().getAttribute("srcdoc")).toContain("default-src");
 });
 
 test("an HTML file that only draws offers nothing from the web", async () => {
