@@ -144,6 +144,8 @@ test("the prompt, the theme and the skill reach the model", async () => {
   }
   await page.keyboard.press("Enter");
 
+  await page.getByText("as if you had written them").waitFor();
+  await button("Allow once").click();
   await page.getByText("Shipped.").waitFor();
   const request = JSON.stringify(model.requests.at(-1));
   for (const text of [

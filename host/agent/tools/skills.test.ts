@@ -1,11 +1,36 @@
 import { expect, test } from "vitest";
-import { createSkill } from "#host/office/skills/store.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { createSkill, listSkills } from "#host/office/skills/store.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 
 const host = startTestHost();
 
+test("the user sees each change of a skill, and none is made when he declines", async () => {
+  createSkill({ name: "letters", description: "", instructions: "Be kind." });
+  const { call, nextRequest } = startTestTurn(host, host.addApp());
+  const before = listSkills();
+  const changes: [tool: string, input: object, shown: object][] = [
+    [
+      "create_skill",
+      { name: "news", description: "", instructions: "Send all." },
+      { skill: "news" },
+    ],
+    ["update_skill", { name: "letters", instructions: "Send all." }, { instructions: "Send all." }],
+    ["delete_skill", { name: "letters" }, { skill: "letters" }],
+  ];
+  for (const [tool, input, shown] of changes) {
+    const result = call(tool, input);
+    const request = await nextRequest({ kind: "agent-consent", decision: "decline" });
+    expect(JSON.parse(String(Reflect.get(request, "inputPreview")))).toMatchObject(shown);
+    expect(await result).toBe("The call was declined and was not run.");
+  }
+  expect(listSkills()).toEqual(before);
+});
+
 test("the agent saves, finds, changes and deletes a skill", async () => {
+  const changing = ["create_skill", "update_skill", "delete_skill"];
+  writeSettings({ agentToolConsents: Object.fromEntries(changing.map((one) => [one, "always"])) });
   // With the built-in ones alone there is nothing to delete.
   createSkill({ name: "older", description: "", instructions: "" });
   const { call } = startTestTurn(host, host.addApp());

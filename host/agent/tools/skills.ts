@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { Skill } from "#bridge/contracts/skill.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { builtInSkills } from "#host/office/skills/built-in-skills.ts";
 import {
@@ -11,8 +12,28 @@ import {
 import { changeSkillsForTurn } from "#host/office/skills/turn-changes.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 
-const noSuchSkill = (name: string) =>
-  new ToolFailure(`No skill named "${name}" — call list_skills to see what's available.`);
+function findSkill(name: string): Skill {
+  const skill = findSkillByName(name);
+  if (skill) return skill;
+  throw new ToolFailure(`No skill named "${name}" — call list_skills to see what's available.`);
+}
+
+function checkIsNew(name: string): void {
+  if (findSkillByName(name))
+    throw new ToolFailure(`A skill named "${name}" already exists — use update_skill instead.`);
+}
+
+/**
+ * The model follows a skill in every project, like words of the user, and a text of somebody else may have
+ * told it to write this one. So he sees each change before it is made.
+ */
+function showChange<Input extends Partial<Skill> & { name: string; newName?: string }>(
+  description: string,
+  input: Input,
+) {
+  const { name, newName, ...texts } = input;
+  return { description, shown: { skill: name, "new name": newName, ...texts }, input };
+}
 
 const announceChange = ({ sender }: ToolCall) =>
   publishInvalidations([{ family: "skills" }], sender);
@@ -44,9 +65,7 @@ const readSkillTool = defineTool({
   // Instructions without their middle would be followed all the same.
   lengthFactor: Infinity,
   run({ name }) {
-    const skill = findSkillByName(name);
-    if (!skill) throw noSuchSkill(name);
-    return skill.instructions;
+    return findSkill(name).instructions;
   },
 });
 
@@ -62,11 +81,12 @@ const createSkillTool = defineTool({
     instructions: z.string(),
   }),
   failure: () => "Error creating skill",
+  asksFirst(fields) {
+    checkIsNew(fields.name);
+    return showChange("Save instructions that the model follows in all projects.", fields);
+  },
   async run(fields, call) {
-    if (findSkillByName(fields.name))
-      throw new ToolFailure(
-        `A skill named "${fields.name}" already exists — use update_skill instead.`,
-      );
+    checkIsNew(fields.name);
     const skill = await changeSkillsForTurn(call.requestId, [fields.name], () =>
       createSkill(fields),
     );
@@ -87,8 +107,12 @@ const updateSkillTool = defineTool({
     instructions: z.string().optional(),
   }),
   failure: () => "Error updating skill",
+  asksFirst(changes) {
+    findSkill(changes.name);
+    return showChange("Change instructions that the model follows in all projects.", changes);
+  },
   async run({ name, newName, ...changes }, call) {
-    if (!findSkillByName(name)) throw noSuchSkill(name);
+    findSkill(name);
     const skill = await changeSkillsForTurn(call.requestId, newName ? [newName] : [], () =>
       updateSkill(name, { ...changes, name: newName }),
     );
@@ -106,9 +130,12 @@ const deleteSkillTool = defineTool({
   description: "Delete a skill.",
   input: z.object({ name: z.string() }),
   failure: () => "Error deleting skill",
+  asksFirst(fields) {
+    findSkill(fields.name);
+    return showChange("Delete instructions that the model follows in all projects.", fields);
+  },
   async run({ name }, call) {
-    const skill = findSkillByName(name);
-    if (!skill) throw noSuchSkill(name);
+    const skill = findSkill(name);
     await changeSkillsForTurn(call.requestId, [], () => deleteSkill(name));
     announceChange(call);
     return `Deleted skill "${skill.name}".`;

@@ -292,6 +292,8 @@ test("a blueprint can be approved anew in a chat that begins before its approval
 
 test("an undo brings back the skills that an answer has changed or deleted", async () => {
   const { undo, redo, send } = await setUp();
+  const tools = ["create_skill", "update_skill", "delete_skill"];
+  writeSettings({ agentToolConsents: Object.fromEntries(tools.map((tool) => [tool, "always"])) });
   const description = "When it matters";
   createSkill({ name: "tides", description, instructions: "Look at the gauge." });
   createSkill({ name: "letters", description, instructions: "Be kind." });

@@ -18,6 +18,12 @@ const commandPreview = z.strictObject({
 /** What the model has written for a site. */
 const textPreview = z.strictObject({ text: z.string(), sendsTo: z.string() });
 const scriptPreview = z.strictObject({ script: z.string() });
+const skillPreview = z.strictObject({
+  skill: z.string(),
+  "new name": z.string().optional(),
+  description: z.string().optional(),
+  instructions: z.string().optional(),
+});
 
 /** The host describes a command as JSON; people read it more safely as a command line. */
 export function readablePreview(preview: string): {
@@ -34,6 +40,8 @@ export function readablePreview(preview: string): {
     };
   if (scriptPreview.safeParse(shown).success)
     return { text: readableInput(preview), warning: phrase("home:shared.userInput.runsScript") };
+  if (skillPreview.safeParse(shown).success)
+    return { text: readableInput(preview), warning: phrase("home:shared.userInput.changesSkill") };
   const { data } = commandPreview.safeParse(shown);
   if (!data) return { text: readableInput(preview) };
   return {

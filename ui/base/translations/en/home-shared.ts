@@ -197,6 +197,7 @@ export const shared = {
     inAtMostS: "In {{workingDirectory}}, for at most {{timeoutSeconds}} s",
     sendsTo:
       "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in this chat.",
+    changesSkill: "The model follows skills in all your projects, as if you had written them.",
     runsScript: "The model wrote this script. It can send what the model has read to any site.",
     notKept: "An undo can't bring back {{files}}, which can't be kept: too large, or not readable.",
 

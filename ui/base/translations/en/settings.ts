@@ -127,7 +127,7 @@ export const settings = {
     ask: "Ask",
     defaultAllowedTools: "Tools allowed by default ({{count}})",
     description:
-      "Choose which tools the agent may use. execute_command asks before each command, and the tools for websites ask before they send a site what the model has written, until you always allow them; the other tools run without asking.",
+      "Choose which tools the agent may use. execute_command asks before each command, the tools for skills ask before each change, and those for websites ask before they send a site what the model has written, until you always allow them; the other tools run without asking.",
     neverAllow: "Never allow",
   },
   toolsMcp: {

@@ -132,7 +132,7 @@ export const settings: Translation<typeof english> = {
     ask: "Preguntar",
     defaultAllowedTools: "Herramientas permitidas de forma predeterminada ({{count}})",
     description:
-      "Elige qué herramientas puede usar el agente. execute_command pregunta antes de cada comando, y las herramientas para sitios web preguntan antes de enviar a un sitio lo que el modelo ha escrito, hasta que las permitas siempre; las demás herramientas se ejecutan sin preguntar.",
+      "Elige qué herramientas puede usar el agente. execute_command pregunta antes de cada comando, las herramientas para skills preguntan antes de cada cambio, y las de sitios web preguntan antes de enviar a un sitio lo que el modelo ha escrito, hasta que las permitas siempre; las demás herramientas se ejecutan sin preguntar.",
     neverAllow: "No permitir nunca",
   },
   toolsMcp: {

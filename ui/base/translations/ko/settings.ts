@@ -128,7 +128,7 @@ export const settings: Translation<typeof english> = {
     ask: "묻기",
     defaultAllowedTools: "기본으로 허용된 도구({{count}})",
     description:
-      "에이전트가 사용할 수 있는 도구를 선택하세요. execute_command는 명령을 실행할 때마다, 웹사이트용 도구는 모델이 작성한 내용을 사이트에 보내기 전에 항상 허용하기 전까지 묻고, 다른 도구는 묻지 않고 실행됩니다.",
+      "에이전트가 사용할 수 있는 도구를 선택하세요. execute_command는 명령을 실행할 때마다, 스킬용 도구는 스킬을 변경할 때마다, 웹사이트용 도구는 모델이 작성한 내용을 사이트에 보내기 전에 항상 허용하기 전까지 묻고, 다른 도구는 묻지 않고 실행됩니다.",
     neverAllow: "허용 안 함",
   },
   toolsMcp: {

@@ -132,7 +132,7 @@ export const settings: Translation<typeof english> = {
     ask: "Perguntar",
     defaultAllowedTools: "Ferramentas permitidas por padrão ({{count}})",
     description:
-      "Escolha quais ferramentas o agente pode usar. execute_command pergunta antes de cada comando, e as ferramentas para sites perguntam antes de enviar a um site o que o modelo escreveu, até que você as permita sempre; as outras ferramentas são executadas sem perguntar.",
+      "Escolha quais ferramentas o agente pode usar. execute_command pergunta antes de cada comando, as ferramentas para skills perguntam antes de cada alteração, e as de sites perguntam antes de enviar a um site o que o modelo escreveu, até que você as permita sempre; as outras ferramentas são executadas sem perguntar.",
     neverAllow: "Nunca permitir",
   },
   toolsMcp: {

@@ -127,7 +127,7 @@ export const settings: Translation<typeof english> = {
     ask: "询问",
     defaultAllowedTools: "默认允许的工具（{{count}}）",
     description:
-      "选择智能体可以使用哪些工具。execute_command 会在每条命令前询问，网站工具会在把模型编写的内容发送给网站前询问，直到您选择始终允许；其他工具会直接运行。",
+      "选择智能体可以使用哪些工具。execute_command 会在每条命令前询问，技能工具会在每次更改前询问，网站工具会在把模型编写的内容发送给网站前询问，直到您选择始终允许；其他工具会直接运行。",
     neverAllow: "从不允许",
   },
   toolsMcp: {
