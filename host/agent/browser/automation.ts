@@ -7,7 +7,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
-import { type ToolCall, ToolFailure } from "../tool-set/tool.ts";
+import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 import { noteNamedAddresses } from "../tools/composed-texts.ts";
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
@@ -26,6 +26,7 @@ import {
 } from "./recipes/store.ts";
 import type { Extension } from "./tessorin/extension-link.ts";
 import {
+  acceptsDialog,
   asText,
   type BrowserOperation,
   findBrowserOperation,
@@ -47,14 +48,23 @@ interface Caller {
   beforeSubmission: ((submission: object) => Promise<void>) | undefined;
 }
 
+type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
+
+/** Sub-agents of one chat work side by side. */
+const agentOf = ({ chatId, agentTaskContext }: ToolCall) =>
+  `${chatId} ${agentTaskContext?.taskId ?? ""}`;
+
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
 
 /** Runs the agent's operations in one of the two browsers, and turns finished tasks into recipes. */
 export class BrowserAutomation {
   readonly #sessions: BrowserSessions;
   readonly #extension: Extension;
-  /** The steps of each window's task in progress. */
-  readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, RecipeStep[]>();
+  /** The steps of each agent's task in progress, by its window. */
+  readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, Map<string, RecipeStep[]>>();
+
+  /** The agent that has last found its page in a browser. All chats of a window share one. */
+  readonly #lastAgents = new WeakMap<object, string>();
 
   /** The pages on which a chat's turn has put numbers. */
   readonly #numberedPages = new Map<number, Set<EmbeddedView>>();
@@ -80,31 +90,30 @@ export class BrowserAutomation {
     const isDone = operation.name === "done";
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
-    if (window && isDone) this.#finishTask(window, args);
-    else if (window) this.#record(window, { tool: operation.name, args });
+    const agent = agentOf(caller.call);
+    if (window && isDone) this.#finishTask(window, agent, args);
+    else if (window) this.#record(window, agent, { tool: operation.name, args });
     return output;
   }
 
-  #record(window: WindowEndpoint, step: RecipeStep): void {
-    const steps = this.#recording(window);
+  #record(window: WindowEndpoint, agent: string, step: RecipeStep): void {
+    const recordings = this.#windowRecipeRecordings.get(window) ?? new Map<string, RecipeStep[]>();
+    this.#windowRecipeRecordings.set(window, recordings);
+    const steps = recordings.get(agent) ?? [];
+    recordings.set(agent, steps);
     // Else a recipe would grow with each replay whose end is read once more.
     const isReadAgain = step.tool === "read_page" && steps.at(-1)?.tool === "read_page";
     if (!isReadAgain) steps.push(step);
-  }
-
-  #recording(window: WindowEndpoint): RecipeStep[] {
-    const steps = this.#windowRecipeRecordings.get(window) ?? [];
-    this.#windowRecipeRecordings.set(window, steps);
-    return steps;
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint): string {
     return asText(domain) || urlHostname(this.#sessions.windowWorkSessionUrl(window));
   }
 
-  #finishTask(window: WindowEndpoint, args: OperationArgs): void {
-    const steps = this.#recording(window);
-    this.#windowRecipeRecordings.delete(window);
+  #finishTask(window: WindowEndpoint, agent: string, args: OperationArgs): void {
+    const recordings = this.#windowRecipeRecordings.get(window);
+    const steps = recordings?.get(agent) ?? [];
+    recordings?.delete(agent);
     const instruction = asText(args.text).trim();
     if (args.success !== false && instruction && steps.length > 0)
       saveTaskRecipe({ instruction, domain: this.#domain(args, window), steps });
@@ -126,7 +135,7 @@ export class BrowserAutomation {
       try {
         outputs.push(await this.#replayStep(step, replay));
         // The task may go on from here, and the recipe that it leaves has to begin where this one does.
-        this.#record(window, recorded);
+        this.#record(window, agentOf(call), recorded);
       } catch (error) {
         // A turn that the user stops says nothing about the recipe.
         call.abortSignal?.throwIfAborted();
@@ -161,6 +170,21 @@ export class BrowserAutomation {
       .catch((error: unknown) => log.debug("A page kept its numbers:", error));
   }
 
+  /**
+   * An agent knows the page that it has opened or read. Since then another chat may have gone elsewhere,
+   * and a click on "[3] Coffee" would press what is number 3 there, such as "Pay".
+   */
+  #assertOwnPage(browser: object, { name, args, call }: OwnOperation): void {
+    const last = this.#lastAgents.get(browser);
+    if (last === undefined || last === agentOf(call)) return;
+    if (findsPage.has(name) || leavesPageAlone.has(name)) return;
+    // Else a dialog of the other page could keep everybody from leaving it.
+    if (name === "answer_dialog" && !acceptsDialog(args)) return;
+    throw skipped(
+      "Nothing was done: another chat or agent has used this browser since, and its page may be open now. Use go_to_url or read_page first. If a dialog is in the way, answer it with accept false.",
+    );
+  }
+
   async #routeBrowserOperation(
     { name, embedded, isEmbeddedOnly }: BrowserOperation,
     args: OperationArgs,
@@ -170,6 +194,7 @@ export class BrowserAutomation {
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
     if (isExternalMode() && !isEmbeddedOnly) {
+      this.#assertOwnPage(this.#extension, { name, args, call });
       const url = URL.parse(asText(args.url));
       const pages = { appIds: [appId], openedByUser: new Set<string>() };
       if (beforeSubmission && mayPress(name, args))
@@ -177,10 +202,12 @@ export class BrowserAutomation {
       else await askBeforeOperation({ name, args, page: null }, call);
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
       const result = await this.#extension.callTessorinTool(name, args, abortSignal);
+      if (findsPage.has(name)) this.#lastAgents.set(this.#extension, agentOf(call));
       return mark(stringifyToolOutput(result));
     }
     if (!window) throw noWindow();
     const session = await this.#sessions.ensureWindowWorkSession(window);
+    this.#assertOwnPage(session, { name, args, call });
     session.appId = appId;
     const { currentPage } = session;
     const place = URL.parse(leavesPage.has(name) ? asText(args.url) : currentPage.get().url());
@@ -205,6 +232,7 @@ export class BrowserAutomation {
       // A page can replace what a script calls, and have it throw any text.
       throw name === "execute_js" ? new Error(mark(errorMessage(error)), { cause: error }) : error;
     });
+    if (findsPage.has(name)) this.#lastAgents.set(session, agentOf(call));
     const page = URL.parse(currentPage.get().url());
     if (page && !isPreviewOf(appId, page)) noteNamedAddresses(chatId, page.href);
     if (result instanceof DialogNotice) return result.text;
@@ -286,6 +314,11 @@ async function describePress(
 const leavesPage = new Set(
   "go_to_url open_tab search_google go_back switch_tab close_tab done".split(" "),
 );
+
+/** The operations after which an agent knows which page is open, and what its numbers mean. */
+const findsPage = new Set("go_to_url open_tab search_google read_page".split(" "));
+
+const leavesPageAlone = new Set("cache_content wait done".split(" "));
 
 /** The operations whose results hold what the page says. */
 const readsPage = new Set(

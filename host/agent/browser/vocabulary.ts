@@ -106,3 +106,7 @@ export function asText(value: unknown): string {
   if (value === undefined || value === null) return "";
   return typeof value === "string" ? value : JSON.stringify(value);
 }
+
+/** Unless it is refused, a dialog is accepted. */
+export const acceptsDialog = ({ accept }: OperationArgs): boolean =>
+  accept !== false && accept !== "false";

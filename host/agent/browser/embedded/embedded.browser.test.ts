@@ -18,7 +18,7 @@ import {
 } from "../../missions/approvals.ts";
 import { createMissionLedger } from "../../missions/ledger.ts";
 import { missionWorkers } from "../../missions/workers.ts";
-import { recipeFingerprint } from "../recipes/store.ts";
+import { getRecipeByFingerprint, recipeFingerprint } from "../recipes/store.ts";
 import { createBrowserSubsystem } from "../subsystem.ts";
 import { provideViews } from "../test-support/test-views.ts";
 import { startBrowserTurn } from "../test-support/tool-caller.ts";
@@ -420,6 +420,43 @@ describe("the agent's tool", () => {
     expect(await turn.run("send_keys", { keys: "Control+a" })).toContain("sent");
     expect(await turn.run("execute_js", { code: "sent.click()" })).toContain("BLOCKED");
     turn.window.destroy();
+  });
+
+  test("a chat presses nothing on the page that another one has opened", async () => {
+    const other = startBrowserTurn(host, tool, 1, { chatId: 2, window });
+    const bank = `<button onclick="document.title = confirm('Pay?') ? 'Paid' : 'Kept'">Pay</button>`;
+    const headers = { "Content-Type": "text/html" };
+    server.script(/bank/, () => new Response(bank, { headers }), { times: 2 });
+    Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
+    await run("done", { success: false });
+    await run("go_to_url", { url: site() });
+    expect(await run("read_page")).toContain("[0] input");
+    await other.run("go_to_url", { url: site("bank") });
+    await other.run("read_page");
+
+    for (const [name, args] of [
+      ["click", { index: 0 }],
+      ["send_keys", { keys: "Enter" }],
+      ["execute_js", { code: "document.querySelector('button').click()" }],
+    ] as const)
+      expect(await run(name, args)).toMatch(/^Nothing was done: another chat/);
+    expect(await other.run("click", { index: 0 })).toContain("Pay?");
+    // The dialog keeps this chat from going on, so it may close it, and only that.
+    expect(await run("go_to_url", { url: site() })).toContain("answer_dialog");
+    expect(await run("answer_dialog", { accept: true })).toMatch(/^Nothing was done/);
+    await run("answer_dialog", { accept: false });
+    expect(await run("cache_content")).toContain("Kept");
+
+    await run("go_to_url", { url: site() });
+    await run("read_page");
+    expect(await result("input", { index: 0, text: "Ada" })).toMatchObject({ input: true });
+    expect(await other.run("click", { index: 0 })).toMatch(/^Nothing was done/);
+    // Each keeps its own steps: a recipe with those of both would press "Pay" in every replay.
+    await run("done", { text: "Type a name", domain: "names" });
+    const recipe = getRecipeByFingerprint(recipeFingerprint("Type a name", "names"));
+    expect(recipe?.steps.at(-1)).toMatchObject({ tool: "input_text" });
+    expect(JSON.stringify(recipe)).not.toContain("bank");
+    await other.run("done", { success: false });
   });
 
   test("a stopped turn does not wait for a server", async () => {

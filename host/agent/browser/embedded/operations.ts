@@ -5,7 +5,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
 import { assertNoServedSecret } from "../../tools/own-preview.ts";
 import { notPublic } from "../../tools/public-page.ts";
-import { asText, type OperationArgs } from "../vocabulary.ts";
+import { acceptsDialog, asText, type OperationArgs } from "../vocabulary.ts";
 import { clickAt, sendKeys } from "./input.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
 import type { CurrentPage } from "./sessions.ts";
@@ -205,7 +205,7 @@ export const embeddedOperations = {
   },
   browser_answer_dialog: withUrl(async (view, args, current) => {
     if (!view.openDialog()) throw new Error("No dialog is open.");
-    const accept = args.accept !== false && args.accept !== "false";
+    const accept = acceptsDialog(args);
     const text = args.text === undefined ? undefined : asText(args.text);
     const effects = await effectsOf(view, current, () => view.answerDialog(accept, text));
     return { answered: true, accept, ...effects };

@@ -5,13 +5,17 @@ import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { buildLocalAgentTools } from "../../tool-set/build-tools.ts";
 import type { AgentTool } from "../../tool-set/tool.ts";
 
-/** A new window, and the browser tool of a turn that it has started. */
-export function startBrowserTurn(host: TestHost, browserTool: AgentTool, appId = 1) {
-  const window = host.openWindow();
+/** The browser tool of a turn, which a window has started. */
+export function startBrowserTurn(
+  host: TestHost,
+  browserTool: AgentTool,
+  appId = 1,
+  { chatId = 1, window = host.openWindow() } = {},
+) {
   const { browser_automation: tool } = buildLocalAgentTools([browserTool], {
     inFolder: async (work) => work(host.home),
     appId,
-    chatId: 1,
+    chatId,
     requestId: "test-turn",
     knownFiles: new KnownFiles(),
     chatMode: "local-agent",
