@@ -1,3 +1,4 @@
+import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
 import type { Comparison } from "./tokenize.ts";
 import { errorNamed, FormulaError, type FormulaValue, raise, toFifteenDigits } from "./values.ts";
@@ -13,7 +14,17 @@ const comparisons: Record<Comparison, (order: number) => boolean> = {
 
 export const isComparison = (text: string): text is Comparison => Object.hasOwn(comparisons, text);
 
-const collator = new Intl.Collator("en", { sensitivity: "accent" });
+const collators = new Map<string, Intl.Collator>();
+
+/** In the order of the user's language: 李 before 张 in Chinese, and "z" before "å" in Swedish. */
+function compareTexts(left: string, right: string): number {
+  const { locale } = userForms;
+  let collator = collators.get(locale);
+  if (!collator)
+    collators.set(locale, (collator = new Intl.Collator(locale, { sensitivity: "accent" })));
+  return collator.compare(left, right);
+}
+
 const typeOrder = ["number", "string", "boolean"];
 
 /** Numbers come before texts, and those before TRUE and FALSE. An empty cell is 0, "" or FALSE. */
@@ -22,7 +33,7 @@ export function orderOf(left: FormulaValue, right: FormulaValue): number {
   if (a instanceof FormulaError || b instanceof FormulaError)
     return raise(a instanceof FormulaError ? a : (b as FormulaError));
   if (typeof a === "string" && typeof b === "string")
-    return a.toLowerCase() === b.toLowerCase() ? 0 : collator.compare(a, b);
+    return a.toLowerCase() === b.toLowerCase() ? 0 : compareTexts(a, b);
   if (typeof a === typeof b)
     return Math.sign(toFifteenDigits(Number(a)) - toFifteenDigits(Number(b)));
   return typeOrder.indexOf(typeof a) - typeOrder.indexOf(typeof b);
