@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 import { buffer } from "node:stream/consumers";
@@ -163,9 +164,14 @@ async function sendInjected(
   { injector: { injectHTML, nonce }, panelOrigin }: Pick<ProxyOptions, "injector" | "panelOrigin">,
 ): Promise<void> {
   // A character for each byte, since a page may have another encoding than UTF-8.
-  const page = (await buffer(incoming)).toString("latin1");
+  const bytes = await buffer(incoming);
+  const page = bytes.toString("latin1");
   const body = Buffer.from(injectHTML(page), "latin1");
   const headers = headersForFrame(incoming.headers, panelOrigin, nonce);
+  // A browser takes UTF-8 for something else if nothing names it. Most hosts do, a development server doesn't.
+  const type = String(headers["content-type"]);
+  if (!/charset=/i.test(type) && !/<meta\s[^>]*charset/i.test(page) && isUtf8(bytes))
+    headers["content-type"] = `${type}; charset=utf-8`;
   // The document holds this proxy's token: a copy from the cache would hold that of an earlier one.
   for (const name of ["etag", "last-modified", "expires", "content-encoding", "transfer-encoding"])
     delete headers[name];

@@ -111,6 +111,13 @@ test("a page keeps its own encoding", async () => {
   const sent = get({ host: "localhost", port: proxy.port, path, ...asPage });
   const [response] = (await once(sent, "response")) as [IncomingMessage];
   expect(await text(response.setEncoding("latin1"))).toMatch(/café$/);
+  expect(response.headers["content-type"]).toBe("text/html");
+});
+
+test("a page that names no encoding is shown as UTF-8 if it is", async () => {
+  const typeOf = async (html: string) => (await page(html)).headers["content-type"];
+  expect(await typeOf("<p>₦500")).toBe("text/html; charset=utf-8");
+  expect(await typeOf('<meta http-equiv="x" content="a; charset=big5"><p>A')).toBe("text/html");
 });
 
 test("a page without a head keeps its doctype in front", async () => {
