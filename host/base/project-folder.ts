@@ -203,24 +203,25 @@ function textOf(bytes: Uint8Array, path: string): string {
 /**
  * Makes a file, or replaces it as `writeWholeFile` does, and makes the folders above it. Returns where
  * it really is: links are followed, but never out of the project. With `onlyNew` it fails where
- * something is already.
+ * something is already. Whoever edits a text passes `newEncoding` on to the person or model.
  */
 export async function writeProjectFile(
   folder: string,
   path: string,
   content: string | Uint8Array,
   { onlyNew = false, ...options }: Omit<WriteOptions, "keepEncoding"> & { onlyNew?: boolean } = {},
-): Promise<ProjectEntry> {
+): Promise<ProjectEntry & { newEncoding: string | undefined }> {
   const entry = await locateEntry(folder, path);
   mkdirSync(dirname(entry.fullPath), { recursive: true });
-  await withParent(entry, async (held) => {
-    await (onlyNew
+  const newEncoding = await withParent(entry, async (held) => {
+    const note = await (onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })
       : writeWholeFile(held, content, { ...options, keepEncoding: true }));
     if (recentWrites.has(entry.fullPath)) await announceAgain(held);
+    return note ?? undefined;
   });
   rememberWrite(entry.fullPath);
-  return entry;
+  return { ...entry, newEncoding };
 }
 
 /** By path. A busy development server may still be about to notice these writes. */

@@ -1,3 +1,4 @@
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { findCountryLocale } from "./country-locale.ts";
 
@@ -265,4 +266,22 @@ export function encodeLike(previous: Uint8Array, text: string, local?: OldEncodi
     return encodeChange(previous, before, text, encoding) ?? Buffer.from(marked);
   const bytes = Buffer.from(marked, "utf16le");
   return encoding === "utf-16be" ? bytes.swap16() : bytes;
+}
+
+/** What to tell whoever has written a text that its file could not hold as it was stored until then. */
+export function describeNewEncoding(
+  previous: Uint8Array,
+  written: Uint8Array,
+  local?: OldEncoding,
+): string | undefined {
+  if (!hasMark(written) || hasMark(previous)) return undefined;
+  const encoding = decodeText(previous, local)?.encoding ?? "utf-8";
+  if (encoding === "utf-8" || encoding === "utf-16le" || encoding === "utf-16be") return undefined;
+  const table = tableOf(encoding);
+  const isMissing = (character: string) => character > "\x7f" && !table.has(character);
+  const missing = new Set(Array.from(decodeText(written)?.text ?? "").filter(isMissing));
+  return (
+    `The file is stored in UTF-8 from now on: ${encoding}, in which it was, lacks ${nameSome([...missing])}. ` +
+    "If a program needs the old encoding, put the file back and write it without them."
+  );
 }

@@ -4,7 +4,7 @@ import { chmod, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pauseWhenBusy } from "./event-loop-share.ts";
 import { renamePath, renamePathSync } from "./rename.ts";
-import { encodeLike } from "./text-encoding.ts";
+import { describeNewEncoding, encodeLike } from "./text-encoding.ts";
 
 type Content = string | Uint8Array;
 
@@ -29,26 +29,30 @@ export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.t
 /**
  * Writes a file so that whatever happens, the old text or the new one is there, and never a part.
  * Without `flushNew` it does not wait for the disk where there is no old text to lose; without `mode`
- * the file keeps the one that it has.
+ * the file keeps the one that it has. Returns what the writer should know of the file's new encoding.
  */
 export async function writeWholeFile(
   path: string,
   content: Content,
   { flushNew = true, mode, keepEncoding = false }: WriteOptions = {},
-): Promise<void> {
+): Promise<string | undefined> {
   const previous = statSync(path, { throwIfNoEntry: false });
   if (!previous && !flushNew && content.length <= smallBytes) {
     await pauseWhenBusy();
     writeWholeFileSync(path, content, { flushNew, mode });
-    return;
+    return undefined;
   }
   const temporary = temporaryBeside(path);
   try {
     const hasEncoding = keepEncoding && typeof content === "string" && previous?.isFile();
-    const encoded = hasEncoding ? encodeLike(await readFile(path), content) : content;
+    const replaced = hasEncoding ? await readFile(path) : null;
+    const encoded = replaced ? encodeLike(replaced, String(content)) : content;
     await writeFile(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) await chmod(temporary, previous.mode);
     await renamePath(temporary, path);
+    return replaced && encoded instanceof Uint8Array
+      ? describeNewEncoding(replaced, encoded)
+      : undefined;
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -58,17 +58,18 @@ export async function replaceFile(
   { path, content, seen }: EditedFile,
 ) {
   const version = fileVersionOf(content);
-  const { result: isNew, warning } = await replaceFiles(folder, async (kept) => {
+  const { result, warning } = await replaceFiles(folder, async (kept) => {
     const present = await readProjectFile(folder, path, { maxBytes: largeFileLimit });
     const presentVersion = present && fileVersionOf(present);
     if (seen !== undefined && ![seen, version].includes(presentVersion))
       throw conflictError(`${path} has changed on the disk.`);
     if (present && seen === undefined && presentVersion !== version)
       await kept.keepUnversioned(appId, path);
-    await writeProjectFile(folder, path, content);
-    return present === null;
+    const { newEncoding } = await writeProjectFile(folder, path, content);
+    return { isNew: present === null, newEncoding };
   });
-  return { isNew, version, warning };
+  const warnings = [result.newEncoding, warning].filter(Boolean).join("\n");
+  return { isNew: result.isNew, version, warning: warnings || undefined };
 }
 
 /** Never fails: the file is saved, and the next commit takes it in anyhow. */

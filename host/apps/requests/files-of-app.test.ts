@@ -81,6 +81,10 @@ test("a bank's file is edited in its own encoding", async () => {
   const content = text.replace("Müller", "Schröder");
   await window.request(appContracts.editAppFile, { ...file, content });
   expect(readFileSync(path, "latin1")).toBe("Empfänger;Betrag\nSchröder;-5,00\n");
+
+  const foreign = { ...file, content: text.replace("Müller", "Wałęsa") };
+  const { warning } = await window.request(appContracts.editAppFile, foreign);
+  expect(warning).toMatch(/UTF-8 from now on: windows-1252.* lacks ł, ę\. /);
 });
 
 test("saving a document runs nothing that a repository in its folder names", async () => {

@@ -152,7 +152,8 @@ async function editFiles(
         written.content = file.content;
         return;
       }
-      await writeProjectFile(appPath, file.relativePath, file.content);
+      const { newEncoding } = await writeProjectFile(appPath, file.relativePath, file.content);
+      if (newEncoding) report.add("warning", `${path} has another encoding now`, newEncoding);
       edited.push(file.relativePath);
       functions.changed(
         file.relativePath,
@@ -213,7 +214,10 @@ async function writeFiles(
         report.add("warning", message, note());
       }
       // The stored answer holds the text as well.
-      await writeModelText(appPath, relativePath, merged ?? content, { flushNew: false });
+      const text = merged ?? content;
+      const newEncoding = await writeModelText(appPath, relativePath, text, { flushNew: false });
+      if (newEncoding)
+        report.add("warning", `${relativePath} has another encoding now`, newEncoding);
     }),
   );
 

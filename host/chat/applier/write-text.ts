@@ -7,17 +7,19 @@ import { describeHiddenValues } from "#host/base/secret-files.ts";
 
 /**
  * Writes what a model gives as the whole text of a file. One that it replaces keeps its form. Throws
- * where the text has the marks of hidden values, which would replace these.
+ * where the text has the marks of hidden values, which would replace these. Returns what the model or
+ * the user should know of the file's new encoding.
  */
 export async function writeModelText(
   folder: string,
   path: string,
   text: string,
   options?: Parameters<typeof writeProjectFile>[3],
-): Promise<void> {
+): Promise<string | undefined> {
   const problem = describeHiddenValues(path, text);
   if (problem) throw validationError(problem);
   const isNew = !existsSync(join(folder, path));
   const original = isNew ? null : await readProjectText(folder, path).catch(() => null);
-  await writeProjectFile(folder, path, original ? keepForm(text, original) : text, options);
+  const content = original ? keepForm(text, original) : text;
+  return (await writeProjectFile(folder, path, content, options)).newEncoding;
 }

@@ -7,20 +7,21 @@ import { ToolFailure } from "../../tool-set/tool.ts";
 
 /**
  * Changes a part of a file, to be called within `changeFiles`. `edit` receives the text as a model is
- * shown it, without secrets; these stay in the file. Returns the path relative to the app.
+ * shown it, without secrets; these stay in the file. Returns what to tell the model.
  */
 export async function editText(
   folder: string,
   path: string,
   edit: (shown: string) => BlockResult,
   failure = "Nothing was changed: ",
-): Promise<string> {
+) {
   const { relativePath } = await locateFile(folder, path);
   const text = await readProjectText(folder, relativePath);
   if (text === null) throw new ToolFailure(`File does not exist: ${path}`);
   const result = editShownText(relativePath, text, edit);
   if (!result.success) throw new ToolFailure(failure + result.error);
   await assertKeepsMission(folder, relativePath, result.content);
-  await writeProjectFile(folder, relativePath, result.content);
-  return relativePath;
+  const { newEncoding } = await writeProjectFile(folder, relativePath, result.content);
+  const done = [`Applied edit to ${relativePath}.`, newEncoding].filter(Boolean).join(" ");
+  return { path: relativePath, done };
 }

@@ -184,6 +184,17 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   expect(read("a.txt")).toBe("one\ntwo\n");
 });
 
+test("an edit that the old encoding of a file cannot hold says that it is another one now", async () => {
+  const { app, call } = open({});
+  writeFileSync(join(app.folder, "axis.st"), Buffer.from("(* für Säge *)\n", "latin1"));
+  const edit = (search: string, replace: string) =>
+    call("search_replace", { file_path: "axis.st", search, replace });
+  expect(await edit("Säge", "Größe")).toBe("Applied edit to axis.st.");
+  expect(await edit("Größe", "Größe ≥ 3 €")).toMatch(
+    /UTF-8 from now on: windows-1252.* lacks ≥\. /,
+  );
+});
+
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
   chmodSync(join(app.folder, "run.cmd"), 0o755);

@@ -19,7 +19,8 @@ export const searchReplaceTool = defineTool({
   run: ({ file_path, search, replace }, call) =>
     changeFiles(call, async (folder) => {
       const edit = (shown: string) => applySearchReplaceBlock(shown, search, replace);
-      const path = await editText(folder, file_path, edit, "search_replace failed: Block 1: ");
-      return { paths: [path], knows: "the change", result: `Applied edit to ${path}.` };
+      const failure = "search_replace failed: Block 1: ";
+      const { path, done } = await editText(folder, file_path, edit, failure);
+      return { paths: [path], knows: "the change", result: done };
     }),
 });

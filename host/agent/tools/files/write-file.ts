@@ -29,11 +29,13 @@ export const writeFileTool = defineTool({
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
-      await writeModelText(folder, relativePath, written);
+      const newEncoding = await writeModelText(folder, relativePath, written);
       return {
         paths: [relativePath],
         knows: "the text",
-        result: `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
+        result: [`Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`, newEncoding]
+          .filter(Boolean)
+          .join(" "),
       };
     }),
 });
