@@ -149,6 +149,8 @@ const lock = (version: string) => ({ "pnpm-lock.yaml": `lockfileVersion: '${vers
 test.each<[Record<string, string>, string, boolean]>([
   [{ "package-lock.json": "" }, "npm", false],
   [{ "package-lock.json": "", ...lock("9.0") }, "pnpm", false],
+  [{ "package.json": '{"workspaces":["apps/*"]}' }, "npm", false],
+  [{ "package.json": '{"workspaces":["apps/*"]}', "pnpm-workspace.yaml": "" }, "pnpm", false],
   [{ "node_modules/.package-lock.json": "", ...lock("6.0") }, "npm", false],
   [{ ...pin("npm@10.2.0"), "node_modules/.pnpm/a": "" }, "npm", false],
   [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, "pnpm@8", true],

@@ -45,9 +45,12 @@ export interface PackageManagerSignals {
   hasNpmLockfile: boolean;
   hasPnpmNodeModules: boolean;
   hasNpmNodeModules: boolean;
+  /** Of package.json, whose packages pnpm would not install. */
+  hasNpmWorkspaces: boolean;
   yarnOrBun: YarnId | BunId | null;
   olderPnpm: OlderPnpmId | null;
 }
+const withWorkspaces = z.object({ workspaces: z.union([z.array(z.string()), z.looseObject({})]) });
 type OtherSignals = Omit<PackageManagerSignals, "yarnOrBun" | "olderPnpm">;
 
 export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
@@ -58,6 +61,8 @@ export async function readPackageManagerSignals(appPath: string): Promise<Packag
     hasNpmLockfile: has("package-lock.json"),
     hasPnpmNodeModules: has("node_modules/.pnpm"),
     hasNpmNodeModules: has("node_modules/.package-lock.json"),
+    hasNpmWorkspaces:
+      !has("pnpm-workspace.yaml") && withWorkspaces.safeParse(await readManifest(appPath)).success,
   };
   const [yarnOrBun, olderPnpm] = await Promise.all([
     readYarnOrBun(appPath, others),
@@ -102,10 +107,12 @@ export async function readPnpmLockfileVersion(appPath: string): Promise<number |
 
 /** A field of the folder's package.json; null unless that can be read and holds a text there. */
 async function readManifestText(folder: string, field: string): Promise<string | null> {
-  const text = await readProjectText(folder, "package.json").catch(() => null);
-  const manifest = z.object({ [field]: z.string() }).safeParse(parseJson(text ?? ""));
+  const manifest = z.object({ [field]: z.string() }).safeParse(await readManifest(folder));
   return manifest.data?.[field] ?? null;
 }
+
+const readManifest = async (folder: string): Promise<unknown> =>
+  parseJson((await readProjectText(folder, "package.json").catch(() => null)) ?? "");
 
 /** Bun itself does not mind which version a project names. */
 function findBun(version: string): BunId {
@@ -152,5 +159,5 @@ export function appUsesPnpm(signal: PackageManagerSignals): boolean {
   if (signal.hasNpmNodeModules && signal.hasNpmLockfile && !signal.hasPnpmLockfile) return false;
   if (signal.hasPnpmNodeModules) return true;
   if (signal.hasNpmNodeModules) return false;
-  return signal.hasPnpmLockfile || !signal.hasNpmLockfile;
+  return signal.hasPnpmLockfile || !(signal.hasNpmLockfile || signal.hasNpmWorkspaces);
 }
