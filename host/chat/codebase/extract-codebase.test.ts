@@ -184,6 +184,19 @@ test("many small files leave room for the one that was changed last", async ({
   expect(formattedOutput.length).toBeLessThan(6100);
 });
 
+test("many small records leave room for the code, whatever was changed last", async () => {
+  const records = Array.from({ length: 300 }, (_, index) => [`parts/${index}.json`, "{}"]);
+  const code = { "apps/list.tsx": "list".repeat(100), "apps/page.tsx": "page".repeat(100) };
+  const app = host.addApp({ ...code, ...Object.fromEntries(records) });
+  const { shown } = await extractCodebase({
+    appPath: app.folder,
+    chatContext: parseChatContext(null),
+    room: 3000,
+  });
+  const contents = shown.map(({ content }) => content);
+  expect(contents).toEqual(expect.arrayContaining(Object.values(code)));
+});
+
 test("thousands of pictures leave room for the sources", async () => {
   const pictures = [1, 2, 3].flatMap((zoom) =>
     Array.from({ length: 100 }, (_, index) => [`tiles/${zoom}/${index}.png`, ""]),

@@ -21,6 +21,9 @@ const textExtensions = new Set(
   ].flatMap((group) => group.split(" ").map((extension) => `.${extension}`)),
 );
 
+/** Thousands of these, such as the records of a catalog, must not take the room of the code. */
+const dataFile = /\.(?:json|ya?ml|xml|plist|md)$/i;
+
 /** A path that contains this may hold secrets: its contents never leave the machine. */
 const secretMarker = ".env";
 
@@ -83,7 +86,7 @@ interface CodebaseRequest {
   withOverview?: boolean;
   /** Leaves files out that hold what they hold here. */
   knownFolder?: string;
-  /** How many characters there may be. Of the largest files beyond that the model reads only the names. */
+  /** How many characters there may be. Beyond that the model reads only names: of data first, then of large files. */
   room?: number;
   /** What the user has written. It mentions files to be shown, and those that it names are left out last. */
   prompts?: string;
@@ -225,7 +228,8 @@ function withoutLargest(
   keep(all.toReversed(), 0.2);
 
   const omitted = new Set<ShownFile>();
-  const rank = ({ file }: (typeof all)[number]) => Number(kept.has(file));
+  const rank = ({ file }: (typeof all)[number]) =>
+    kept.has(file) ? 2 : Number(!dataFile.test(file.path));
   for (const { file, length } of all.toSorted((a, b) => rank(a) - rank(b) || b.length - a.length)) {
     if (excess <= 0) break;
     omitted.add(file);

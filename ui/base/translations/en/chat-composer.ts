@@ -239,7 +239,7 @@ export const composer = {
   },
   themes: { customTheme: "Custom theme" },
   tokens: {
-    eachMessageSendsAll: "Each message sends all code: {{size}}K tokens",
+    eachMessageSendsAll: "Each message sends {{size}}K tokens of code",
     chooseFiles: "Choose files",
     useAgentMode: "Use Agent mode",
     longChatContextCosts: "Long chat context costs extra",

@@ -227,7 +227,7 @@ export const composer: Translation<typeof english> = {
     contextWindowK: "ventana de contexto de {{size}}K",
     tokens: "Tokens: <total>{{total, number}}</total>",
     summarize: "Resumir",
-    eachMessageSendsAll: "Cada mensaje envía todo el código: {{size}}K tokens",
+    eachMessageSendsAll: "Cada mensaje envía {{size}}K tokens de código",
     chooseFiles: "Elegir archivos",
     useAgentMode: "Usar modo agente",
     longChatContextCosts: "Un contexto de chat largo cuesta más",

@@ -226,7 +226,7 @@ export const composer: Translation<typeof english> = {
     contextWindowK: "컨텍스트 창 {{size}}K",
     tokens: "토큰: <total>{{total, number}}</total>",
     summarize: "요약",
-    eachMessageSendsAll: "메시지마다 전체 코드를 보냅니다: {{size}}K 토큰",
+    eachMessageSendsAll: "메시지마다 코드 {{size}}K 토큰을 보냅니다",
     chooseFiles: "파일 선택",
     useAgentMode: "에이전트 모드 사용",
     longChatContextCosts: "긴 채팅 컨텍스트는 추가 비용이 듭니다",

@@ -229,7 +229,7 @@ export const composer: Translation<typeof english> = {
     contextWindowK: "janela de contexto de {{size}} mil",
     tokens: "Tokens: <total>{{total, number}}</total>",
     summarize: "Resumir",
-    eachMessageSendsAll: "Cada mensagem envia todo o código: {{size}} mil tokens",
+    eachMessageSendsAll: "Cada mensagem envia {{size}} mil tokens de código",
     chooseFiles: "Escolher arquivos",
     useAgentMode: "Usar modo agente",
     longChatContextCosts: "Contexto de chat longo custa mais",

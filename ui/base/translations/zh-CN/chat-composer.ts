@@ -213,7 +213,7 @@ export const composer: Translation<typeof english> = {
     contextWindowK: "{{size}}K 上下文窗口",
     tokens: "Token：<total>{{total, number}}</total>",
     summarize: "总结",
-    eachMessageSendsAll: "每条消息都会发送全部代码：{{size}}K token",
+    eachMessageSendsAll: "每条消息都会发送 {{size}}K token 的代码",
     chooseFiles: "选择文件",
     useAgentMode: "使用智能体模式",
     longChatContextCosts: "过长的聊天上下文会产生额外费用",
