@@ -17,7 +17,13 @@ import { assertSparesIgnored } from "./ignored-files.ts";
 import { couldNotSign, makeOwnCommit, tellUnsigned, unsigned } from "./own-commits.ts";
 import { gitLeaveVersion } from "./older-version.ts";
 import type { KeepFiles } from "./put-back.ts";
-import { assertNothingInTheWay, gitCurrentBranch, gitKeepStrayCommits, tryMove } from "./refs.ts";
+import {
+  assertNothingInTheWay,
+  gitCurrentBranch,
+  gitKeepStrayCommits,
+  tryMove,
+  withSubmodules,
+} from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 import { listStaged, listStagedInPart, unstagePaths, whileUnstaged } from "./staged.ts";
 import type { TreeEntry } from "./temporary-index.ts";
@@ -107,7 +113,9 @@ export async function gitMerge({
     }
   };
   // What is staged during a merge would go into its commit.
-  await whileUnstaged(path, staged, merge, () => isMergeInProgress({ path }));
+  await withSubmodules(path, () =>
+    whileUnstaged(path, staged, merge, () => isMergeInProgress({ path })),
+  );
 }
 
 /**
@@ -150,7 +158,7 @@ export async function gitConcludeMerge({ path }: Repository): Promise<void> {
 export async function gitMergeAbort({ path, keepFiles }: Abort): Promise<void> {
   await keepResolutions(path, keepFiles);
   const step = isMergeInProgress({ path }) ? ["merge", "--abort"] : ["reset", "--merge"];
-  await runGitChecked(step, path, "Failed to abort merge");
+  await withSubmodules(path, () => runGitChecked(step, path, "Failed to abort merge"));
 }
 
 interface Abort extends Repository {
@@ -191,7 +199,7 @@ export async function gitRebaseOntoRemote({
   await assertSparesIgnored(path, `HEAD..${safeRef(upstream)}`);
   await putBackBuildPolicy(path);
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
-  await rebase(path, upstream, message);
+  await withSubmodules(path, () => rebase(path, upstream, message));
 }
 
 /** Of the commit at which a rebase has stopped, as options of the commit that takes its place. */
@@ -205,7 +213,7 @@ export async function readRebasedAuthor({ path }: Repository): Promise<string[]>
 export async function gitRebaseContinue({ path }: Repository): Promise<void> {
   const message =
     "Failed to continue rebase. Make sure conflicts are resolved and changes are staged";
-  await rebase(path, "--continue", message);
+  await withSubmodules(path, () => rebase(path, "--continue", message));
 }
 
 async function rebase(path: string, step: string, message: string): Promise<void> {
@@ -229,7 +237,7 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string
   const failure = "Failed to abort rebase";
   await keepResolutions(path, keepFiles);
   // Not `rebase --abort`, which would also take back what was changed in other files.
-  await runGitChecked(["reset", "--merge"], path, failure);
+  await withSubmodules(path, () => runGitChecked(["reset", "--merge"], path, failure));
   const state = join(
     gitFolderOf(path),
     hasEntry(path, "rebase-merge") ? "rebase-merge" : "rebase-apply",

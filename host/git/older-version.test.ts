@@ -121,6 +121,30 @@ test("what another program has written there keeps nobody in an old version", as
   expect(app.git("branch", "--list")).toBe("* main");
 });
 
+test("a submodule is at the commit of the version that is shown, and back on its branch", async () => {
+  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
+  app.git("clone", "--quiet", ".", "inner");
+  const version = app.commit({ "page.txt": "two" });
+  inner("pull", "--quiet");
+  app.commit();
+  const state = () => [
+    app.read("inner/page.txt"),
+    inner("branch", "--show-current"),
+    app.git("status", "--porcelain"),
+  ];
+  await show(version);
+  expect(state()).toEqual(["one", "", ""]);
+  await leave();
+  expect(state()).toEqual(["two", "main", ""]);
+  await restore(version);
+  expect(state()).toEqual(["one", "", ""]);
+  // What the user himself has checked out there stays.
+  inner("checkout", "--quiet", "main");
+  await show(version);
+  await leave();
+  expect(state()).toEqual(["two", "main", "M inner"]);
+});
+
 test("a list of builds that a start has written blocks nothing, and other edits of its file do", async () => {
   const { path } = app;
   const policy = "pnpm-workspace.yaml";

@@ -3,8 +3,9 @@ import { dirname, join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { unstagePaths } from "./staged.ts";
-import { gitCheckout, gitCommitExists, gitKeepStrayCommits } from "./refs.ts";
-import { gitFailure, ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
+import { gitCommitExists, moveSubmodule } from "./refs.ts";
+import { gitFailure, readGit, runGit } from "./run.ts";
+import { listMovedSubmodules } from "./submodules.ts";
 
 /**
  * Copies files and folders out of the project, to where the user can find them; or moves them, so that
@@ -35,8 +36,7 @@ export async function gitPutBack({
     for (const file of files) {
       const ref = repositories.get(file);
       if (ref === undefined) continue;
-      await gitKeepStrayCommits(join(path, file));
-      await gitCheckout({ path: join(path, file), ref });
+      await moveSubmodule(join(path, file), ref);
     }
     const others = files.filter((file) => !repositories.has(file));
     if (others.length === 0) return;
@@ -47,13 +47,6 @@ export async function gitPutBack({
   if (files.some(isIgnoreFile)) return keepingIgnored(path, putBack);
   await putBack();
   return [];
-}
-
-/** The repositories inside of the app that are at another commit than the one that it has recorded. */
-async function listMovedSubmodules(path: string): Promise<Map<string, string>> {
-  const { stdout } = await runGit(["diff-files", "--raw", "-z", ignoreInsideSubmodules], path);
-  const found = stdout.matchAll(/:160000 160000 (\w+) \w+ M\0([^\0]+)/g);
-  return new Map(Array.from(found, ([, commit = "", folder = ""]) => [folder, commit]));
 }
 
 async function writeCommitted(path: string, files: readonly string[]): Promise<void> {

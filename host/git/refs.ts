@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { conflictError, ErrorKind, externalError } from "#bridge/shared/errors.ts";
 import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
@@ -9,6 +10,9 @@ import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
+import { listMovedSubmodules } from "./submodules.ts";
+
+const log = createLogger("git_utils");
 
 /** The hash of the commit that a branch, a tag or "HEAD" names. */
 export async function gitResolveRef({
@@ -123,12 +127,47 @@ export async function tryMove(
   if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
     throw conflictError(describeLock("HEAD.lock"));
   await putBackBuildPolicy(path);
-  const result = await runGit(args, path, { withHooks });
+  const result = await withSubmodules(path, () => runGit(args, path, { withHooks }));
   if (result.exitCode === 0 || (await isDone?.())) return [];
   const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;
   const files = Array.from(result.stderr.matchAll(named), ([, one, other]) => one ?? other ?? "");
   if (files.length > 0) return [...new Set(files)];
   throw externalError(`${failure}. ${detailOf(result)}`);
+}
+
+/**
+ * Runs a step that may replace the files by those of another version, and takes the submodules along. Git
+ * leaves them at their commits, which the next version would hold. One that was elsewhere before stays.
+ */
+export async function withSubmodules<T>(path: string, step: () => Promise<T>): Promise<T> {
+  const moved = await listMovedSubmodules(path);
+  try {
+    return await step();
+  } finally {
+    for (const [folder, commit] of await listMovedSubmodules(path)) {
+      if (moved.has(folder)) continue;
+      // The project itself has its files already.
+      await moveSubmodule(join(path, folder), commit).catch((error: unknown) =>
+        log.warn(`Submodule ${folder} stays at another commit:`, error),
+      );
+    }
+  }
+}
+
+/** The branch that a submodule was on before it went to the commit of another version. */
+const leftBranch = "MORVINT_BRANCH";
+
+/** Back at the tip of its branch it is on that again, or the user's next commit there would be on none. */
+export async function moveSubmodule(path: string, commit: string): Promise<void> {
+  await gitKeepStrayCommits(path);
+  const read = async (...args: string[]) => (await runGit(args, path)).stdout.trim();
+  const branch = await gitCurrentBranch({ path });
+  if (branch !== null) await read("symbolic-ref", leftBranch, `refs/heads/${branch}`);
+  const isTip = (await read("rev-parse", "--verify", "--quiet", leftBranch)) === commit;
+  await gitCheckout({
+    path,
+    ref: isTip ? await read("symbolic-ref", "--short", leftBranch) : commit,
+  });
 }
 
 export function assertNothingInTheWay(files: readonly string[]): void {

@@ -26,6 +26,7 @@ import {
   isRebaseInProgress,
 } from "./merges.ts";
 import { gitPush } from "./publish.ts";
+import { gitCheckout } from "./refs.ts";
 import { gitClone, gitFetch, gitListReplaced, gitNameRemote } from "./remotes.ts";
 import { gitStageAll } from "./working-tree.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
@@ -277,6 +278,26 @@ it("sees and takes back a merge in a linked working tree, too", async () => {
   expect(isMergeInProgress({ path })).toBe(true);
   await gitMergeAbort({ path, keepFiles: kept.keep });
   expect(app.git("-C", path, "status", "--short", "--branch")).toBe("## linked");
+});
+
+it("takes the submodules along, also where a merge stops in conflicts", async () => {
+  const { path } = app;
+  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
+  app.git("clone", "--quiet", ".", "inner");
+  const former = inner("rev-parse", "HEAD");
+  const later = app.commit();
+  app.git("switch", "--quiet", "--create", "theirs");
+  inner("pull", "--quiet", "origin", "main");
+  app.commit({ "é.txt": "theirs\n" });
+  await gitCheckout({ path, ref: "main" });
+  expect([inner("rev-parse", "HEAD"), app.git("status", "--short")]).toEqual([former, ""]);
+  app.commit({ "é.txt": "ours\n" });
+
+  await expect(gitMerge({ path, branch: "theirs" })).rejects.toBeInstanceOf(GitConflictError);
+  await gitStageAll({ path });
+  expect(app.git("ls-files", "--stage", "inner")).toContain(later);
+  await gitMergeAbort({ path, keepFiles: kept.keep });
+  expect([inner("rev-parse", "HEAD"), app.git("status", "--short")]).toEqual([former, ""]);
 });
 
 it("refuses to replace ignored files by those of a colleague", async () => {

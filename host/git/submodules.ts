@@ -3,13 +3,21 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { gitFolderOf } from "./git-folder.ts";
 import { findSubmodules, mayHoldRepositories } from "./repository-programs.ts";
-import { readGit, runGit } from "./run.ts";
+import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
 
 const failure = "Failed to list submodules";
 
 export async function gitListSubmodules(path: string): Promise<string[]> {
   if (!(await mayHoldRepositories(gitFolderOf(path)))) return [];
   return findSubmodules(await readGit(["ls-files", "--stage", "-z"], path, failure));
+}
+
+/** Those that are at another commit than the one that the app has recorded, with that one. */
+export async function listMovedSubmodules(path: string): Promise<Map<string, string>> {
+  if (!(await mayHoldRepositories(gitFolderOf(path)))) return new Map();
+  const { stdout } = await runGit(["diff-files", "--raw", "-z", ignoreInsideSubmodules], path);
+  const found = stdout.matchAll(/:160000 160000 (\w+) \w+ M\0([^\0]+)/g);
+  return new Map(Array.from(found, ([, commit = "", folder = ""]) => [folder, commit]));
 }
 
 /**
