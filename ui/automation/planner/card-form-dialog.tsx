@@ -144,6 +144,8 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
       >
         <TextField
           type="datetime-local"
+          // Else the year takes six digits, and so the first two of an hour that is typed at once.
+          max="9999-12-31T23:59"
           size="lg"
           value={form.dueAt}
           onValueChange={(dueAt) => change({ dueAt })}

@@ -2,6 +2,7 @@
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { CountField } from "#ui/kit/count-field.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
@@ -94,10 +95,8 @@ export function WhatAndWhenFields({ state: { form, change, presets } }: { state:
           onValueChange={(preset) => change({ preset })}
         />
         {form.preset === "custom" && (
-          <TextField
-            type="number"
+          <CountField
             size="lg"
-            min={1}
             placeholder="N"
             aria-label={t("automation.tasks.minutesBetweenRuns")}
             trailing={t("automation.tasks.minutes")}

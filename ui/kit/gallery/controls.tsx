@@ -24,6 +24,7 @@ import { Chevron } from "../chevron.tsx";
 import { Choice } from "../choice.tsx";
 import { CodeBlock } from "../code-block.tsx";
 import { ColorField } from "../color-field.tsx";
+import { CountField } from "../count-field.tsx";
 import { Count } from "../count.tsx";
 import { Dot } from "../dot.tsx";
 import { EmptyState } from "../empty-state.tsx";
@@ -115,6 +116,7 @@ export function Controls() {
             <TextField defaultValue="Harbour models" data-pose="hover" aria-label="Name" />
             <TextField defaultValue="Harbour mod" data-pose="focus" aria-label="Name" />
             <TextField defaultValue="my-provider" disabled aria-label="Name" />
+            <CountField value="128000" onValueChange={() => {}} aria-label="Context window" />
           </div>
           <Field label="App name" error="An app with this name already exists." className="mt-2">
             <TextField defaultValue="Slipway Sauna" />

@@ -1,4 +1,5 @@
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
+import { CountField } from "#ui/kit/count-field.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
@@ -7,38 +8,42 @@ import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { useForm } from "#ui/shared/use-form.ts";
 import { useSaveCustomModel, useServerModels } from "./use-provider-models.ts";
 
-// The browser lets the form through only with both texts, and with whole numbers.
-const count = { type: "number", min: 0 };
+// The browser lets the form through only with both texts.
 const fields = [
   {
     name: "apiName",
     label: phrase("settings:models.modelId"),
     placeholder: phrase("settings:models.mustMatchModelExpected"),
+    Control: TextField,
     input: { id: "model-id", required: true },
   },
   {
     name: "displayName",
     label: phrase("settings:models.modelName"),
     placeholder: phrase("settings:models.humanFriendlyNameModel"),
+    Control: TextField,
     input: { id: "model-name", required: true },
   },
   {
     name: "description",
     label: phrase("settings:models.description"),
     placeholder: phrase("settings:models.optionalDescribeModelsCapabilities"),
+    Control: TextField,
     input: { id: "description" },
   },
   {
     name: "maxOutputTokens",
     label: phrase("settings:models.maxOutputTokens"),
     placeholder: phrase("settings:models.optionalEG4096"),
-    input: { id: "max-output-tokens", ...count },
+    Control: CountField,
+    input: { id: "max-output-tokens" },
   },
   {
     name: "contextWindow",
     label: phrase("settings:models.contextWindow"),
     placeholder: phrase("settings:models.optionalEG8192"),
-    input: { id: "context-window", ...count },
+    Control: CountField,
+    input: { id: "context-window" },
   },
 ] as const;
 
@@ -118,9 +123,9 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
           <option key={id} value={id} />
         ))}
       </datalist>
-      {fields.map(({ name, label, placeholder, input }) => (
+      {fields.map(({ name, label, placeholder, Control, input }) => (
         <Field key={name} label={t(label)} disabled={isPending}>
-          <TextField
+          <Control
             {...input}
             placeholder={t(placeholder)}
             id={model ? `edit-${input.id}` : input.id}

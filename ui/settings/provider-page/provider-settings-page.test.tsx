@@ -136,7 +136,8 @@ test("a custom model is edited by its id, and the default model follows its new 
   await open("openai");
   await button("Edit Tuned").click();
   await page.getByLabelText("Model ID*").fill("tuned-2");
-  await page.getByLabelText("Context Window").fill("8192");
+  // As it is written in half of Europe.
+  await page.getByLabelText("Context Window").fill("8.192");
   await button("Update Model").click();
   await shows("Custom model updated successfully!");
   expect(host.take(languageModelContracts.createCustomModel)).toEqual([

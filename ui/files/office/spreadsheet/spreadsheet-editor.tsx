@@ -2,8 +2,8 @@ import { Plus, Search } from "lucide-react";
 import { type MouseEvent, useRef, useState, useSyncExternalStore } from "react";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { Button } from "#ui/kit/button.tsx";
+import { CountField } from "#ui/kit/count-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatOfSum } from "#bridge/shared/office/formula/result-format.ts";
@@ -121,15 +121,12 @@ function AddRows({ session }: SessionProps) {
     <div className="flex h-form shrink-0 items-center gap-2 border-t px-3 text-small text-2">
       {richText(t("files.office.addRowsAtBottom"), {
         field: (
-          <TextField
-            type="number"
-            min={1}
-            max={1000}
+          <CountField
             edge="quiet"
             aria-label={t("files.office.rowsAdd")}
             className="h-slim w-thumb-sm shrink-0 text-small"
             value={text}
-            onValueChange={(value) => setText(value)}
+            onValueChange={setText}
           />
         ),
         more: <span className="truncate" />,

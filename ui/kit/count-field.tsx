@@ -1,0 +1,26 @@
+import { TextField, type TextFieldProps } from "./text-field.tsx";
+
+interface CountFieldProps extends Omit<TextFieldProps, "type" | "onValueChange"> {
+  /** Receives digits only. */
+  onValueChange(value: string): void;
+}
+
+/**
+ * A whole number. Many people write 128000 as "128.000", of which the browser's own number field
+ * makes 128.
+ */
+export function CountField({ onValueChange, ...props }: CountFieldProps) {
+  const takeDigits = (text: string) =>
+    onValueChange(text.normalize("NFKC").replaceAll(/[^0-9]/g, ""));
+  return (
+    <TextField
+      inputMode="numeric"
+      {...props}
+      // An input method replaces what it has composed, and must find that as it was.
+      onValueChange={(text, { event }) =>
+        event instanceof InputEvent && event.isComposing ? onValueChange(text) : takeDigits(text)
+      }
+      onCompositionEnd={({ currentTarget }) => takeDigits(currentTarget.value)}
+    />
+  );
+}
