@@ -32,6 +32,8 @@ test.each([
 });
 
 test("what was added to a prompt for the model is not shown", () => {
-  const prompt = "/letter for Ada\n\n<system-reminder>\nFollow the skill.\n</system-reminder>";
+  const file = tag("attachment", { name: "plan.csv", type: "text/csv", path: "/media/1.csv" });
+  const prompt = `/letter for Ada\n${file}\n\n<system-reminder>\nUse the skill.\n</system-reminder>`;
   expect(foundText(prompt, "ada")).toBe("/letter for Ada");
+  expect(foundText(prompt, "plan")).toBe("plan.csv");
 });

@@ -1,6 +1,9 @@
 import { anyCase } from "#bridge/shared/any-case.ts";
 import { parseJson } from "#bridge/shared/json.ts";
-import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
+import {
+  parseMessageAttachments,
+  writtenPromptOf,
+} from "#bridge/shared/response-tags/attachment-tags.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 
@@ -9,7 +12,7 @@ import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-re
  * own words if they do, else what one of its cards shows.
  */
 export function foundText(message: string, wanted: string): string {
-  const { written } = splitPrompt(message);
+  const written = writtenPromptOf(message);
   const blocks = parseMessageBlocks(written);
   const prose = blocks.filter(({ kind }) => kind === "markdown");
   const cards = blocks.filter((block) => block.kind !== "markdown");
@@ -19,6 +22,7 @@ export function foundText(message: string, wanted: string): string {
     ...cards.flatMap(({ attributes }) =>
       Object.values(attributes).filter((text) => text !== undefined),
     ),
+    ...parseMessageAttachments(message).map(({ name }) => name),
   ].map((text) => text.replaceAll(/\s+/g, " ").trim());
   const needle = anyCase(wanted.trim());
   return texts.find((text) => anyCase(text).includes(needle)) ?? written;

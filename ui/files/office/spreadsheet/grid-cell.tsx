@@ -42,7 +42,10 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
   const { bold, italic, underline, align, color, options } = cell.style ?? {};
   const fault = faultOf(cell, props.value);
   const fill = cell.style?.fill;
-  const shown = shownText(cell, props.value);
+  const shown =
+    props.value === uncalculated
+      ? String(phrase("chat:transcript.cards.notCalculated"))
+      : shownText(cell, props.value);
   return (
     <div
       role="gridcell"
