@@ -1,9 +1,11 @@
+import { and, eq } from "drizzle-orm";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
+import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import type { NeonBranch } from "../app-links.ts";
 import { waitForService } from "../wait-for-service.ts";
 import { getNeonConnectionUri } from "./branches.ts";
@@ -24,6 +26,8 @@ export interface NeonMoment extends NeonBranch {
   time: string;
   /** All changes by later ones are newer. */
   transaction: string;
+  /** For a version: the files had changed by then, so that no later moment has its data. */
+  isLeft?: boolean;
 }
 
 export async function readNeonMoment(branch: NeonBranch): Promise<NeonMoment> {
@@ -65,13 +69,26 @@ export async function storeMomentOfVersion(
  * are those of the development branch, also while the app works on another one.
  */
 export async function markCurrentVersion(app: AppRecord): Promise<NeonMoment> {
+  // There may be a newer one by the time that Neon responds.
+  const version = await readCurrentVersion(app);
+  const changed = await listUncommittedPaths({ path: resolveAppDirectory(app) });
+  return markVersion(app, version, changed.length > 0);
+}
+
+/** `isLeft` when the files are no longer those of the version: what SQL does from then on is not for it. */
+async function markVersion(
+  app: AppRecord,
+  commitHash: string,
+  isLeft: boolean,
+): Promise<NeonMoment> {
   const { neonProjectId: projectId, neonDevelopmentBranchId: branchId } = app;
   if (!projectId || !branchId)
     throw externalError(`App with ID ${app.id} has no Neon project or development branch`);
-  // There may be a newer one by the time that Neon responds.
-  const version = await readCurrentVersion(app);
   const moment = await readNeonMoment({ projectId, branchId });
-  await storeMomentOfVersion(app, moment, version);
+  const isVersion = and(eq(versions.appId, app.id), eq(versions.commitHash, commitHash));
+  const { neonDbTimestamp, neonDbOrigin } = db.select().from(versions).where(isVersion).get() ?? {};
+  const wasLeft = neonDbTimestamp && neonDbOrigin?.branchId === branchId && neonDbOrigin.isLeft;
+  if (!isLeft || !wasLeft) await storeMomentOfVersion(app, { ...moment, isLeft }, commitHash);
   return moment;
 }
 
@@ -79,9 +96,19 @@ export async function markCurrentVersion(app: AppRecord): Promise<NeonMoment> {
  * Does the same before a change that concerns files alone. It never fails: while Neon is down, the version
  * keeps no data, or those of an earlier moment, and a restore says so.
  */
-export async function markDatabaseBeforeChange(app: AppRecord): Promise<void> {
+export const markDatabaseBeforeChange = (app: AppRecord): Promise<void> =>
+  markIfPossible(app, () => markCurrentVersion(app));
+
+/** Does so after a commit, which leaves the data as they are: nobody has to wait for it. */
+export const markDatabaseAfterCommit = (app: AppRecord, commit: string): Promise<void> =>
+  markIfPossible(app, async () => {
+    const former = await gitResolveRef({ path: resolveAppDirectory(app), ref: `${commit}^` });
+    return markVersion(app, former, true);
+  });
+
+async function markIfPossible(app: AppRecord, mark: () => Promise<unknown>): Promise<void> {
   if (!app.neonProjectId || !app.neonDevelopmentBranchId) return;
-  await waitForService("neon", markCurrentVersion(app)).catch((error: unknown) =>
-    logger.warn(`The current version of app ${app.id} keeps no data:`, errorMessage(error)),
+  await waitForService("neon", mark()).catch((error: unknown) =>
+    logger.warn(`A version of app ${app.id} keeps no data:`, errorMessage(error)),
   );
 }

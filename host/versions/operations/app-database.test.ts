@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { gitContracts } from "#bridge/contracts/git.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { LostData } from "#bridge/shared/data-return.ts";
@@ -397,6 +398,40 @@ test("a preview shows the data that a restore of its version brings back", async
   await preview.run({ type: "SELECT_VERSION", versionId });
   expect(await tablesOf(loadApp(app.id).neonPreviewBranchId!)).toEqual(["orders"]);
   await preview.run({ type: "RESTORE", versionId });
+  expect(await tablesOf(development)).toEqual(["orders"]);
+});
+
+test("a version comes back with its own data, whatever SQL ran for the uncommitted work after it", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer } = await openSqlChat(app, preview);
+  const versionId = app.git("rev-parse", "HEAD");
+  await answer(sqlTag("CREATE TABLE notes (id int)"));
+  app.write({ "page.ts": "3" });
+  await answer(sqlTag("CREATE TABLE sales (id int)"));
+  await answer(sqlTag("CREATE TABLE tides (id int)"));
+  commit(app, { "page.ts": "4" });
+
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  expect(await tablesOf(loadApp(app.id).neonPreviewBranchId!)).toEqual(["notes", "orders"]);
+  const toldLoss = { rows: 0, objects: ["sales", "tides"] };
+  await preview.run({ type: "RESTORE", versionId, toldLoss });
+  expect(await tablesOf(development)).toEqual(["notes", "orders"]);
+});
+
+test("a version that was left without any SQL comes back with its data, too", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer } = await openSqlChat(app, preview);
+  const versionId = app.git("rev-parse", "HEAD");
+  app.write({ "page.ts": "3" });
+  await host.window.request(gitContracts.commitChanges, { appId: app.id, message: "Three" });
+  const request = { appId: app.id, to: { versionId }, branch: null };
+  await vi.waitFor(async () =>
+    expect(await host.window.request(versionContracts.describeRestoredData, request)).toMatchObject(
+      { isMissing: false },
+    ),
+  );
+  await answer(sqlTag("CREATE TABLE sales (id int)"));
+  await preview.run({ type: "RESTORE", versionId, toldLoss: { rows: 0, objects: ["sales"] } });
   expect(await tablesOf(development)).toEqual(["orders"]);
 });
 

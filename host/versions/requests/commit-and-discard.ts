@@ -2,9 +2,11 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ContractInput } from "#bridge/shared/contract.ts";
 import { conflictError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { markDatabaseAfterCommit } from "#host/cloud/neon/timestamps.ts";
 import { assertNoConflicts } from "#host/git/conflict-markers.ts";
 import {
   assertNoMergeOrRebase,
@@ -26,8 +28,8 @@ import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 
 export function registerCommitAndDiscard(): void {
-  registerContractHandler(gitContracts.commitChanges, (_event, request) =>
-    runGitChangeOperation(request.appId, "commit", async (path) => {
+  registerContractHandler(gitContracts.commitChanges, async (_event, request) => {
+    const commit = await runGitChangeOperation(request.appId, "commit", async (path) => {
       const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
       else await assertNoConflicts(path);
@@ -42,8 +44,10 @@ export function registerCommitAndDiscard(): void {
       const commitHash = await save();
       if (hasStopped) await goOnWithRebase(path);
       return commitHash;
-    }),
-  );
+    });
+    void markDatabaseAfterCommit(loadApp(request.appId), commit);
+    return commit;
+  });
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId, files: shown }) => {
     const { result } = await runGitChangeOperation(appId, "discard changes", () =>

@@ -235,11 +235,12 @@ export const versions = sqliteTable(
     updatedAt: updatedAt(),
     isFavorite: flag("is_favorite").notNull().default(false),
     note: text("note"),
-    /** The branch that told the time, and its latest transaction then. */
+    /** The branch that told the time, its latest transaction then, and whether the files had changed by then. */
     neonDbOrigin: text("neon_db_origin", { mode: "json" }).$type<{
       projectId: string;
       branchId: string;
       transaction: string;
+      isLeft?: boolean;
     }>(),
   },
   (table) => [uniqueIndex("versions_app_commit_unique").on(table.appId, table.commitHash)],
