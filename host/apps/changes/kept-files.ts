@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { nameSome } from "#bridge/shared/name-some.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
@@ -9,6 +10,9 @@ import type { KeepFiles } from "#host/git/put-back.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
+
+/** An answer may have changed thousands. */
+const filesAtOnce = 32;
 
 export const keptFilesFolder = () => join(getUserDataPath(), "kept-files");
 
@@ -44,18 +48,29 @@ function keepFilesOf(folder: string) {
     places.unshift(join(keptFilesFolder(), name));
   };
   const keepFiles: KeepFiles = async (files, { move } = { move: false }) => {
-    for (const file of files) {
+    const listIn = async (place: string) => {
+      const isThere = (file: string) => findEntry(join(place, file));
+      const entries = await mapConcurrently(files, filesAtOnce, isThere);
+      return files.filter((_, index) => entries[index]);
+    };
+    if ((await listIn(folder)).length === 0) return;
+    if (!places[0]) addPlace();
+    const first = places[0]!;
+    // Some programs save a file every moment, and it is kept again.
+    const again = new Set(await listIn(first));
+    if (again.size > 0) addPlace();
+    const next = places[0]!;
+    // A folder may go before what is in it.
+    await mapConcurrently(files, move ? 1 : filesAtOnce, async (file) => {
       const source = join(folder, file);
       const entry = await findEntry(source);
-      if (!entry) continue;
-      // Some programs save a file every moment, and it is kept again.
-      if (!places[0] || (await findEntry(join(places[0], file)))) addPlace();
-      const target = join(places[0]!, file);
+      if (!entry) return;
+      const target = join(again.has(file) ? next : first, file);
       await mkdir(dirname(target), { recursive: true });
       // What changes inside of a folder need not change the folder.
       names.set(file, entry.isDirectory() ? Number.NaN : entry.ctimeMs);
       await (move ? moveAway(source, target) : copyDirectory(source, target));
-    }
+    });
   };
   /** Keeps these files, unless the last version holds all that is at a path. */
   const keepUnversioned = async (appId: number, filepath: string, files = [filepath]) => {

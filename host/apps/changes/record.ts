@@ -5,6 +5,7 @@ import { isUtf8 } from "node:buffer";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { packageFiles } from "../changed-files.ts";
 import { gitReadBlobs } from "#host/git/blobs.ts";
@@ -290,7 +291,10 @@ async function keepFromRepository(folder: string, changes: EntryChange[]): Promi
   for (let start = 0; start < missing.length; start += blobsAtOnce) {
     const blobs = missing.slice(start, start + blobsAtOnce);
     const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity });
-    for (const bytes of contents.values()) if (bytes) await keepBytes(bytes);
+    // The disk is waited for, which takes many of them as long as one.
+    await mapConcurrently([...contents.values()], blobsAtOnce, async (bytes) => {
+      if (bytes) await keepBytes(bytes);
+    });
   }
 }
 
