@@ -6,6 +6,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { isGatewayInUse } from "#host/models/gateway/access.ts";
 import { estimateTokens, getCodebaseRoom, getModelContextWindow } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
@@ -35,7 +36,7 @@ export function registerCountTokens(): void {
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
     const database = await buildDatabasePrompt({ app, chatMode, settings, isEstimate: true });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
-    const model = await resolveChatModel(chat, settings);
+    const model = await chooseAutoCandidate(await resolveChatModel(chat, settings), settings);
     const codebaseTokens = await countCodebase(app, mode, settings, await getCodebaseRoom(model));
     const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);
 

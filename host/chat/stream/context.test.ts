@@ -80,7 +80,8 @@ test("the automatic model is the first candidate that can be called, with its ow
   const { createCustomProvider, createCustomModel } = languageModelContracts;
   const apiBaseUrl = `${getOllamaBaseUrl()}/v1`;
   await host.window.request(createCustomProvider, { id: "lab", name: "Lab", apiBaseUrl });
-  const small = { providerId, apiName: "small", displayName: "Small", maxOutputTokens: 900 };
+  const limits = { maxOutputTokens: 900, contextWindow: 50_000 };
+  const small = { providerId, apiName: "small", displayName: "Small", ...limits };
   await host.window.request(createCustomModel, small);
   useSettings({
     selectedModel: { provider: "auto", name: "auto" },
@@ -94,6 +95,9 @@ test("the automatic model is the first candidate that can be called, with its ow
   await chat.send("Hello");
   expect(model.requests.at(-1)).toMatchObject({ model: "small", max_tokens: 900 });
   expect(loadChatWithApp(chat.id).modelSelection).toMatchObject({ name: "auto" });
+  expect(
+    await host.window.request(chatContracts.countTokens, { chatId: chat.id, input: "" }),
+  ).toMatchObject({ contextWindow: 50_000 });
 
   // Without candidates and keys the user's own model is all that can answer.
   useSettings({ autoModelCandidates: [] });
