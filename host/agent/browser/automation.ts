@@ -215,6 +215,16 @@ export class BrowserAutomation {
       throw new ToolFailure(
         `${place.host} is on this computer or in its network, and a page has led there. You may use it once the user has entered its address in the browser panel himself.`,
       );
+    const site = () => URL.parse(currentPage.get().url())?.origin;
+    /** The user may look at another page while he is asked, and his yes is not for that one. */
+    const onSamePage = async (answer: Promise<void> | undefined) => {
+      const asked = site();
+      await answer;
+      if (!leavesPage.has(name) && site() !== asked)
+        throw skipped(
+          "The page was left meanwhile, so nothing was done. Read the one that is open.",
+        );
+    };
     let step = { operation: embedded, args };
     const press =
       beforeSubmission && mayPress(name, args)
@@ -222,8 +232,12 @@ export class BrowserAutomation {
         : null;
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
-    else if (press) await beforeSubmission?.(press);
-    else await askBeforeOperation({ name, args, page: URL.parse(currentPage.get().url()) }, call);
+    else if (press) await onSamePage(beforeSubmission?.(press));
+    else
+      await askBeforeOperation(
+        { name, args, page: URL.parse(currentPage.get().url()) },
+        { ...call, ask: (question) => onSamePage(call.ask(question)) },
+      );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const { operation, args: input } = step;
     const running = executeEmbeddedBrowserOperation(session, operation, input, abortSignal);

@@ -5,7 +5,7 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
 import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
-import type { ViewOptions } from "#host/desktop/types.ts";
+import type { EmbeddedView, ViewOptions } from "#host/desktop/types.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -109,8 +109,12 @@ describe("sessions", () => {
 
 describe("the agent's tool", () => {
   // With a browser of its own: another subsystem decides what that of the host's sessions may load.
-  const createView = (options: ViewOptions) =>
-    host.desktop.shell.createView({ ...options, partition: "agent" });
+  const views: EmbeddedView[] = [];
+  const createView = async (options: ViewOptions) => {
+    const view = await host.desktop.shell.createView({ ...options, partition: "agent" });
+    views.push(view);
+    return view;
+  };
   const { tool } = createBrowserSubsystem({
     shell: () => ({ ...host.desktop.shell, createView }),
   });
@@ -374,6 +378,23 @@ describe("the agent's tool", () => {
     await turn.run("reload");
     expect(await turn.run("cache_content")).not.toContain("Router");
 
+    turn.window.destroy();
+  });
+
+  test("what the user allows on a page is not done on one that he opens meanwhile", async () => {
+    const app = host.addApp();
+    const preview = await serveText("<title>Preview</title>");
+    const proxy = { url: preview, originalUrl: preview };
+    runningApps.set(app.id, { mode: "host", proxy } as RunningApp);
+    const requestToolConsent = async () => {
+      await views.at(-1)?.load(preview);
+      return true;
+    };
+    const turn = startBrowserTurn(host, tool, app.id, { requestToolConsent });
+    await turn.run("go_to_url", { url: site() });
+    const output = await turn.run("execute_js", { code: "document.title = 'Changed'" });
+    expect(output).toContain("The page was left meanwhile");
+    expect(await views.at(-1)?.evaluate("document.title")).toBe("Preview");
     turn.window.destroy();
   });
 

@@ -10,7 +10,7 @@ export function startBrowserTurn(
   host: TestHost,
   browserTool: AgentTool,
   appId = 1,
-  { chatId = 1, window = host.openWindow() } = {},
+  { chatId = 1, window = host.openWindow(), requestToolConsent = async () => true } = {},
 ) {
   const { browser_automation: tool } = buildLocalAgentTools([browserTool], {
     inFolder: async (work) => work(host.home),
@@ -21,7 +21,7 @@ export function startBrowserTurn(
     chatMode: "local-agent",
     sender: window,
     readConsents: () => ({}),
-    requestToolConsent: async () => true,
+    requestToolConsent,
     prompt: "",
     onFilesChanged() {},
   });
