@@ -198,6 +198,18 @@ test.each([
   expect(existsSync(join(host.home, "letters"))).toBe(false);
 });
 
+test.each([
+  ["chat", "1"],
+  ["app", ""],
+] as const)("Python takes no modules from a folder of documents: %s", async (type, isSafe) => {
+  trustCommands();
+  const { id, folder } = host.addApp();
+  db.update(apps).set({ type, directory: folder }).where(eq(apps.id, id)).run();
+  const input = shell('echo "safe:$PYTHONSAFEPATH"');
+  const printed = await startTestTurn(host, { id }).call("execute_command", input);
+  expect(printed).toBe(`Command exited with code 0.\nsafe:${isSafe}`);
+});
+
 test("a project keeps its own version of pnpm", async () => {
   trustCommands();
   const turn = startTestTurn(host, host.addApp({ "pnpm-lock.yaml": "lockfileVersion: '6.0'" }));

@@ -125,6 +125,11 @@ function runCommand(
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
       };
+      const safeEnv = async () => ({
+        ...(await withSafeGit(folder, env)),
+        // Else even `import csv` takes a csv.py of the folder, whose author the user may not know.
+        PYTHONSAFEPATH: "1",
+      });
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
@@ -132,7 +137,7 @@ function runCommand(
             ? { command: "npx", args: [...ownVersion, command, ...args] }
             : { command, args }),
           cwd: folder,
-          env: mayRunToolsOf(appId) ? env : await withSafeGit(folder, env),
+          env: mayRunToolsOf(appId) ? env : await safeEnv(),
           closeStdin: true,
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
