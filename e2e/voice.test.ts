@@ -37,8 +37,10 @@ beforeAll(async () => {
 const editor = () => page.getByRole("textbox", { name: "Message" });
 const button = (name: string | RegExp) => page.getByRole("button", { name });
 
+const beginDictation = () => button(/voice to text/i).click();
+
 async function dictate(): Promise<void> {
-  await button(/voice to text/i).click();
+  await beginDictation();
   await button("Stop recording").waitFor();
   // The page's own audio clock tells how much the microphone has delivered, however busy we are.
   await page.evaluate(async () => {
@@ -53,7 +55,8 @@ async function dictate(): Promise<void> {
 
 test("dictation says what becomes of its model's download, and works after it", async () => {
   await editor().fill("Please:");
-  await seeBriefly(page, "Could not load the speech recognition model from https:", dictate);
+  // Nobody has to dictate to the end to learn that it is in vain.
+  await seeBriefly(page, "Could not load the speech recognition model from https:", beginDictation);
 
   // The build names the hub, so its requests are led to the local one.
   let isBlocked = true;
@@ -67,7 +70,7 @@ test("dictation says what becomes of its model's download, and works after it", 
     const body = isBlocked && pathname.endsWith(".onnx") ? "<p>Blocked by a proxy</p>" : undefined;
     await route.fulfill({ response: await route.fetch({ url }), body });
   });
-  await seeBriefly(page, "protobuf parsing failed", dictate);
+  await seeBriefly(page, "protobuf parsing failed", beginDictation);
 
   // Neither the cache nor the runtime may keep what the proxy sent.
   isBlocked = false;

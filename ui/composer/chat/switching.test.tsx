@@ -79,7 +79,7 @@ test("dictated words reach the chat in which they were spoken, and a call ends w
     vi.restoreAllMocks();
     await audio.close();
   });
-  vi.spyOn(speechRuntime, "warmUp").mockReturnValue();
+  vi.spyOn(speechRuntime, "warmUp").mockResolvedValue();
   vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(
     async () => audio.createMediaStreamDestination().stream,
   );

@@ -49,9 +49,9 @@ class SpeechRuntime {
     return this.#run({ type: "synthesize", text }) as Promise<Blob>;
   }
 
-  /** Starts to load a model. A failure shows when the model is used. */
-  warmUp(model: "recognizer" | "synthesizer"): void {
-    this.#run({ type: `load-${model}` }).catch(() => {});
+  /** Loads a model before it is used. */
+  async warmUp(model: "recognizer" | "synthesizer"): Promise<void> {
+    await this.#run({ type: `load-${model}` });
   }
 
   #run(job: SpeechJob): Promise<unknown> {

@@ -41,7 +41,8 @@ export class VoiceCall {
     this.#recorder.status.subscribe(() => {
       const status = this.#recorder.status.getSnapshot();
       if (status === "transcribing") this.#enter("transcribing");
-      if (status === "recording") speechRuntime.warmUp("synthesizer");
+      // A failure shows when the first answer is to be spoken.
+      if (status === "recording") speechRuntime.warmUp("synthesizer").catch(() => {});
     });
   }
 

@@ -57,7 +57,10 @@ export class VoiceRecorder {
     try {
       this.#record(microphone, autoStopOnSilence);
       // Not before: the first time it fetches hundreds of megabytes.
-      speechRuntime.warmUp("recognizer");
+      speechRuntime.warmUp("recognizer").catch((error: unknown) => {
+        // Else the user would go on dictating, and lose it all at the end.
+        if (attempt === this.#attempt && this.#endRecording) this.#fail(errorMessage(error));
+      });
     } catch {
       release(microphone);
       this.#fail(String(phrase("chat:composer.voice.audioRecordingNotSupported")));

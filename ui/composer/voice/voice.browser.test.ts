@@ -29,7 +29,7 @@ beforeEach(() => {
   new TestHost().accept(systemContracts.stopSpeaking);
   microphones = [];
   context = new AudioContext();
-  vi.spyOn(speechRuntime, "warmUp").mockReturnValue();
+  vi.spyOn(speechRuntime, "warmUp").mockResolvedValue();
   vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(() => {
     microphones.push(Promise.withResolvers());
     return microphones.at(-1)!.promise;
@@ -63,6 +63,16 @@ test("a refused microphone ends the call, before any model is fetched", async ()
   await expect.poll(() => onError.mock.calls).toEqual([["Microphone access was denied."]]);
   expect(statusOf(call)).toBe("idle");
   expect(speechRuntime.warmUp).not.toHaveBeenCalled();
+});
+
+test("a recognizer that cannot be loaded ends the recording while the user speaks", async () => {
+  vi.mocked(speechRuntime.warmUp).mockRejectedValue(new Error("No network"));
+  const call = startCall();
+  const { stream } = context.createMediaStreamDestination();
+  microphones[0]?.resolve(stream);
+  await expect.poll(() => onError.mock.calls).toEqual([["No network"]]);
+  expect(stream.active).toBe(false);
+  expect(statusOf(call)).toBe("idle");
 });
 
 test("only new answers with prose are spoken, and audio that comes after an interrupt is dropped", async () => {
