@@ -124,6 +124,15 @@ test("finds code that the model has escaped, unless the file holds it so", () =>
   expect(applySearchReplaceBlocks("a < b, a &lt; b", edit).content).toBe("a < b, a &gt; b");
 });
 
+test.each(["NFC", "NFD"])("finds letters with accents in the form %s, and keeps that", (form) => {
+  const other = form === "NFC" ? "NFD" : "NFC";
+  const edit = block("<h1>Adébáyọ̀</h1>", "<h1>Adébáyọ̀ àti Ọmọ</h1>").normalize(other);
+  const page = "<h1>Adébáyọ̀</h1>\n<p>Ẹ káàbọ̀".normalize(form);
+  expect(applySearchReplaceBlocks(page, edit).content).toBe(
+    "<h1>Adébáyọ̀ àti Ọmọ</h1>\n<p>Ẹ káàbọ̀".normalize(form),
+  );
+});
+
 test.each([
   [
     block("one", "1"),

@@ -135,6 +135,13 @@ export function applySearchReplaceBlock(
     plainContent.split(withPlainLineEnds(decoded)).length === 2
   )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
+  const composed = matches === 0 ? findOtherForm(plainContent, plainSearch) : undefined;
+  if (composed)
+    return applySearchReplaceBlock(
+      content,
+      plainSearch.normalize(composed),
+      replace.normalize(composed),
+    );
   const withFixed = matches === 0 ? findWithFixedBlanks(plainContent, plainSearch) : undefined;
   if (withFixed !== undefined) {
     const written = withPlainLineEnds(replace);
@@ -148,6 +155,13 @@ export function applySearchReplaceBlock(
       : `Search text matches ${matches} locations in the file; it must match exactly once. It begins in the lines ${linesOf(plainSearch, around).join(", ")}.`;
   return { success: false, error: `${problem} Search text:\n${search}` };
 }
+
+/** An accent may be a character of its own, as in many texts in Yoruba. Models write either form for the other. */
+const findOtherForm = (content: string, search: string) =>
+  ["NFC", "NFD"].find((form) => {
+    const text = search.normalize(form);
+    return text !== search && content.split(text).length === 2;
+  });
 
 /** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
 const fixedBlanks = /[\u00a0\u2009\u202f]/g;
