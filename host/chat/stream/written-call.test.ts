@@ -13,6 +13,7 @@ test.each([
   "<function=read_file>\n<parameter=file_path>\na.ts\n</parameter>\n</function>\nIt is there.",
   "<write_file>\n<path>a.ts</path>\n<content>\n1\n</content>\n</write_file>\nIt is written.",
   '<studio-write path="src/a.ts">\n1\n</studio-write>\nIt is written.',
+  '[read_file(file_path="a.ts"), read_file(file_path="b.ts")]',
   '```tool_code\nprint(read_file(file_path="a.ts"))\n```',
 ])("%s is a call in text", (call) => {
   expect(hasWrittenCall(`I read the file.\n\n${call}`)).toBe(true);
@@ -26,6 +27,7 @@ test.each([
   '```tsx\n<Document file="report.pdf" />\n```',
   "```\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.",
   '```xml title="a.xml"\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.',
+  "[read_file(path)](src/read.ts) reads it.",
   "A call begins with `<tool_call>` there.",
   'Add this route:\n<Route path="/a" element={<A />} />',
   '<velkrin-studio-write path="src/a.ts">\n1\n</velkrin-studio-write>',

@@ -12,7 +12,7 @@ const json = String.raw`\s*(?:\[TOOL_CALLS\]\s*)?\[?\s*\{\s*${around}${name}\s*,
 const startsWithJson = new RegExp(`^${json}[^]*\\}\\s*\\]?\\s*$`);
 const hasJsonLine = new RegExp(`(?:^|\\n)${json}`);
 const ownForm =
-  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/;
+  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|\[[a-z]+_[a-z_]+\(\w+=|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/;
 
 const block = /^[^\S\n]*(```|~~~)([\w-]*)[^`\n]*\n([^]*?)(?:\n[^\S\n]*\1(?=\s*(\S?))|(?![^]))/gm;
 /** In which tags are the elements of a page. */
