@@ -50,6 +50,8 @@ const migrationPreviewSchema = z.object({
   effects: z.array(rowEffectSchema),
   /** The statements need the users of Neon Auth, which production does not have yet. */
   activatesSignIn: z.boolean(),
+  /** What is renamed or dropped is missed by the published app, until it is published again. */
+  outdatesPublishedApp: z.boolean(),
   hasDataLoss: z.boolean(),
   warningReasons: z.array(migrationWarningReasonSchema),
   destructiveStatements: z.array(destructiveStatementSchema),

@@ -11,7 +11,7 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
-import { findDestructiveStatements } from "./destructive-statements.ts";
+import { findDestructiveStatements, outdatesPublishedApp } from "./destructive-statements.ts";
 import {
   deleteMigrationPlan,
   findMigrationPlan,
@@ -82,6 +82,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     notes,
     effects,
     activatesSignIn,
+    outdatesPublishedApp: outdatesPublishedApp(statements),
     destructiveStatements,
     hasDataLoss: destructiveStatements.length > 0,
     warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],

@@ -23,6 +23,9 @@ export function StatementReview({ preview }: { preview: MigrationPreview }) {
   return (
     <div className="flex flex-col gap-3">
       <Banner variant="warn">{t("integrations.migration.preview.reviewAdvisory")}</Banner>
+      {preview.outdatesPublishedApp && (
+        <Banner variant="warn">{t("integrations.migration.preview.outdatesPublishedApp")}</Banner>
+      )}
       {preview.activatesSignIn && (
         <Banner>{t("integrations.migration.preview.activatesSignIn")}</Banner>
       )}

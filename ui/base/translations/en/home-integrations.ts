@@ -458,6 +458,8 @@ export const integrations = {
         "The first statement runs on its own, because the others use the value that it adds. If they fail, that value stays, and you can migrate again.",
       committedFirst_other:
         "The first {{count}} statements run on their own, because the others use the values that they add. If those fail, the values stay, and you can migrate again.",
+      outdatesPublishedApp:
+        "The published app fails wherever it uses what is renamed or dropped here, until you publish the new code. Do that right after the migration.",
       activatesSignIn:
         "Sign-in with Neon Auth is activated on production first, because these tables refer to its users.",
       effects: {

@@ -452,6 +452,8 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "Puede perder datos",
       reviewAdvisory:
         "Las instrucciones que pueden perder datos llevan un icono de advertencia y se resaltan en rojo. La detección es aproximada, así que revisa todas las instrucciones.",
+      outdatesPublishedApp:
+        "La app publicada fallará donde use lo que aquí cambia de nombre o se elimina, hasta que publiques el código nuevo. Hazlo justo después de la migración.",
       activatesSignIn:
         "Antes se activa en producción el inicio de sesión con Neon Auth, porque estas tablas hacen referencia a sus usuarios.",
       effects: {

@@ -440,6 +440,8 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "데이터가 손실될 수 있음",
       reviewAdvisory:
         "데이터가 손실될 수 있는 문에는 경고 아이콘과 빨간색 강조가 표시됩니다. 이 감지는 정확하지 않으므로 모든 문을 검토하세요.",
+      outdatesPublishedApp:
+        "게시된 앱은 새 코드를 게시할 때까지 여기서 이름이 바뀌거나 삭제되는 항목을 사용하는 곳에서 오류가 납니다. 마이그레이션 직후에 게시하세요.",
       activatesSignIn:
         "이 테이블이 Neon Auth의 사용자를 참조하므로, 먼저 프로덕션에서 Neon Auth 로그인을 활성화합니다.",
       effects: {

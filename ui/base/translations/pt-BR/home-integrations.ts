@@ -448,6 +448,8 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "Pode perder dados",
       reviewAdvisory:
         "As instruções que podem perder dados têm um ícone de aviso e destaque em vermelho. A detecção é aproximada, então revise todas as instruções.",
+      outdatesPublishedApp:
+        "O app publicado falhará onde usar o que aqui muda de nome ou é excluído, até que você publique o código novo. Faça isso logo após a migração.",
       activatesSignIn:
         "Antes, o login com o Neon Auth é ativado em produção, porque estas tabelas se referem aos usuários dele.",
       effects: {
