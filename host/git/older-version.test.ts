@@ -3,6 +3,7 @@ import { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-vers
 import { gitKeepStrayCommits } from "./refs.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
+import { listUncommittedPaths } from "./uncommitted.ts";
 import { gitCommit, gitStageAll } from "./working-tree.ts";
 
 const app = temporaryRepository({ ".env": "OLD=1", "node_modules/a.js": "old", "page.txt": "one" });
@@ -143,6 +144,26 @@ test("a submodule is at the commit of the version that is shown, and back on its
   await show(version);
   await leave();
   expect(state()).toEqual(["two", "main", "M inner"]);
+});
+
+test("a submodule that an older version lacks does not get into the next one", async () => {
+  const { path } = app;
+  const first = app.git("rev-parse", "HEAD");
+  app.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", path, "inner");
+  const second = app.commit();
+  await show(first);
+  expect(await listUncommittedPaths({ path })).toEqual([]);
+  await leave();
+  await restore(first);
+  app.write({ "new.txt": "" });
+  await gitStageAll({ path });
+  expect(app.git("diff", "--cached", "--name-only")).toBe("new.txt");
+
+  app.git("reset", "--quiet");
+  await restore(second);
+  app.git("-C", "inner", "pull", "--quiet");
+  await gitStageAll({ path });
+  expect(app.git("diff", "--cached", "--name-only")).toBe("inner\nnew.txt");
 });
 
 test("a list of builds that a start has written blocks nothing, and other edits of its file do", async () => {

@@ -1,8 +1,10 @@
 import { join } from "node:path";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
@@ -44,13 +46,22 @@ export function withTemporaryIndex<T>(
   });
 }
 
+/** Where git keeps the repositories of all submodules that the project has ever had here. */
+export const submodulesFolderOf = (path: string): string => join(gitFolderOf(path), "modules");
+
 /**
  * Git lists a repository inside of another as one entry, and refuses to stage one without a commit:
  * no version would hold its files. This puts them in place of such entries, as files like all others.
- * One whose commits have names of another kind it cannot record at all: that is left out.
+ * One whose commits have names of another kind it cannot record at all: that is left out. So is a submodule
+ * of another version, which git leaves there: without its address, nobody else could fetch this one.
  */
-export async function openEmptyRepositories(path: string, untracked: string[]): Promise<string[]> {
-  const folders = untracked.filter((entry) => entry.endsWith("/"));
+export async function openEmptyRepositories(path: string, listed: string[]): Promise<string[]> {
+  const isFolder = (entry: string) => entry.endsWith("/");
+  if (!listed.some(isFolder)) return listed;
+  const isLeft = (entry: string) =>
+    isFolder(entry) && isWithin(submodulesFolderOf(path), gitFolderOf(join(path, entry)));
+  const untracked = listed.filter((entry) => !isLeft(entry));
+  const folders = untracked.filter(isFolder);
   if (folders.length === 0) return untracked;
   const object = await anyObject(path);
   const heads = await mapConcurrently(folders, 8, async (folder) => {

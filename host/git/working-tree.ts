@@ -22,7 +22,7 @@ import {
 } from "./run.ts";
 import { gitStagePaths } from "./stage-paths.ts";
 import { isUserVisiblePath, parseStatus, type StatusEntry } from "./status-entries.ts";
-import { openEmptyRepositories } from "./temporary-index.ts";
+import { openEmptyRepositories, submodulesFolderOf } from "./temporary-index.ts";
 
 const log = createLogger("git_utils");
 
@@ -52,9 +52,10 @@ export async function gitInit({
 
 export async function gitStageAll({ path }: Repository): Promise<void> {
   await ensureRepoConfig({ path });
-  const { exitCode } = await runGit(["add", "."], path);
+  const mayLeaveSubmodules = existsSync(submodulesFolderOf(path));
+  if (!mayLeaveSubmodules && (await runGit(["add", "."], path)).exitCode === 0) return;
   // Slower, but it can also stage what is in a repository without a commit.
-  if (exitCode !== 0) await gitStagePaths({ path, filepaths: ["."] });
+  await gitStagePaths({ path, filepaths: ["."] });
 }
 
 async function isIgnored(path: string, filepath: string): Promise<boolean> {
