@@ -1,4 +1,5 @@
 // Runs before every screen test file.
+import * as React from "react";
 import { expect } from "vitest";
 import { userEvent } from "vitest/browser";
 import { stopClockDuringCommands } from "./screen-clock.ts";
@@ -22,6 +23,14 @@ expect.extend({
 // tools, which nobody has open. Its warnings stay.
 Reflect.deleteProperty(console, "timeStamp");
 Reflect.deleteProperty(console, "createTask");
+
+// It also takes a stack trace for each element, of which a warning would name the component that made it.
+// Like this it believes that it has taken enough of them.
+const internals = Reflect.get(
+  React,
+  "__CLIENT_INTERNALS_DO_NOT_USE_OR_WARN_USERS_THEY_CANNOT_UPGRADE",
+);
+Object.defineProperty(internals, "recentlyCreatedOwnerStacks", { get: () => Infinity, set() {} });
 
 // The pointer rests where the file before has left it, and would choose what appears below it.
 const position = { x: innerWidth - 1, y: innerHeight - 1 };
