@@ -360,6 +360,9 @@ test("read_logs prefers what the app's server and page have printed to its log f
   );
 
   await app.start();
+  expect(await call("execute_command", { command: "npm run dev" })).toMatch(
+    /runs already.*read_logs/,
+  );
   const noPage = "No preview has its page open";
   expect(await call("read_logs")).toContain(noPage);
   await app.window.request(appContracts.selectAppForPreview, { appId: app.id });

@@ -19,6 +19,7 @@ import {
   readPackageManagerSignals,
 } from "#host/runner/pnpm/package-manager.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
@@ -43,6 +44,11 @@ export const executeCommandTool = defineTool({
   async asksFirst({ command, args = [], timeout_seconds }, appId) {
     const workingDirectory = folderOfApp(appId);
     const program = separateProgram(command, args, workingDirectory);
+    // It would last until its time limit, and hold up the preview and each approval for so long.
+    if (runningApps.has(appId) && startsServer.test([program.command, ...program.args].join(" ")))
+      throw new Error(
+        "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",
+      );
     const notKept = await listUnkept(workingDirectory);
     return {
       description:
@@ -80,6 +86,8 @@ export const executeCommandTool = defineTool({
     return report;
   },
 });
+
+const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
 
