@@ -9,7 +9,8 @@ import { failWith, queryNeon } from "./sql.ts";
 const tablesQuery = `
 SELECT c.relname AS name, concat_ws(', ', string_agg(
   a.attname || ' ' || format_type(a.atttypid, a.atttypmod) || CASE WHEN a.attnotnull THEN ' NOT NULL' ELSE '' END
-    || CASE WHEN a.attgenerated = '' THEN coalesce(' DEFAULT ' || pg_get_expr(d.adbin, d.adrelid), '') ELSE ' GENERATED' END,
+    || CASE WHEN a.attidentity <> '' THEN ' IDENTITY' WHEN a.attgenerated <> '' THEN ' GENERATED'
+      ELSE coalesce(' DEFAULT ' || pg_get_expr(d.adbin, d.adrelid), '') END,
   ', ' ORDER BY a.attnum), (
   SELECT string_agg(pg_get_constraintdef(oid), ', ' ORDER BY contype DESC, conname) FROM pg_constraint
   WHERE conrelid = c.oid AND contype IN ('p', 'u', 'f', 'c')
