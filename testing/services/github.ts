@@ -169,6 +169,9 @@ function git(cwd: string, ...args: string[]): string {
   return execFileSync("git", args, { cwd, encoding: "utf8", stdio: "pipe" }).trim();
 }
 
+/** Started by itself: `git` would be one more process for each request. */
+let httpBackend: string | undefined;
+
 /** Git's server is a CGI program: it reads the request from its environment and its input. */
 async function runHttpBackend(root: string, request: Request, path: string): Promise<Response> {
   const env = {
@@ -184,7 +187,8 @@ async function runHttpBackend(root: string, request: Request, path: string): Pro
     GIT_PROTOCOL: request.headers.get("git-protocol") ?? "",
   };
   const input = Buffer.from(await request.arrayBuffer());
-  const run = promisify(execFile)("git", ["http-backend"], {
+  httpBackend ??= join(git(root, "--exec-path"), "git-http-backend");
+  const run = promisify(execFile)(httpBackend, [], {
     env,
     encoding: "buffer",
     maxBuffer: Infinity,
