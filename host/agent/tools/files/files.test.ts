@@ -167,6 +167,15 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(app.git("status", "--porcelain")).toBe("D old/a.txt\n?? lib/\n?? src/");
 });
 
+test("a model hears that it has left out most of a list", async () => {
+  const { call } = open({});
+  const write = (rows: number) =>
+    call("write_file", { file_path: "customers.csv", content: "Musa;5000\n".repeat(rows) });
+  await write(46);
+  expect(await write(12)).toMatch(/^Wrote .* It had 46 lines, and now has 12\. /);
+  expect(await write(13)).toBe("Wrote customers.csv (130 bytes).");
+});
+
 test("a file can be shown, and put back, as it was before an answer", async () => {
   const { app, call, read, requestId } = open({ "a.txt": "committed", "b.txt": "b" });
   app.write({ "a.txt": "one\ntwo\n" });

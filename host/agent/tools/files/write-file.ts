@@ -1,7 +1,9 @@
 import { z } from "zod";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { findOmission } from "#host/chat/applier/omitted-code.ts";
+import { countLines } from "#host/chat/known-files/read-lines.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -29,13 +31,25 @@ export const writeFileTool = defineTool({
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
+      const loss = describeLoss(await findTextForPrompt(folder, relativePath), written);
       const newEncoding = await writeModelText(folder, relativePath, written);
       return {
         paths: [relativePath],
         knows: "the text",
-        result: [`Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`, newEncoding]
+        result: [`Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`, loss, newEncoding]
           .filter(Boolean)
           .join(" "),
       };
     }),
 });
+
+const manyLines = 20;
+
+/** Weak models write only the first rows of a list again, and tell the user that they have added one. */
+function describeLoss(before: string | null, after: string): string | undefined {
+  const old = countLines(before ?? "");
+  const present = countLines(after);
+  return old - present >= manyLines && present < old / 2
+    ? `It had ${old} lines, and now has ${present}. If you have left out any that the user needs, write the whole file again.`
+    : undefined;
+}
