@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
@@ -54,6 +55,12 @@ type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
 const agentOf = ({ chatId, agentTaskContext }: ToolCall) =>
   `${chatId} ${agentTaskContext?.taskId ?? ""}`;
 
+/**
+ * The chat that has a page of its own: while a scheduled task or a mission's worker is at work, the user
+ * may be filling in a form on the page that the panel shows.
+ */
+const pageOwner = ({ chatId }: ToolCall) => (isUnattended(chatId) ? chatId : undefined);
+
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
 
 /** Runs the agent's operations in one of the two browsers, and turns finished tasks into recipes. */
@@ -63,7 +70,10 @@ export class BrowserAutomation {
   /** The steps of each agent's task in progress, by its window. */
   readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, Map<string, RecipeStep[]>>();
 
-  /** The agent that has last found its page in a browser. All chats of a window share one. */
+  /**
+   * The agent that has last found its page in a browser, which all chats of a window share. Empty where
+   * another one has left that page, and not arrived.
+   */
   readonly #lastAgents = new WeakMap<object, string>();
 
   /** The pages on which a chat's turn has put numbers. */
@@ -74,11 +84,22 @@ export class BrowserAutomation {
     this.#extension = extension;
   }
 
-  async run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
-    const { window } = caller;
+  /**
+   * The calls of one step start together, but reading a page follows going there. And while the user is
+   * asked about a page, nobody else may leave it.
+   */
+  run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
+    const { window, call } = caller;
+    const page = `${window?.id} ${pageOwner(call) ?? ""}`;
+    const browser = isExternalMode() ? "external" : page;
+    return withKeyedLock(`browser-automation:${browser}`, () => this.#run(tool, args, caller));
+  }
+
+  async #run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
+    const { window, call } = caller;
     if (tool === "find_recipe") {
       if (!window) throw noWindow();
-      return listRecipesForDomain(this.#domain(args, window));
+      return listRecipesForDomain(this.#domain(args, window, call));
     }
     if (tool === "run_recipe") return this.#runRecipe(args, caller);
 
@@ -90,9 +111,8 @@ export class BrowserAutomation {
     const isDone = operation.name === "done";
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
-    const agent = agentOf(caller.call);
-    if (window && isDone) this.#finishTask(window, agent, args);
-    else if (window) this.#record(window, agent, { tool: operation.name, args });
+    if (window && isDone) this.#finishTask(window, call, args);
+    else if (window) this.#record(window, agentOf(call), { tool: operation.name, args });
     return output;
   }
 
@@ -106,17 +126,19 @@ export class BrowserAutomation {
     if (!isReadAgain) steps.push(step);
   }
 
-  #domain({ domain }: OperationArgs, window: WindowEndpoint): string {
-    return asText(domain) || urlHostname(this.#sessions.windowWorkSessionUrl(window));
+  #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {
+    const session = this.#sessions.getWindowWorkSession(window, pageOwner(call));
+    return asText(domain) || urlHostname(session?.view.url() ?? "");
   }
 
-  #finishTask(window: WindowEndpoint, agent: string, args: OperationArgs): void {
+  #finishTask(window: WindowEndpoint, call: ToolCall, args: OperationArgs): void {
+    const agent = agentOf(call);
     const recordings = this.#windowRecipeRecordings.get(window);
     const steps = recordings?.get(agent) ?? [];
     recordings?.delete(agent);
     const instruction = asText(args.text).trim();
     if (args.success !== false && instruction && steps.length > 0)
-      saveTaskRecipe({ instruction, domain: this.#domain(args, window), steps });
+      saveTaskRecipe({ instruction, domain: this.#domain(args, window, call), steps });
   }
 
   async #runRecipe(args: OperationArgs, caller: Caller): Promise<unknown> {
@@ -154,7 +176,8 @@ export class BrowserAutomation {
     if (!operation) throw new Error(`Unknown recipe operation ${tool}`);
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.
-    await this.#sessions.getWindowWorkSession(caller.window)?.currentPage.get().settle();
+    const session = this.#sessions.getWindowWorkSession(caller.window, pageOwner(caller.call));
+    await session?.currentPage.get().settle();
     return output;
   }
 
@@ -177,12 +200,27 @@ export class BrowserAutomation {
   #assertOwnPage(browser: object, { name, args, call }: OwnOperation): void {
     const last = this.#lastAgents.get(browser);
     if (last === undefined || last === agentOf(call)) return;
-    if (findsPage.has(name) || leavesPageAlone.has(name)) return;
+    if (this.#findsPage(browser, name) || leavesPageAlone.has(name)) return;
     // Else a dialog of the other page could keep everybody from leaving it.
     if (name === "answer_dialog" && !acceptsDialog(args)) return;
     throw skipped(
       "Nothing was done: another chat or agent has used this browser since, and its page may be open now. Use go_to_url or read_page first. If a dialog is in the way, answer it with accept false.",
     );
+  }
+
+  /** Runs an operation after which its agent knows the page. One that fails may have left it all the same. */
+  async #findPage<T>(browser: object, { name, call }: OwnOperation, work: () => Promise<T>) {
+    if (!this.#findsPage(browser, name)) return work();
+    const agent = agentOf(call);
+    if ((this.#lastAgents.get(browser) ?? agent) !== agent) this.#lastAgents.set(browser, "");
+    const result = await work();
+    this.#lastAgents.set(browser, agent);
+    return result;
+  }
+
+  /** The user's own browser has tabs, and an agent knows those that it has opened. */
+  #findsPage(browser: object, name: string): boolean {
+    return findsPage.has(name) || (browser === this.#extension && name === "switch_tab");
   }
 
   async #routeBrowserOperation(
@@ -201,12 +239,13 @@ export class BrowserAutomation {
         await beforeSubmission({ operation: name, ...args });
       else await askBeforeOperation({ name, args, page: null }, call);
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
-      const result = await this.#extension.callTessorinTool(name, args, abortSignal);
-      if (findsPage.has(name)) this.#lastAgents.set(this.#extension, agentOf(call));
+      const result = await this.#findPage(this.#extension, { name, args, call }, () =>
+        this.#extension.callTessorinTool(name, args, abortSignal),
+      );
       return mark(stringifyToolOutput(result));
     }
     if (!window) throw noWindow();
-    const session = await this.#sessions.ensureWindowWorkSession(window);
+    const session = await this.#sessions.ensureWindowWorkSession(window, pageOwner(call));
     this.#assertOwnPage(session, { name, args, call });
     session.appId = appId;
     const { currentPage } = session;
@@ -215,12 +254,19 @@ export class BrowserAutomation {
       throw new ToolFailure(
         `${place.host} is on this computer or in its network, and a page has led there. You may use it once the user has entered its address in the browser panel himself.`,
       );
-    const site = () => URL.parse(currentPage.get().url())?.origin;
-    /** The user may look at another page while he is asked, and his yes is not for that one. */
+    const shown = () => {
+      const page = currentPage.get();
+      const dialog = name === "answer_dialog" && page.openDialog();
+      return [page, URL.parse(page.url())?.origin, dialog];
+    };
+    /**
+     * While he is asked, the user may go elsewhere or answer the page's dialog, and a window may open or
+     * close. His yes is not for what is there then.
+     */
     const onSamePage = async (answer: Promise<void> | undefined) => {
-      const asked = site();
+      const asked = shown();
       await answer;
-      if (!leavesPage.has(name) && site() !== asked)
+      if (!leavesPage.has(name) && shown().some((one, index) => one !== asked[index]))
         throw skipped(
           "The page was left meanwhile, so nothing was done. Read the one that is open.",
         );
@@ -240,13 +286,15 @@ export class BrowserAutomation {
       );
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const { operation, args: input } = step;
-    const running = executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+    const execute = () => executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
+    // Nobody can leave a page that shows a dialog, or read it, so it stays with the agent that may answer.
+    const isKept = (name === "read_page" ? currentPage.get() : session.view).openDialog() !== null;
+    const running = isKept ? execute() : this.#findPage(session, { name, args, call }, execute);
     const result = await running.catch((error: unknown) => {
       abortSignal?.throwIfAborted();
       // A page can replace what a script calls, and have it throw any text.
       throw name === "execute_js" ? new Error(mark(errorMessage(error)), { cause: error }) : error;
     });
-    if (findsPage.has(name)) this.#lastAgents.set(session, agentOf(call));
     const page = URL.parse(currentPage.get().url());
     if (page && !isPreviewOf(appId, page)) noteNamedAddresses(chatId, page.href);
     if (result instanceof DialogNotice) return result.text;

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { isHeldInMission, passMissionGate } from "../missions/gate.ts";
 import { websiteSubmission } from "../missions/hitl-policy.ts";
 import { defineTool, skipped, ToolFailure } from "../tool-set/tool.ts";
@@ -56,10 +55,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
             if (refusal) throw skipped(refusal);
           }
         : undefined;
-      // The calls of one step start together, but reading a page follows going there.
-      return withKeyedLock(`browser-automation:${window?.id ?? ""}`, async () =>
-        (await automation)?.run(tool, args, { window, call, beforeSubmission }),
-      );
+      return (await automation).run(tool, args, { window, call, beforeSubmission });
     },
   });
 }

@@ -114,8 +114,17 @@ export function dispatchScheduledTaskTurn(turn: {
 }): Promise<TurnAdmission> {
   const prompt = withoutAppMentions(turn.prompt);
   return dispatchChatIntentAndWait(
-    hostTurn(randomUUID(), { ...turn, prompt, intentId: randomUUID() }),
+    hostTurn(`${randomUUID()}${unattendedSuffix}`, { ...turn, prompt, intentId: randomUUID() }),
   );
+}
+
+const unattendedSuffix = ":scheduled";
+
+/** Whether the chat's running turn is such a one: the user did not ask for it just now, and may be busy. */
+export function isUnattended(chatId: number): boolean {
+  const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  const turn = actor?.getSnapshot().active?.invocationRef;
+  return turn?.operationId.endsWith(unattendedSuffix) ?? false;
 }
 
 /** The ids derive from the hand-off, so that repeating this starts no second turn. */

@@ -5,9 +5,12 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
 import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
+import { createChatForApp } from "#host/chat/records/create-chat.ts";
+import { dispatchScheduledTaskTurn, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import type { EmbeddedView, ViewOptions } from "#host/desktop/types.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { hang } from "#testing/services/server.ts";
 import { website } from "#testing/services/website.ts";
@@ -24,6 +27,7 @@ import { provideViews } from "../test-support/test-views.ts";
 import { startBrowserTurn } from "../test-support/tool-caller.ts";
 
 const server = serveForTests(website);
+const model = scriptModel();
 const host = startTestHost();
 provideViews(host);
 
@@ -104,6 +108,26 @@ describe("sessions", () => {
     await second.act({ type: "navigate", url: site("cookies") });
     await second.shows(title);
     second.window.destroy();
+  });
+
+  test("a scheduled task leaves the page alone on which the user is typing", async () => {
+    const { act, shows } = await openSession("work", host.window);
+    await act({ type: "fill", selector: "[name='name']", value: "Ada" });
+    const run = (name: string, args = {}) => ({
+      tools: { browser_automation: { action: "run", tool: name, args } },
+    });
+    model.reply(run("go_to_url", { url: site("cookies") }), run("read_page"), "Read.");
+    const { id: appId } = host.addApp();
+    const chatId = await createChatForApp({ appId, initialChatMode: "local-agent" });
+    const prompt = "Read the page";
+    await dispatchScheduledTaskTurn({ chatId, appId, prompt, requestedChatMode: "local-agent" });
+    await waitForChatActorIdle(chatId);
+
+    expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Cookies: ");
+    // It would open the panel, and show an address there that is not the page's.
+    expect(host.window.received(browserEvents.automation.channel)).toEqual([]);
+    await act({ type: "click", selector: "form button" });
+    await shows("Welcome Ada (free)");
   });
 });
 
@@ -472,6 +496,10 @@ describe("the agent's tool", () => {
     await run("read_page");
     expect(await result("input", { index: 0, text: "Ada" })).toMatchObject({ input: true });
     expect(await other.run("click", { index: 0 })).toMatch(/^Nothing was done/);
+    // Nobody knows how far a failed load has come.
+    const unknown = { url: "http://morvint-studio.localhost/" };
+    expect(await other.run("go_to_url", unknown)).toContain("Browser automation failed");
+    expect(await run("send_keys", { keys: "a" })).toMatch(/^Nothing was done/);
     // Each keeps its own steps: a recipe with those of both would press "Pay" in every replay.
     await run("done", { text: "Type a name", domain: "names" });
     const recipe = getRecipeByFingerprint(recipeFingerprint("Type a name", "names"));

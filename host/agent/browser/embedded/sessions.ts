@@ -2,6 +2,7 @@ import { browserEvents, type BrowserProfile } from "#bridge/contracts/browser.ts
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
 import { homePage, mayLoad } from "./addresses.ts";
 
@@ -27,6 +28,8 @@ export interface BrowserSession {
   currentPage: CurrentPage;
   profile: BrowserProfile;
   window: WindowEndpoint;
+  /** Set where the chat's unattended turn works, beside the page that the panel shows. */
+  chatId: number | undefined;
   /** The app for which an agent has last worked here. */
   appId?: number;
   /** He goes to an address of his own choice, or has pressed something that may lead to one. */
@@ -82,7 +85,10 @@ export class CurrentPage {
   }
 }
 
-/** The web pages inside our windows. A window has one work session at most: the agent's. */
+/**
+ * The web pages inside our windows. A window has one work session at most, which the user shares with
+ * the agent. Each unattended turn has another, until it ends.
+ */
 export class BrowserSessions {
   readonly #createView: Shell["createView"];
   /** The hosts whose addresses he has entered. Where a page is now tells nothing: a refused one keeps its address. */
@@ -94,7 +100,7 @@ export class BrowserSessions {
   readonly #shownToUser = new Set<string>();
   readonly #sessions = new Map<string, BrowserSession>();
   /** The agent and the panel that opens for it ask at the same moment, and must get the same one. */
-  readonly #startingWorkSessions = new Map<WindowEndpoint, Promise<BrowserSession>>();
+  readonly #startingWorkSessions = new Map<string, Promise<BrowserSession>>();
 
   constructor(createView: Shell["createView"]) {
     this.#createView = createView;
@@ -108,19 +114,26 @@ export class BrowserSessions {
     return this.#createBrowserSession(window, profile);
   }
 
-  getWindowWorkSession(window: WindowEndpoint): BrowserSession | undefined {
+  getWindowWorkSession(window: WindowEndpoint, chatId?: number): BrowserSession | undefined {
     return [...this.#sessions.values()].find(
-      (session) => session.window === window && session.profile === workProfile,
+      (session) =>
+        session.window === window && session.profile === workProfile && session.chatId === chatId,
     );
   }
 
-  async ensureWindowWorkSession(window: WindowEndpoint): Promise<BrowserSession> {
-    const known = this.getWindowWorkSession(window) ?? this.#startingWorkSessions.get(window);
+  async ensureWindowWorkSession(window: WindowEndpoint, chatId?: number): Promise<BrowserSession> {
+    const key = `${window.id} ${chatId}`;
+    const known = this.getWindowWorkSession(window, chatId) ?? this.#startingWorkSessions.get(key);
     if (known) return known;
-    const starting = this.#createBrowserSession(window, workProfile).finally(() =>
-      this.#startingWorkSessions.delete(window),
+    const starting = this.#createBrowserSession(window, workProfile, chatId).finally(() =>
+      this.#startingWorkSessions.delete(key),
     );
-    this.#startingWorkSessions.set(window, starting);
+    this.#startingWorkSessions.set(key, starting);
+    if (chatId !== undefined)
+      waitForChatActorIdle(chatId)
+        .then(() => starting)
+        .then(({ view }) => view.close())
+        .catch((error: unknown) => logger.debug("A turn had no page to close:", error));
     return starting;
   }
 
@@ -146,10 +159,6 @@ export class BrowserSessions {
     return mayLoad({ url, isDocument: true }, pages);
   }
 
-  windowWorkSessionUrl(window: WindowEndpoint): string {
-    return this.getWindowWorkSession(window)?.view.url() ?? "";
-  }
-
   requireBrowserSession(sessionId: string, sender: WindowEndpoint): BrowserSession {
     const session = this.#sessions.get(sessionId);
     if (!session)
@@ -159,7 +168,7 @@ export class BrowserSessions {
     return session;
   }
 
-  async #createBrowserSession(window: WindowEndpoint, profile: BrowserProfile) {
+  async #createBrowserSession(window: WindowEndpoint, profile: BrowserProfile, chatId?: number) {
     const partition = profile.persistent ? `morvint-browser-${profile.id}` : null;
     // The agent works in no other profile.
     const guard = profile === workProfile && { mayRequest: this.#mayRequest };
@@ -180,6 +189,7 @@ export class BrowserSessions {
       currentPage,
       profile,
       window,
+      chatId,
       opened,
       ledByUserUntil: 0,
     };
@@ -194,7 +204,8 @@ export class BrowserSessions {
       this.#sessions.delete(session.id);
       stopFollowingWindow();
     });
-    view.on("changed", () => emitBrowserChanged(session));
+    // The panel takes each address for that of its own page.
+    if (chatId === undefined) view.on("changed", () => emitBrowserChanged(session));
     view.on("load-failed", ({ url, description }) =>
       // The rest of an address may hold a token.
       logger.warn(`Failed to load ${URL.parse(url)?.origin}: ${description}`),
