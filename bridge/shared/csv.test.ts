@@ -12,6 +12,22 @@ test.each([
     ],
   ],
   ['27" monitor, "a,b"\nnext', {}, [['27" monitor', " a,b"], ["next"]]],
+  [
+    '5" a;b\r1;"x\ry"\r',
+    {},
+    [
+      ['5" a', "b"],
+      ["1", "x\ry"],
+    ],
+  ],
+  [
+    "a,b\r\r\n1,2\r\r\n",
+    { keepBlankLines: true },
+    [
+      ["a", "b"],
+      ["1", "2"],
+    ],
+  ],
   ["a,b\tc\n\nd", { delimiter: "\t", keepBlankLines: true }, [["a,b", "c"], [""], ["d"]]],
 ])("%j is read with %j", (text, options, rows) => {
   expect(parseCsvRows(text, options)).toEqual(rows);

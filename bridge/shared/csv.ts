@@ -1,14 +1,23 @@
 const delimiters = ["\t", ";", ",", "|"];
 const linesToCompare = 50;
 
+/** A quoted text may have lines and delimiters of its own. What stands after a digit is an inch mark. */
+const withoutQuoted = (text: string) =>
+  text.replaceAll(/(?<![^\s;,|\uFEFF])"[^"]*(?:""[^"]*)*"/g, "");
+
+/** Excel for the Mac also writes a carriage return alone. Of two before a line feed, one is too much. */
+const lineEnd = /\r\n|\n|\r(?!\r?\n)/;
+
+export const findCsvLineEnd = (text: string): string | undefined =>
+  lineEnd.exec(withoutQuoted(text))?.[0];
+
 /**
  * The sign between the fields: the one that most lines have, equally often. Spreadsheet programs write
  * semicolons where the comma is the decimal sign. Undefined when there is only one column.
  */
 export function findCsvDelimiter(text: string): string | undefined {
-  const lines = text
-    .replaceAll(/"[^"]*"/g, "")
-    .split(/\r?\n/, linesToCompare)
+  const lines = withoutQuoted(text)
+    .split(lineEnd, linesToCompare)
     .filter((line) => line.trim() !== "");
   const scores = delimiters.map((delimiter) => {
     const counts = Map.groupBy(lines, (line) => line.split(delimiter).length - 1);
@@ -54,9 +63,11 @@ export function parseCsvRows(
   const opensField = (at: number) => {
     quoted.lastIndex = at;
     if (quoted.test(text)) return true;
-    const [next, lineEnd] = [text.indexOf('"', at + 1), text.indexOf("\n", at)];
-    return next !== -1 && (lineEnd === -1 || next < lineEnd);
+    return /^"[^"\r\n]*"/.test(text.slice(at));
   };
+
+  const endsRow = (at: number) =>
+    text[at] === "\n" || (text[at] === "\r" && !/^\r?\n/.test(text.slice(at + 1, at + 3)));
 
   // A byte-order mark would become part of the first column's name.
   for (let at = text.startsWith("\uFEFF") ? 1 : 0; at < text.length; at++) {
@@ -68,7 +79,7 @@ export function parseCsvRows(
     else if (character === '"' && field.trim() === "" && opensField(at))
       isQuoted = hadQuotes = true;
     else if (character === delimiter) endField();
-    else if (character === "\n") endRow();
+    else if (endsRow(at)) endRow();
     else if (character !== "\r") field += character;
   }
   if (field !== "" || row.length > 0) endRow();

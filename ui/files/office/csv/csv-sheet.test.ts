@@ -8,6 +8,9 @@ test.each([
   ["a.tsv", "id\t1,5\n\n=FOO(1)\n", "2\t1,5\n\n=FOO(1)\n"],
   ["a.csv", '"id, old";Price\nA;1,5\n', "2;Price\nA;1,5\n"],
   ["a.csv", "", "2\n"],
+  ["a.csv", 'id,"b\nc"\r\nA,1\r\n', '2,"b\nc"\r\nA,1\r\n'],
+  // As Excel for the Mac writes it.
+  ["a.csv", 'id;"b\nc"\rA;1\r\rB;2\r', '2;"b\nc"\rA;1\r\rB;2\r'],
   // As banks write them: everything in quotes, or texts only, and a heading of fewer fields.
   ["a.csv", '"id";"b"\n"A";"1,50"\n"";""\n"B";""\n', '"2";"b"\n"A";"1,50"\n"";""\n"B";""\n'],
   ["a.csv", 'id;"b"\n"A";1,50\n', '2;"b"\n"A";1,50\n'],

@@ -1,4 +1,4 @@
-import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
+import { findCsvDelimiter, findCsvLineEnd, parseCsvRows } from "#bridge/shared/csv.ts";
 import {
   constantOf,
   editTextOf,
@@ -66,8 +66,8 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
     delimiter,
     forms,
     dateFormat: findDateFormat(rows.flat(), forms),
-    lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
-    endsWithLineEnd: text === "" || text.endsWith("\n"),
+    lineEnd: findCsvLineEnd(text) ?? "\n",
+    endsWithLineEnd: text === "" || /[\r\n]$/.test(text),
     quoted: new Set(kinds.filter((kind) => counts[kind] > 0)),
     isRagged: new Set(rows.map((row) => row.length)).size > 1,
   };
