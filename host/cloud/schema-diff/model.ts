@@ -43,6 +43,8 @@ export interface EnumType extends ObjectBase {
   labels: string[];
   /** For each label, how many it was created after, and one. */
   labelAges: number[];
+  /** Those that were renamed or added since the type was created. */
+  changedLabels: string[];
 }
 
 interface Attribute {
@@ -179,6 +181,8 @@ export interface Index extends ObjectBase {
 export interface Uniqueness {
   table: string;
   keys: string[];
+  /** Else rows without a value are never the same. */
+  comparesNulls: boolean;
   condition: string | null;
 }
 
@@ -203,6 +207,8 @@ export interface Constraint extends ObjectBase {
 
 export interface ForeignKey {
   columns: string[];
+  /** The last column is a time that several rows of the other table may cover together. */
+  endsWithPeriod: boolean;
   foreignTable: string;
   foreignColumns: string[];
 }

@@ -106,6 +106,19 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       },
     );
 
+    test.runIf(version === "18")("compares the times that rows refer to", async () => {
+      const tables = `CREATE EXTENSION btree_gist;
+        CREATE TABLE rooms (id int, open int4range, UNIQUE (id, open WITHOUT OVERLAPS)); CREATE TABLE bookings (room int, at int4range);`;
+      const key =
+        "ALTER TABLE bookings ADD FOREIGN KEY (room, PERIOD at) REFERENCES rooms (id, PERIOD open);";
+      const rows =
+        "INSERT INTO rooms VALUES (1, '[1,5)'), (1, '[5,9)'); INSERT INTO bookings VALUES (1, '[4,6)');";
+      await setUp(tables + rows, tables + key);
+      await expectExactMigration();
+      await setUp(`${tables + rows} INSERT INTO bookings VALUES (1, '[8,10)')`, tables + key);
+      await expect(plan()).rejects.toThrow("1 row in production would point to nothing");
+    });
+
     const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
     test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {
       await setUp(randomSchema(`${seed}a`), randomSchema(`${seed}b`));

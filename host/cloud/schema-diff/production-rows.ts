@@ -189,9 +189,9 @@ export class ProductionRows {
     );
   }
 
-  duplicates({ table, keys, condition }: Uniqueness, name: string): RowCheck {
-    const known = keys.map((key) => `(${key}) IS NOT NULL`);
-    const where = [...known, ...(condition ? [condition] : [])].join(" AND ");
+  duplicates({ table, keys, comparesNulls, condition }: Uniqueness, name: string): RowCheck {
+    const known = comparesNulls ? [] : keys.map((key) => `(${key}) IS NOT NULL`);
+    const where = [...known, condition ?? "true"].join(" AND ");
     const groups = `SELECT concat_ws(', ', ${keys.join(", ")}) AS value FROM ${this.rowsAfter(table)} AS row
       WHERE ${where} GROUP BY ${keys.join(", ")} HAVING count(*) > 1`;
     return this.find(
@@ -215,18 +215,21 @@ export class ProductionRows {
 
   orphans(
     table: string,
-    { columns, foreignTable, foreignColumns }: ForeignKey,
+    { columns, endsWithPeriod, foreignTable, foreignColumns }: ForeignKey,
     name: string,
   ): RowCheck {
     const known = columns.map((column) => `child.${quoteIdentifier(column)} IS NOT NULL`);
-    const matches = columns.map(
-      (column, position) =>
-        `parent.${quoteIdentifier(foreignColumns[position] ?? "")} = child.${quoteIdentifier(column)}`,
-    );
+    const pairs = columns.map((column, position) => [
+      `parent.${quoteIdentifier(foreignColumns[position] ?? "")}`,
+      `child.${quoteIdentifier(column)}`,
+    ]);
+    const [covering, covered] = (endsWithPeriod && pairs.pop()) || [];
+    const matches = pairs.map((pair) => pair.join(" = ")).join(" AND ");
+    const isFound = covering ? `HAVING ${covered} <@ range_agg(${covering})` : "";
     return this.find(
       `${this.rowsAfter(table)} AS child`,
       `${known.join(" AND ")} AND NOT EXISTS (
-        SELECT FROM ${this.rowsAfter(foreignTable)} AS parent WHERE ${matches.join(" AND ")})`,
+        SELECT FROM ${this.rowsAfter(foreignTable)} AS parent WHERE ${matches} ${isFound})`,
       `concat_ws(', ', ${columns.map((column) => `child.${quoteIdentifier(column)}`).join(", ")})`,
       (count, example) =>
         `${name} refers to rows that production does not have: ${rowsInProduction(count)} would point to nothing, for example "${example}". Delete or change those rows.`,

@@ -153,6 +153,7 @@ function toConstraint(
       row.kind === "f"
         ? {
             columns: reading.columnNames(row.relation, row.columns),
+            endsWithPeriod: row.definition.includes(", PERIOD "),
             foreignTable: reading.nameOf(row.foreignRelation),
             foreignColumns: reading.columnNames(row.foreignRelation, row.foreignColumns),
           }
@@ -182,6 +183,7 @@ function markIndex(row: IndexRow, table: string): string[] {
   ];
 }
 
-function uniquenessOf({ keys, condition }: IndexRow, table: string): Uniqueness {
-  return { table, keys: keys ?? [], condition };
+function uniquenessOf({ keys, condition, definition }: IndexRow, table: string): Uniqueness {
+  const comparesNulls = definition.includes(") NULLS NOT DISTINCT");
+  return { table, keys: keys ?? [], comparesNulls, condition };
 }

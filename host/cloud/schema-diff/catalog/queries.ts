@@ -54,6 +54,13 @@ export const catalogQueries = {
       ARRAY(
         SELECT (rank() OVER (ORDER BY oid))::int FROM pg_enum WHERE enumtypid = t.oid ORDER BY enumsortorder
       ) AS "labelAges",
+      -- The array type was made with the type, and what says that it belongs to it never changes.
+      ARRAY(
+        SELECT enumlabel::text FROM pg_enum WHERE enumtypid = t.oid AND xmin <> (
+          SELECT xmin FROM pg_depend
+          WHERE refclassid = 'pg_type'::regclass AND refobjid = t.oid AND classid = 'pg_type'::regclass AND deptype = 'i'
+        )
+      ) AS "changedLabels",
       to_json(ARRAY(
         SELECT json_build_object('name', attname, 'type', format_type(atttypid, atttypmod))
         FROM pg_attribute WHERE attrelid = t.typrelid AND attnum > 0 AND NOT attisdropped ORDER BY attnum

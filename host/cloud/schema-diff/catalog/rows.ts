@@ -27,6 +27,7 @@ export interface TypeRow extends Named, Granted {
   owner: string;
   labels: string[];
   labelAges: number[];
+  changedLabels: string[];
   attributes: { name: string; type: string }[];
   baseType: string;
   isRequired: boolean;

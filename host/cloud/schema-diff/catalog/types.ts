@@ -16,8 +16,10 @@ function toType(row: TypeRow): SchemaObject {
   const target = qualifiedName(row.schema, row.name);
   const { owner, grants } = row;
   const common = { target, owner, grants, uses: new Map<string, boolean>(), names: [target] };
-  if (row.kind === "e")
-    return { ...common, kind: "enum", labels: row.labels, labelAges: row.labelAges };
+  if (row.kind === "e") {
+    const { labels, labelAges, changedLabels } = row;
+    return { ...common, kind: "enum", labels, labelAges, changedLabels };
+  }
   if (row.kind === "c") return { ...common, kind: "composite", attributes: row.attributes };
   const checks = row.checks.map(({ name, definition }) => [name, definition]);
   return {

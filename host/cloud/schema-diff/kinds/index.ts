@@ -107,6 +107,7 @@ function isSame(old: SchemaObject, next: SchemaObject): boolean {
     comments: null,
     parts: null,
     labelAges: null,
+    changedLabels: null,
     isOutdated: false,
   };
   return !old.isOutdated && isDeepStrictEqual({ ...old, ...common }, { ...next, ...common });

@@ -28,7 +28,10 @@ export const enumRules: KindRules<EnumType> = {
   },
 };
 
-/** Labels are never removed, so the oldest are those that there were, perhaps by other names. */
+/**
+ * Labels are never removed, so the oldest are those that there were, perhaps by other names. But a type
+ * that was created anew may have others in their places: an editor must not become an admin.
+ */
 function renamedLabels(old: EnumType, next: EnumType): Map<string, string> {
   const oldest = next.labels.filter(
     (_, position) => next.labelAges[position]! <= old.labels.length,
@@ -37,7 +40,8 @@ function renamedLabels(old: EnumType, next: EnumType): Map<string, string> {
   return new Map(
     old.labels.flatMap((label, position) => {
       const now = oldest[position] ?? label;
-      return next.labels.includes(label) || old.labels.includes(now) ? [] : [[label, now]];
+      const isRenamed = next.changedLabels.includes(now) && !old.labels.includes(now);
+      return isRenamed && !next.labels.includes(label) ? [[label, now]] : [];
     }),
   );
 }

@@ -462,6 +462,16 @@ export const refusedChanges: [current: string, desired: string, reason: string][
     `Column "a" of "t" becomes public.e, which would change or lose the value of 1 row in production`,
   ],
   [
+    "CREATE TYPE role AS ENUM ('user', 'editor'); CREATE TABLE t (a role); INSERT INTO t VALUES ('editor')",
+    "CREATE TYPE role AS ENUM ('user', 'admin'); CREATE TABLE t (a role)",
+    `change or lose the value of 1 row in production, for example 'editor'`,
+  ],
+  [
+    "CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, NULL), (1, NULL)",
+    "CREATE TABLE t (a int, b int, UNIQUE NULLS NOT DISTINCT (a, b))",
+    "allows each value once, but 1 value is in several rows in production",
+  ],
+  [
     "CREATE TABLE t (a text); INSERT INTO t VALUES ('x'), ('y@z')",
     "CREATE DOMAIN email AS text CHECK (VALUE LIKE '%@%'); CREATE TABLE t (a email)",
     `Domain "email" does not allow the value of 1 row in production, for example 'x'`,
