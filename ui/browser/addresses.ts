@@ -3,7 +3,9 @@ import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
 const webScheme = /^https?:\/\//i;
-const hostAndPath = /^[\w.-]+\.[a-z]{2,}(:\d+)?([/?#].*)?$/i;
+/** In scripts without blanks between words, a question may look the same: that is rather a search. */
+const hostAndPath =
+  /^[\w\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}.-]+\.(xn--[a-z\d-]+|[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}]{2,})(:\d+)?([/?#].*)?$/iu;
 /** An address on this machine or its network, where hardly any server has a certificate. */
 const localHostAndPath =
   /^(localhost|[\w-]+\.(localhost|local)|\d+(\.\d+){3}|\[[\da-f:]+\]|[\w-]+(?=:\d))(:\d+)?([/?#].*)?$/i;
