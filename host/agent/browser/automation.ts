@@ -240,7 +240,10 @@ export class BrowserAutomation {
       else await askBeforeOperation({ name, args, page: null }, call);
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
       const result = await this.#findPage(this.#extension, { name, args, call }, () =>
-        this.#extension.callTessorinTool(name, args, abortSignal),
+        this.#extension.callTessorinTool(name, args, {
+          signal: abortSignal,
+          isUnattended: isUnattended(chatId),
+        }),
       );
       return mark(stringifyToolOutput(result));
     }

@@ -1,6 +1,5 @@
 import type { TessorinBridgeStatus } from "#bridge/contracts/settings.ts";
 import { createLogger } from "#host/base/logging.ts";
-import type { OperationArgs } from "../vocabulary.ts";
 import type { TessorinBridge } from "./bridge.ts";
 import type { Extension } from "./extension-link.ts";
 import { syncTessorinBridgeServerRecord } from "./server-record.ts";
@@ -43,8 +42,8 @@ export class TessorinBridgeControl implements Extension {
     return this.#inTurn(async () => this.#bridge?.stop());
   }
 
-  async callTessorinTool(tool: string, args: OperationArgs, abortSignal?: AbortSignal) {
-    return (await this.#load()).extension.callTessorinTool(tool, args, abortSignal);
+  async callTessorinTool(...call: Parameters<Extension["callTessorinTool"]>) {
+    return (await this.#load()).extension.callTessorinTool(...call);
   }
 
   async #load(): Promise<TessorinBridge> {

@@ -17,10 +17,16 @@ const logger = createLogger("tessorin");
 /** The call may be a wait of half a minute; an MCP client gives up after a whole one. */
 export const extensionTimes = { connectWaitMs: 5_000, pollMs: 100, callTimeoutMs: 50_000 };
 
+interface CallOptions {
+  signal?: AbortSignal | undefined;
+  /** The browser panel follows a call, and would leave the page on which the user may be typing. */
+  isUnattended?: boolean;
+}
+
 /** The Tessorin extension in the user's own browser. */
 export interface Extension {
-  /** Returns the tool's result, and tells every window of its start and its end. */
-  callTessorinTool(tool: string, args: OperationArgs, abortSignal?: AbortSignal): Promise<unknown>;
+  /** Returns the tool's result, and tells every window of its start and its end unless it is unattended. */
+  callTessorinTool(tool: string, args: OperationArgs, options?: CallOptions): Promise<unknown>;
 }
 
 class NotConnectedError extends Error {
@@ -61,11 +67,17 @@ export class ExtensionLink implements Extension {
     this.#disconnect("Tessorin bridge stopped");
   }
 
-  callTessorinTool(tool: string, args: OperationArgs, abortSignal?: AbortSignal): Promise<unknown> {
+  callTessorinTool(
+    tool: string,
+    args: OperationArgs,
+    { signal, isUnattended = false }: CallOptions = {},
+  ): Promise<unknown> {
     return withAutomationProgress(
       { tool, args },
-      (event) => broadcastToWindows(browserEvents.automation.channel, event),
-      () => this.#call(tool, args, abortSignal),
+      (event) => {
+        if (!isUnattended) broadcastToWindows(browserEvents.automation.channel, event);
+      },
+      () => this.#call(tool, args, signal),
       describeFailure,
     );
   }

@@ -14,7 +14,7 @@ export function createTessorinMcpServer(extension: Extension): Server {
   const recording = new TaskRecording();
 
   async function runStep(step: RecipeStep, signal: AbortSignal): Promise<unknown> {
-    const result = await extension.callTessorinTool(step.tool, step.args, signal);
+    const result = await extension.callTessorinTool(step.tool, step.args, { signal });
     recording.add(step, result);
     return result;
   }
@@ -27,7 +27,7 @@ export function createTessorinMcpServer(extension: Extension): Server {
   }
 
   async function finishTask(args: OperationArgs, signal: AbortSignal): Promise<unknown> {
-    const result = await extension.callTessorinTool("done", args, signal);
+    const result = await extension.callTessorinTool("done", args, { signal });
     if (args.success === true) recording.save(asText(args.text).trim());
     recording.clear();
     return result;
