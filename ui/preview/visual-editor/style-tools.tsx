@@ -1,4 +1,5 @@
 import { Maximize, Minimize, PaintBucket, Square, Type } from "lucide-react";
+import type { InputEvent } from "react";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
@@ -15,6 +16,13 @@ interface StyleToolsProps {
   onChange(name: StyleName, value: string): void;
 }
 
+/** A browser whose own language writes "1.5" drops the comma of "1,5", which became 15 pixels. */
+function takeDecimalComma(event: InputEvent<HTMLInputElement>): void {
+  if (event.data !== "," || !(1.5).toLocaleString().includes(".")) return;
+  event.preventDefault();
+  document.execCommand("insertText", false, ".");
+}
+
 export function StyleTools({ values, hasStaticText, onChange }: StyleToolsProps) {
   const { t } = useTranslator("home");
   const numberField = (name: StyleName, label: string, placeholder: string) => (
@@ -24,6 +32,7 @@ export function StyleTools({ values, hasStaticText, onChange }: StyleToolsProps)
         min={0}
         placeholder={placeholder}
         value={/-?[\d.]+/.exec(values[name])?.[0] ?? ""}
+        onBeforeInput={takeDecimalComma}
         onValueChange={(value) => onChange(name, value)}
         trailing={<span className="text-3">{t("preview.visualEditor.px")}</span>}
       />
