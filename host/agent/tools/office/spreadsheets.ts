@@ -28,7 +28,7 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
     // Brings the calculation of formulas.
     const { buildXlsxFromToolInput, describeUnshownCells } =
       await import("#host/office/documents/builders/xlsx.ts");
-    const { describeOpenFormulas, describeTextAmounts } =
+    const { describeFormulaTexts, describeOpenFormulas, describeTextAmounts } =
       await import("#host/office/documents/builders/xlsx-table.ts");
     const built = buildXlsxFromToolInput(input);
     const tree = fillContent(built, input.values);
@@ -36,6 +36,7 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
       describeUnshownCells(input, built),
       describeTextAmounts(tree.worksheets),
       describeOpenFormulas(tree.worksheets),
+      describeFormulaTexts(tree.worksheets),
     ];
     const remark = remarks.filter(Boolean).join("\n");
     return { bytes: await generateOfficeWorkbook(tree), remark };

@@ -10,6 +10,8 @@ import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
 import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
+import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
+import { tokenizeFormula } from "#bridge/shared/office/formula/tokenize.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import "../user-country.ts";
@@ -133,6 +135,23 @@ const totalLabel =
 const plainFormat = "0";
 
 /**
+ * Whether a formula reads only cells of its workbook, and sends them nowhere. Anybody may have written a CSV,
+ * with WEBSERVICE("https://..."&A2) in it. Spreadsheet programs have many such ways, so only functions pass
+ * that are calculated here.
+ */
+function staysInWorkbook(formula: string): boolean {
+  try {
+    return tokenizeFormula(formula).every((token) =>
+      token.kind === "func"
+        ? functionArity(token.name) !== undefined
+        : token.kind !== "ref" || !/[[\]/\\|:#.]/.test(token.reference.prefix),
+    );
+  } catch {
+    return false;
+  }
+}
+
+/**
  * Numbers are numbers, and a text that begins with "=" is a formula, as a spreadsheet reads it. What the
  * other texts mean, their column decides.
  */
@@ -160,7 +179,10 @@ export function typedColumns(
       cells.map((cell, row): TypedValue => {
         if (typeof cell === "number" || typeof cell === "boolean") return { value: cell };
         const text = textOf(cell).trim();
-        if (isFormulaText(text)) return { value: null, formula: toFileFormula(text).slice(1) };
+        if (isFormulaText(text)) {
+          const formula = toFileFormula(text).slice(1);
+          return forms && !staysInWorkbook(formula) ? { value: text } : { value: null, formula };
+        }
         const { value = null, format } = read[column]?.[row] ?? {};
         if (typeof value === "string" || (isCode && value !== null)) return { value: textOf(cell) };
         return { value, numFmt: format?.endsWith("%") ? percentFormat : (format ?? zerosOf(text)) };
@@ -227,6 +249,19 @@ export function describeOpenFormulas(worksheets: Worksheet[]): string {
   );
   if (open.length === 0) return "";
   return `Without a result: ${open.slice(0, 3).join(" and ")}. Rows count from the first one of the sheet, also above the header. The names of functions have to be English.`;
+}
+
+/** For a model: which formulas of a CSV are texts. Empty when there are none. */
+export function describeFormulaTexts(worksheets: Worksheet[]): string {
+  const texts = worksheets.flatMap(({ rows }) =>
+    rows.flatMap(({ cells }, row) =>
+      cells.flatMap(({ value }, col) =>
+        typeof value === "string" && isFormulaText(value) ? cellAddress({ row, col }) : [],
+      ),
+    ),
+  );
+  if (texts.length === 0) return "";
+  return `Kept as texts, since a CSV may hold formulas that send data elsewhere: ${texts.slice(0, 5).join(", ")}${texts.length > 5 ? " ..." : ""}. If the user wants one of them to work, write it with the "changes" of edit_spreadsheet.`;
 }
 
 /** For a model: which columns of amounts no formula can add up. Empty when there are none. */
