@@ -117,14 +117,20 @@ async function waitForRun(
   }
 }
 
-/** A model that may not open one page finds another. */
-const replaceable = new Set(["web_fetch", "web_crawl"]);
+/** A model that may not open one page finds another, and a skill is for later work. */
+const dispensable = new Set([
+  "web_fetch",
+  "web_crawl",
+  "create_skill",
+  "update_skill",
+  "delete_skill",
+]);
 
 function followRefusals(chatId: number) {
   const refusedTools: string[] = [];
   const stopListening = userInputService.onConsentRefused((consent) => {
     const { toolName } = consent;
-    if (consent.chatId === chatId && !replaceable.has(toolName)) refusedTools.push(toolName);
+    if (consent.chatId === chatId && !dispensable.has(toolName)) refusedTools.push(toolName);
   });
   return { refusedTools, stopListening };
 }

@@ -168,9 +168,12 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
     });
 });
 
-test("a run that may not open one page has lacked nothing", async () => {
+test.each<Record<string, object>>([
+  { web_fetch: { url: "http://a.example/?city=Rome" } },
+  { create_skill: { name: "sky", description: "", instructions: "Look up." } },
+])("a run has lacked nothing when it was not allowed %j", async (tools) => {
   const { id } = createTask({ title: "Sky", prompt: "Report it", enabled: false });
-  model.reply({ tools: { web_fetch: { url: "http://a.example/?city=Rome" } } }, "Sunny");
+  model.reply({ tools }, "Sunny");
   const run = runTask(id, { waitForCompletion: true });
   const pending = () => userInputService.getPending();
   await expect.poll(pending).toHaveLength(1);
