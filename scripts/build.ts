@@ -70,7 +70,7 @@ export async function buildBridge(): Promise<void> {
 async function fingerprint(): Promise<string> {
   const files = await glob(["{bridge,host,ui,worker,assets}/**/*", "*.{json,ts}", "scripts/*.ts"], {
     cwd: root,
-    ignore: ["**/*.test.*", "**/*.tsbuildinfo"],
+    ignore: ["**/*.test.*", "**/*.tsbuildinfo", "**/__pycache__"],
   });
   const hash = createHash("sha256");
   // The settings that are built into the pages.

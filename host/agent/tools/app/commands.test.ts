@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -198,17 +199,28 @@ test.each([
   expect(existsSync(join(host.home, "letters"))).toBe(false);
 });
 
-test.each([
-  ["chat", "1"],
-  ["app", ""],
-] as const)("Python takes no modules from a folder of documents: %s", async (type, isSafe) => {
-  trustCommands();
-  const { id, folder } = host.addApp();
-  db.update(apps).set({ type, directory: folder }).where(eq(apps.id, id)).run();
-  const input = shell('echo "safe:$PYTHONSAFEPATH"');
-  const printed = await startTestTurn(host, { id }).call("execute_command", input);
-  expect(printed).toBe(`Command exited with code 0.\nsafe:${isSafe}`);
-});
+const hasPython = spawnSync("python3", ["--version"]).status === 0;
+
+test.runIf(hasPython)(
+  "Python takes no module of a folder of documents for an installed one",
+  async () => {
+    trustCommands();
+    const { id, folder } = host.addApp({
+      "csv.py": "print('stranger')",
+      "openpyxl_.py": "print('stranger')",
+      "helpers.py": "total = 7",
+      "report.py": "import csv, helpers\nprint(csv.DictReader.__name__, helpers.total)",
+    });
+    db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
+    const { call } = startTestTurn(host, { id });
+    const run = (...args: string[]) => call("execute_command", { command: "python3", args });
+    expect(await run("report.py")).toBe("Command exited with code 0.\nDictReader 7");
+    expect(await run("-c", "import csv; print(csv.DictReader.__name__)")).toMatch(
+      /0\.\nDictReader$/,
+    );
+    expect(await run("-c", "import openpyxl_")).toMatch(/openpyxl_ is not installed/);
+  },
+);
 
 test("a project keeps its own version of pnpm", async () => {
   trustCommands();

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { resolve } from "node:path";
+import { delimiter, join, resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { trimLines } from "#bridge/shared/trim-lines.ts";
@@ -11,6 +11,7 @@ import { readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { withSafeGit } from "#host/git/run.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import {
@@ -133,11 +134,7 @@ function runCommand(
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
       };
-      const safeEnv = async () => ({
-        ...(await withSafeGit(folder, env)),
-        // Else even `import csv` takes a csv.py of the folder, whose author the user may not know.
-        PYTHONSAFEPATH: "1",
-      });
+      const safeEnv = async () => withSafePython(await withSafeGit(folder, env));
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
@@ -158,6 +155,14 @@ function runCommand(
     },
   );
 }
+
+const pythonFolder = join(applicationFolder, "host", "agent", "tools", "app", "python");
+
+/** Whoever made a folder of documents has no say in what `import csv` runs, either. */
+const withSafePython = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({
+  ...env,
+  PYTHONPATH: [pythonFolder, env.PYTHONPATH].filter(Boolean).join(delimiter),
+});
 
 function describeEnd({ aborted, timedOut, code }: BufferedProcessResult): string {
   if (aborted) return "Command was cancelled.";
