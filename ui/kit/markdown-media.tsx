@@ -3,16 +3,19 @@ import { type ComponentProps, useState } from "react";
 import { Button } from "./button.tsx";
 import { useKitTexts } from "./texts.ts";
 
+/** What the user has let load. An edit above a picture gives its address to another element. */
+const wanted = new Set<string>();
+
 /**
  * A picture or video of a text. One from elsewhere loads only when the user asks for it: its address
  * can carry away what the author of the text has read. So another address in its place asks again.
  */
 export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
-  const [wanted, setWanted] = useState<string>();
+  const [, render] = useState({});
   const texts = useKitTexts();
   const host = otherHost(src);
   const isVideo = /\.(?:mp4|webm|ogg)$/i.test(src);
-  if (host !== undefined && wanted !== src) {
+  if (host !== undefined && !wanted.has(src)) {
     return (
       <Button
         size="sm"
@@ -22,7 +25,8 @@ export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
           // The button may stand in a link.
           event.stopPropagation();
           event.preventDefault();
-          setWanted(src);
+          wanted.add(src);
+          render({});
         }}
       >
         <Image />

@@ -85,6 +85,10 @@ test("a picture from elsewhere loads on a click, one of the page at once", async
   await screen.getByRole("button", { name: "Load picture from 127.0.0.1:9" }).click();
   expect(pictures()).toEqual(["http://127.0.0.1:9/badge.png?d=6b6579", "/own.png"]);
   expect(onOpenLink).not.toHaveBeenCalled();
+  // An edit above it is no reason to ask again.
+  await screen.rerender(<Markdown onOpenLink={onOpenLink} text={`# New\n\nWords\n\n${text}`} />);
+  await expect.element(screen.getByRole("heading", { name: "New" })).toBeVisible();
+  expect(pictures()).toEqual(["http://127.0.0.1:9/badge.png?d=6b6579", "/own.png"]);
   // A file that is shown may change: the next address can carry away more.
   await screen.rerender(<Markdown onOpenLink={onOpenLink} text={text.replace("?d=", "?d=00")} />);
   await expect.poll(pictures).toEqual(["/own.png"]);
