@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
-import { dirname, join, posix } from "node:path";
+import { basename, dirname, join, posix } from "node:path";
 import {
   conflictError,
   errorMessage,
@@ -22,7 +22,15 @@ interface TransferOptions {
   displayPath: string;
   /** Keeps what is about to be replaced, named from the target on. Without it nothing is replaced. */
   keep?: ((paths: string[]) => Promise<unknown>) | undefined;
+  /** Git would note a repository inside of another one by its commit, and none of its files. */
+  withoutRepositories?: boolean;
 }
+
+const isLeftOut = (path: string, { withoutRepositories = false }: TransferOptions) =>
+  withoutRepositories && basename(path) === ".git";
+
+const listCopied = async (folder: string, options: TransferOptions) =>
+  (await readdir(folder)).filter((name) => !isLeftOut(name, options));
 
 /**
  * Copies a file or a folder, named by its real path, to a place. A folder that stands there already
@@ -36,46 +44,51 @@ export async function copyEntry(
   if (isWithin(source, target)) throw intoItself("copy", options);
   // Inside a folder such a file is skipped. Alone, that would report a copy that never happened.
   if (!options.keep && findEntrySync(target)?.isDirectory() === false) throw alreadyExists(options);
-  const replaced = options.keep ? await listReplaced(source, target) : [];
+  const replaced = options.keep ? await listReplaced(source, target, options) : [];
   if (replaced.length > 0) await options.keep?.(replaced);
   await mkdir(dirname(target), { recursive: true });
   await merge(source, target, options);
 }
 
-async function listReplaced(source: string, target: string, path = ""): Promise<string[]> {
+async function listReplaced(
+  source: string,
+  target: string,
+  options: TransferOptions,
+  path = "",
+): Promise<string[]> {
   const isFolder = lstatSync(join(source, path)).isDirectory();
   const existing = findEntrySync(join(target, path));
   // A file and a folder don't replace each other.
   if (!existing || existing.isDirectory() !== isFolder) return [];
   if (!isFolder) return [path];
-  const names = await readdir(join(source, path));
-  const inner = names.map((name) => listReplaced(source, target, posix.join(path, name)));
+  const names = await listCopied(join(source, path), options);
+  const inner = names.map((name) => listReplaced(source, target, options, posix.join(path, name)));
   return (await Promise.all(inner)).flat();
 }
 
 async function merge(source: string, target: string, options: TransferOptions): Promise<void> {
   const existing = findEntrySync(target);
   if (!existing) {
-    await copyWhole(source, target);
+    await copyWhole(source, target, options);
     return;
   }
   const isFolder = lstatSync(source).isDirectory();
   if (isFolder !== existing.isDirectory()) throw alreadyExists(options);
   if (isFolder) {
-    for (const name of await readdir(source)) {
+    for (const name of await listCopied(source, options)) {
       const displayPath = `${options.displayPath}/${name}`;
       await merge(join(source, name), join(target, name), { ...options, displayPath });
     }
   } else if (options.keep) {
-    await copyWhole(source, target);
+    await copyWhole(source, target, options);
   }
 }
 
 /** Nothing is at the target, or a file; that stays until the copy is complete. */
-async function copyWhole(source: string, target: string): Promise<void> {
+async function copyWhole(source: string, target: string, options: TransferOptions): Promise<void> {
   const copy = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
-    await copyDirectory(source, copy);
+    await copyDirectory(source, copy, (path) => !isLeftOut(path, options));
     await renamePath(copy, target);
   } catch (error) {
     await rm(copy, { recursive: true, force: true });

@@ -56,6 +56,19 @@ test("every change of a project with a repository is staged", async () => {
   expect(git("status", "--porcelain", "--untracked-files=all")).not.toContain("??");
 });
 
+test("the files of a repository that is imported or copied belong to the versions", async () => {
+  const { id: appId, git } = projects.add("shop", { "a.txt": "a" }, { withGit: true });
+  const library = projects.add("library", { "src/b.ts": "b" }, { withGit: true }).folder;
+  const entries = [{ sourcePath: library, destPath: "lib" }];
+  await window.request(importExternalFiles, { appId, entries });
+  // The second time, over what is there.
+  const again = entries.map((entry) => ({ ...entry, overwrite: true }));
+  expect(await window.request(importExternalFiles, { appId, entries: again })).toMatchObject({
+    results: [{ ok: true }],
+  });
+  expect(git("ls-files").split("\n")).toEqual(["a.txt", "lib/src/b.ts"]);
+});
+
 // Shows its faults on a disk that ignores case, as on macOS and Windows.
 test("a new spelling of a name reaches the disk and git", async () => {
   const files = { "index.tsx": "i", "lib/a.ts": "a" };

@@ -5,6 +5,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { errorMessage, notFoundError } from "#bridge/shared/errors.ts";
 import { locateEntry, type ProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
+import { hasVersions } from "../app-records.ts";
 import { type KeptFiles, replaceFiles } from "../changes/kept-files.ts";
 import { stageSaved } from "../files/save-file.ts";
 import { copyEntry, isOtherSpelling, moveEntry } from "../files/transfer.ts";
@@ -141,7 +142,10 @@ interface Target {
 
 async function copyInto(project: Project, source: string, wanted: Target): Promise<void> {
   const target = await locateEntry(project.folder, wanted.displayPath);
-  await copyEntry(source, target.fullPath, transferTo(project, target, wanted));
+  await copyEntry(source, target.fullPath, {
+    ...transferTo(project, target, wanted),
+    withoutRepositories: hasVersions(project.appId, project.folder),
+  });
   await project.stage(target.relativePath);
 }
 
