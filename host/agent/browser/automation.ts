@@ -17,7 +17,7 @@ import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
-import type { BrowserSessions } from "./embedded/sessions.ts";
+import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
@@ -56,10 +56,14 @@ const agentOf = ({ chatId, agentTaskContext }: ToolCall) =>
   `${chatId} ${agentTaskContext?.taskId ?? ""}`;
 
 /**
- * The chat that has a page of its own: while a scheduled task or a mission's worker is at work, the user
- * may be filling in a form on the page that the panel shows.
+ * Who works beside the page that the panel shows, in one of his own. While a scheduled task or a mission's
+ * worker is at work, the user may be filling in a form there; and sub-agents would leave each other's pages.
  */
-const pageOwner = ({ chatId }: ToolCall) => (isUnattended(chatId) ? chatId : undefined);
+function pageOwner(call: ToolCall): PageOwner | undefined {
+  const { chatId, agentTaskContext: task } = call;
+  if (!task && !isUnattended(chatId)) return undefined;
+  return { name: agentOf(call), untilEnded: () => task?.ended ?? waitForChatActorIdle(chatId) };
+}
 
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
 
@@ -90,7 +94,7 @@ export class BrowserAutomation {
    */
   run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
     const { window, call } = caller;
-    const page = `${window?.id} ${pageOwner(call) ?? ""}`;
+    const page = `${window?.id} ${pageOwner(call)?.name ?? ""}`;
     const browser = isExternalMode() ? "external" : page;
     return withKeyedLock(`browser-automation:${browser}`, () => this.#run(tool, args, caller));
   }
@@ -127,7 +131,7 @@ export class BrowserAutomation {
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {
-    const session = this.#sessions.getWindowWorkSession(window, pageOwner(call));
+    const session = this.#sessions.getWindowWorkSession(window, pageOwner(call)?.name);
     return asText(domain) || urlHostname(session?.view.url() ?? "");
   }
 
@@ -176,7 +180,10 @@ export class BrowserAutomation {
     if (!operation) throw new Error(`Unknown recipe operation ${tool}`);
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.
-    const session = this.#sessions.getWindowWorkSession(caller.window, pageOwner(caller.call));
+    const session = this.#sessions.getWindowWorkSession(
+      caller.window,
+      pageOwner(caller.call)?.name,
+    );
     await session?.currentPage.get().settle();
     return output;
   }

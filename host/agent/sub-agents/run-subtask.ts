@@ -54,8 +54,15 @@ export async function runSubtask(
   context: SubAgentRuntimeContext,
   task: SubAgentTask,
 ): Promise<SubtaskResult> {
-  const { turn } = context;
-  const offer = await buildTools(context, task);
+  const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+  return runWithTools(context, task, await buildTools(context, task, ended)).finally(end);
+}
+
+async function runWithTools(
+  { turn }: SubAgentRuntimeContext,
+  task: SubAgentTask,
+  offer: SubtaskTools,
+): Promise<SubtaskResult> {
   const subtask = await prepareSubtask(turn, task, offer);
   const external =
     shouldUseOpenCodeRuntime(subtask.model, task) && (await tryOpenCode(turn, task, subtask));
@@ -79,6 +86,7 @@ function withOwnVerdict(role: SubAgentRole, result: SubtaskResult): SubtaskResul
 async function buildTools(
   { turn, toolbox, mcp }: SubAgentRuntimeContext,
   task: SubAgentTask,
+  ended: Promise<void>,
 ): Promise<SubtaskTools> {
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
   const { inFolder, appId, chatId, requestId, chatMode, sender, onFilesChanged } = turn;
@@ -98,6 +106,7 @@ async function buildTools(
     prompt: `${task.description}\n${task.context ?? ""}`,
     agentTaskContext: {
       taskId,
+      ended,
       agentRole: role,
       allowedFiles,
       toolAllowlist,

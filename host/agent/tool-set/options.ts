@@ -35,6 +35,8 @@ export interface LocalAgentToolOptions extends Place, Partial<Conversation> {
 
 export interface AgentTaskContext {
   taskId: string;
+  /** Resolves when the sub-agent has ended; else it ends with the turn. */
+  ended?: Promise<void>;
   agentRole: SubAgentRole;
   /** Files and folders of the project; null allows all. */
   allowedFiles: string[] | null;

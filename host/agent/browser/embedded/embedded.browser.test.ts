@@ -508,6 +508,27 @@ describe("the agent's tool", () => {
     await other.run("done", { success: false });
   });
 
+  test("sub-agents work side by side, each in a page that closes when it has ended", async () => {
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    const [one, two] = (["one", "two"] as const).map((taskId) => {
+      const rights = { agentRole: "executor", allowedFiles: null, toolAllowlist: null } as const;
+      return startBrowserTurn(host, tool, 1, {
+        window,
+        agentTaskContext: { taskId, ended, ...rights },
+      });
+    });
+    const before = views.length;
+    await one?.run("go_to_url", { url: site() });
+    await two?.run("go_to_url", { url: site("cookies") });
+    expect(await one?.run("read_page")).toContain("Start (");
+    expect(await two?.run("read_page")).toContain("Cookies: ");
+    expect(await one?.result("input", { index: 0, text: "Ada" })).toMatchObject({ input: true });
+    end();
+    const own = views.slice(before);
+    expect(own).toHaveLength(2);
+    await expect.poll(() => own.every((view) => view.isDestroyed())).toBe(true);
+  });
+
   test("a stopped turn does not wait for a server", async () => {
     const stop = new AbortController();
     server.script(/stuck/, (request) => {

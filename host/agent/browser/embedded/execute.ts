@@ -27,14 +27,14 @@ export function executeEmbeddedBrowserOperation(
   args: OperationArgs,
   abortSignal?: AbortSignal,
 ): Promise<unknown> {
-  const { currentPage, window, opened, chatId } = session;
+  const { currentPage, window, opened, owner } = session;
   if (beginsInPanel.has(tool)) currentPage.backToPanel();
   const view = currentPage.get();
   return withAutomationProgress(
     { tool, args },
     ({ url, ...event }) => {
       // Else the panel would open, and tell of a page that it does not show.
-      if (chatId !== undefined) return;
+      if (owner) return;
       // The panel takes the address for that of its own page.
       const address = url !== undefined && currentPage.isInPanel() ? { url } : {};
       safeSend(window, browserEvents.automation.channel, { ...event, ...address });

@@ -2,7 +2,6 @@ import { browserEvents, type BrowserProfile } from "#bridge/contracts/browser.ts
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
 import { homePage, mayLoad } from "./addresses.ts";
 
@@ -21,6 +20,12 @@ export function followPress(session: BrowserSession): void {
   session.ledByUserUntil = Date.now() + 1_000;
 }
 
+/** An agent with a page of its own, which closes when it has ended. */
+export interface PageOwner {
+  name: string;
+  untilEnded: () => Promise<unknown>;
+}
+
 export interface BrowserSession {
   /** The id of the session's view. */
   id: string;
@@ -28,8 +33,8 @@ export interface BrowserSession {
   currentPage: CurrentPage;
   profile: BrowserProfile;
   window: WindowEndpoint;
-  /** Set where the chat's unattended turn works, beside the page that the panel shows. */
-  chatId: number | undefined;
+  /** The agent that works here, beside the page that the panel shows. */
+  owner: string | undefined;
   /** The app for which an agent has last worked here. */
   appId?: number;
   /** He goes to an address of his own choice, or has pressed something that may lead to one. */
@@ -87,7 +92,7 @@ export class CurrentPage {
 
 /**
  * The web pages inside our windows. A window has one work session at most, which the user shares with
- * the agent. Each unattended turn has another, until it ends.
+ * the agent. Agents that work in the background have others.
  */
 export class BrowserSessions {
   readonly #createView: Shell["createView"];
@@ -114,26 +119,31 @@ export class BrowserSessions {
     return this.#createBrowserSession(window, profile);
   }
 
-  getWindowWorkSession(window: WindowEndpoint, chatId?: number): BrowserSession | undefined {
+  getWindowWorkSession(window: WindowEndpoint, owner?: string): BrowserSession | undefined {
     return [...this.#sessions.values()].find(
       (session) =>
-        session.window === window && session.profile === workProfile && session.chatId === chatId,
+        session.window === window && session.profile === workProfile && session.owner === owner,
     );
   }
 
-  async ensureWindowWorkSession(window: WindowEndpoint, chatId?: number): Promise<BrowserSession> {
-    const key = `${window.id} ${chatId}`;
-    const known = this.getWindowWorkSession(window, chatId) ?? this.#startingWorkSessions.get(key);
+  async ensureWindowWorkSession(
+    window: WindowEndpoint,
+    owner?: PageOwner,
+  ): Promise<BrowserSession> {
+    const key = `${window.id} ${owner?.name}`;
+    const known =
+      this.getWindowWorkSession(window, owner?.name) ?? this.#startingWorkSessions.get(key);
     if (known) return known;
-    const starting = this.#createBrowserSession(window, workProfile, chatId).finally(() =>
+    const starting = this.#createBrowserSession(window, workProfile, owner?.name).finally(() =>
       this.#startingWorkSessions.delete(key),
     );
     this.#startingWorkSessions.set(key, starting);
-    if (chatId !== undefined)
-      waitForChatActorIdle(chatId)
+    if (owner)
+      owner
+        .untilEnded()
         .then(() => starting)
         .then(({ view }) => view.close())
-        .catch((error: unknown) => logger.debug("A turn had no page to close:", error));
+        .catch((error: unknown) => logger.debug("An agent had no page to close:", error));
     return starting;
   }
 
@@ -168,7 +178,7 @@ export class BrowserSessions {
     return session;
   }
 
-  async #createBrowserSession(window: WindowEndpoint, profile: BrowserProfile, chatId?: number) {
+  async #createBrowserSession(window: WindowEndpoint, profile: BrowserProfile, owner?: string) {
     const partition = profile.persistent ? `morvint-browser-${profile.id}` : null;
     // The agent works in no other profile.
     const guard = profile === workProfile && { mayRequest: this.#mayRequest };
@@ -189,7 +199,7 @@ export class BrowserSessions {
       currentPage,
       profile,
       window,
-      chatId,
+      owner,
       opened,
       ledByUserUntil: 0,
     };
@@ -205,7 +215,7 @@ export class BrowserSessions {
       stopFollowingWindow();
     });
     // The panel takes each address for that of its own page.
-    if (chatId === undefined) view.on("changed", () => emitBrowserChanged(session));
+    if (!owner) view.on("changed", () => emitBrowserChanged(session));
     view.on("load-failed", ({ url, description }) =>
       // The rest of an address may hold a token.
       logger.warn(`Failed to load ${URL.parse(url)?.origin}: ${description}`),

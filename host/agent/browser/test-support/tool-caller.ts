@@ -1,16 +1,29 @@
 import { browserEvents } from "#bridge/contracts/browser.ts";
+import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import type { TestHost } from "#testing/host.ts";
 import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { buildLocalAgentTools } from "../../tool-set/build-tools.ts";
+import type { LocalAgentToolOptions } from "../../tool-set/options.ts";
 import type { AgentTool } from "../../tool-set/tool.ts";
+
+interface TurnOptions extends Partial<
+  Pick<LocalAgentToolOptions, "chatId" | "requestToolConsent" | "agentTaskContext">
+> {
+  window?: TestWindow;
+}
 
 /** The browser tool of a turn, which a window has started. */
 export function startBrowserTurn(
   host: TestHost,
   browserTool: AgentTool,
   appId = 1,
-  { chatId = 1, window = host.openWindow(), requestToolConsent = async () => true } = {},
+  {
+    chatId = 1,
+    window = host.openWindow(),
+    requestToolConsent = async () => true,
+    agentTaskContext,
+  }: TurnOptions = {},
 ) {
   const { browser_automation: tool } = buildLocalAgentTools([browserTool], {
     inFolder: async (work) => work(host.home),
@@ -22,6 +35,7 @@ export function startBrowserTurn(
     sender: window,
     readConsents: () => ({}),
     requestToolConsent,
+    ...(agentTaskContext && { agentTaskContext }),
     prompt: "",
     onFilesChanged() {},
   });
