@@ -266,6 +266,21 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(await postgres.query(current, "TABLE t")).toEqual([{ v: after }]);
     });
 
+    test("asks whether a label was renamed, as its type may have been made anew", async () => {
+      const table = "CREATE TABLE t (a role, b role[]);";
+      const production = `CREATE TYPE role AS ENUM ('user', 'editor'); ${table}`;
+      await setUp(
+        `${production} INSERT INTO t VALUES ('editor')`,
+        "CREATE TYPE role AS ENUM ('user')",
+      );
+      await postgres.query(desired, "ALTER TYPE role ADD VALUE 'admin'");
+      await postgres.query(desired, table);
+      const examples = [["editor", "admin"]];
+      expect((await plan()).effects).toEqual([
+        { kind: "converts", object: '"a" of "t", "b" of "t"', isKnown: false, examples },
+      ]);
+    });
+
     test("asks whether values are right whose conversion nobody knows", async () => {
       await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
       const convert = "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)";

@@ -1,6 +1,6 @@
 import type { Catalog } from "./catalog/read-catalog.ts";
 import { convert, keepsMeaning, neverFits } from "./conversions.ts";
-import type { Column, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
+import type { Column, CompositeType, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { KnownConversion, NotedChanges } from "./noted-changes.ts";
 import type { Renames } from "./renames.ts";
@@ -167,6 +167,41 @@ export class ProductionRows {
       sql: `SELECT count(${column ?? "*"})::int AS rows FROM ${table}`,
       read: ({ rows }) => ({ kind: "drops", object, rows: Number(rows) }),
       guard: refuseRows(table, isLost, `${object} was empty, and is no longer`),
+    };
+  }
+
+  /** Asks whether one label has become the other, where there are values with it. */
+  relabelling(columns: Column[], from: string, to: string): EffectQuery | undefined {
+    if (columns.length === 0) return undefined;
+    const found = columns.map((column) => {
+      const value = this.columnNow(column);
+      const labels = column.type.endsWith("[]") ? `${value}::text[]` : `ARRAY[${value}::text]`;
+      return `EXISTS (SELECT FROM ${this.tableNow(column.table)} WHERE ${quoteLiteral(from)} = ANY (${labels}))`;
+    });
+    const object = columns.map(nameOf).join(", ");
+    return {
+      sql: `SELECT ${found.join(" OR ")} AS found`,
+      read: ({ found: isFound }) =>
+        isFound ? { kind: "converts", object, isKnown: false, examples: [[from, to]] } : undefined,
+    };
+  }
+
+  /** Counts the values that lose an attribute of their type. */
+  lossWithin(
+    { target }: CompositeType,
+    attribute: string,
+    columns: Column[],
+  ): EffectQuery | undefined {
+    if (columns.length === 0) return undefined;
+    const name = quoteIdentifier(attribute);
+    const counts = columns.map(
+      (column) =>
+        `(SELECT count((${this.columnNow(column)}).${name}) FROM ${this.tableNow(column.table)})`,
+    );
+    const object = `${name} of ${target.replace('"public".', "")}`;
+    return {
+      sql: `SELECT (${counts.join(" + ")})::int AS rows`,
+      read: ({ rows }) => ({ kind: "drops", object, rows: Number(rows) }),
     };
   }
 

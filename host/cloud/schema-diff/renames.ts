@@ -17,7 +17,7 @@ import {
 } from "./renamed-columns.ts";
 import { byName, findRenamedTables } from "./renamed-tables.ts";
 import { Renaming } from "./renaming.ts";
-import { type MigrationStatement, safe } from "./statement.ts";
+import { type MigrationStatement, risky, safe } from "./statement.ts";
 
 // What development has renamed since the last migration keeps its rows in production. Which tables
 // and columns that are is certain where the names after that migration are known. Otherwise the
@@ -70,8 +70,42 @@ export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNa
     if (swapped.length > 0) unclear.add(after.identity);
     notes.push(...doubts, ...swapped);
   }
-  const statements = [...renaming.statements, ...renameIndexes(old, next)];
+  const statements = [
+    ...renaming.statements,
+    ...renameIndexes(old, next),
+    ...keepGeneratedValues(old, next),
+  ];
   return { ...renaming.oldNames(), statements, notes, unclear };
+}
+
+/**
+ * A column that is no longer generated keeps its values. That comes first, since a generated column goes with
+ * those that it is made from.
+ */
+function keepGeneratedValues(old: CatalogRows, next: CatalogRows): MigrationStatement[] {
+  const nextTables = byName(tablesOf(next));
+  const [oldColumns, nextColumns] = [columnsByTable(old), columnsByTable(next)];
+  const { pg_attrdef: expressions } = old.server[0]?.catalogs ?? {};
+  const dropped = new Set<string>();
+  const statements = tablesOf(old).flatMap((table) => {
+    const name = qualifiedName(table.schema, table.name);
+    const after = nextColumns.get(nextTables.get(name)?.oid ?? 0) ?? [];
+    return (oldColumns.get(table.oid) ?? []).flatMap((column) => {
+      const isPlain = after.some((one) => one.name === column.name && one.generation === "");
+      if (column.generation !== "s" || !isPlain) return [];
+      dropped.add(`${expressions} ${column.defaultOid} 0`);
+      Object.assign(column, { generation: "", expression: null });
+      // Partitions follow their table.
+      if (column.isInherited) return [];
+      return risky(
+        `ALTER TABLE ${name} ALTER COLUMN ${quoteIdentifier(column.name)} DROP EXPRESSION`,
+      );
+    });
+  });
+  // What an expression needs, its column needs no longer.
+  for (const dependency of old.dependencies)
+    if (dropped.has(dependency.object)) dependency.kind = "n";
+  return statements;
 }
 
 function refuseInherited({ table }: TableColumns, matches: Map<ColumnRow, ColumnRow>): void {

@@ -9,21 +9,26 @@ import type {
   Routine,
 } from "../model.ts";
 import { idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
-import { type MigrationStatement, risky, safe } from "../statement.ts";
+import { type EffectQuery, type MigrationStatement, risky, safe } from "../statement.ts";
 import type { Changes, KindRules } from "./context.ts";
 
 export const enumRules: KindRules<EnumType> = {
   create: ({ target, labels }) => [
     safe(`CREATE TYPE ${target} AS ENUM (${labels.map(quoteLiteral).join(", ")})`),
   ],
-  alter(old, next) {
+  alter(old, next, changes) {
     const renamed = renamedLabels(old, next);
+    const columns = columnsThatKeep(old, changes);
     const before = old.labels.map((label) => renamed.get(label) ?? label);
     const kept = next.labels.filter((label) => before.includes(label));
     if (kept.join("\n") !== before.join("\n")) return null;
-    const renames = [...renamed].map(([from, to]) =>
-      safe(`ALTER TYPE ${next.target} RENAME VALUE ${quoteLiteral(from)} TO ${quoteLiteral(to)}`),
-    );
+    const renames = [...renamed].map(([from, to]) => ({
+      ...safe(
+        `ALTER TYPE ${next.target} RENAME VALUE ${quoteLiteral(from)} TO ${quoteLiteral(to)}`,
+      ),
+      // It may also have been added to a type that was created anew.
+      effect: changes.production.relabelling(columns, from, to),
+    }));
     return [...addLabels(next, before, old.labels), ...renames];
   },
 };
@@ -65,18 +70,23 @@ export const compositeRules: KindRules<CompositeType> = {
     const list = attributes.map(({ name, type }) => `${quoteIdentifier(name)} ${type}`);
     return [safe(`CREATE TYPE ${target} AS (${list.join(", ")})`)];
   },
-  alter(old, next) {
+  alter(old, next, changes) {
+    const { production } = changes;
+    const columns = columnsThatKeep(old, changes).filter(isSingle);
     const key = ({ name, type }: { name: string; type: string }) =>
       `${quoteIdentifier(name)} ${type}`;
     const [before, after] = [old.attributes.map(key), next.attributes.map(key)];
     const kept = before.filter((attribute) => after.includes(attribute));
     if (after.slice(0, kept.length).join() !== kept.join()) return null;
     const dropped = old.attributes.filter((attribute) => !after.includes(key(attribute)));
-    const actions = [
-      ...dropped.map(({ name }) => `DROP ATTRIBUTE ${quoteIdentifier(name)}`),
-      ...after.slice(kept.length).map((attribute) => `ADD ATTRIBUTE ${attribute}`),
+    const alter = (action: string, effect?: EffectQuery) =>
+      risky(`ALTER TYPE ${next.target} ${action}`, undefined, effect);
+    return [
+      ...dropped.map(({ name }) =>
+        alter(`DROP ATTRIBUTE ${quoteIdentifier(name)}`, production.lossWithin(old, name, columns)),
+      ),
+      ...after.slice(kept.length).map((attribute) => alter(`ADD ATTRIBUTE ${attribute}`)),
     ];
-    return actions.map((action) => risky(`ALTER TYPE ${next.target} ${action}`));
   },
 };
 
@@ -92,7 +102,7 @@ export const domainRules: KindRules<Domain> = {
   },
   alter(old, next, changes) {
     if (old.baseType !== next.baseType) return null;
-    const columns = columnsThatKeep(old, changes);
+    const columns = columnsThatKeep(old, changes).filter(isSingle);
     const alter = (action: string, newRules: Partial<Domain> = {}) => {
       const rules = { ...next, isRequired: false, checks: {}, ...newRules };
       const check = changes.production.misfits(rules, columns);
@@ -117,13 +127,18 @@ export const domainRules: KindRules<Domain> = {
   },
 };
 
-function columnsThatKeep(domain: Domain, { old, dropped, converted }: Changes): Column[] {
+function columnsThatKeep(
+  type: Domain | CompositeType | EnumType,
+  { old, dropped, converted }: Changes,
+): Column[] {
   return [...old].flatMap(([id, object]) => {
     if (object.kind !== "column" || dropped.has(id) || converted.has(id)) return [];
-    const hasDomain = object.uses.has(idOf(domain)) && !object.type.endsWith("[]");
-    return hasDomain && !object.isInherited ? [object] : [];
+    const hasType = object.uses.has(idOf(type));
+    return hasType && !object.isInherited ? [object] : [];
   });
 }
+
+const isSingle = ({ type }: Column) => !type.endsWith("[]");
 
 function checksOf({ checks }: Domain): string[] {
   return Object.entries(checks).map(

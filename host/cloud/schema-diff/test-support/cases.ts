@@ -285,6 +285,13 @@ export const keptRows: [
     '[{"id":1,"address":null}]',
   ],
   [
+    "the values of a column that is no longer generated, when its sources are dropped",
+    "CREATE TABLE t (a text, b text, c text GENERATED ALWAYS AS (a || b) STORED); CREATE INDEX ON t (c); INSERT INTO t VALUES ('x', 'y');",
+    "ALTER TABLE t ALTER c DROP EXPRESSION; ALTER TABLE t DROP a, DROP b; ALTER TABLE t RENAME c TO d; ALTER TABLE t ALTER d SET DEFAULT '';",
+    "SELECT * FROM t",
+    '[{"d":"xy"}]',
+  ],
+  [
     "a renamed and an added label",
     "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e); INSERT INTO t VALUES ('b');",
     "ALTER TYPE e RENAME VALUE 'b' TO 'c'; ALTER TYPE e ADD VALUE 'd' BEFORE 'a';",

@@ -44,7 +44,7 @@ export function BlockedSwitchDialog({ ops }: { ops: GitHubOps }) {
             {t("integrations.githubBranch.abortWarning")}
           </Banner>
         )}
-        <p>{t("integrations.githubBranch.abortConfirmation", { type })}</p>
+        <p>{t("integrations.githubBranch.abortConfirmation", { type: names[type] })}</p>
       </div>
     </ConfirmDialog>
   );
