@@ -1,6 +1,7 @@
+import { isAscii, isUtf8 } from "node:buffer";
 import { existsSync } from "node:fs";
 import { extname } from "node:path";
-import { fromFdPromise } from "yauzl";
+import { type Entry, fromFdPromise } from "yauzl";
 import { type ArchiveEntry, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { externalError, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -75,12 +76,20 @@ async function findFile(named: { appId: number; filePath: string }): Promise<Fil
 async function listZipEntries(descriptor: number) {
   const entries: ArchiveEntry[] = [];
   const archive = await fromFdPromise(descriptor, { autoClose: false });
-  for await (const { fileName: name, uncompressedSize, compressedSize } of archive.eachEntry()) {
+  for await (const entry of archive.eachEntry()) {
     if (entries.length === maxArchiveEntries)
       return { entries: entries.toSorted(order), truncated: true };
+    const { uncompressedSize, compressedSize } = entry;
+    const name = nameOf(entry);
     entries.push({ name, isDirectory: name.endsWith("/"), uncompressedSize, compressedSize });
   }
   return { entries: entries.toSorted(order), truncated: false };
+}
+
+/** macOS writes names in UTF-8 without saying so. */
+function nameOf({ fileName, fileNameRaw }: Entry): string {
+  const isOfMac = isUtf8(fileNameRaw) && !isAscii(fileNameRaw);
+  return isOfMac ? fileNameRaw.toString() : fileName;
 }
 
 function order(a: ArchiveEntry, b: ArchiveEntry): number {

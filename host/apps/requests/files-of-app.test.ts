@@ -137,6 +137,12 @@ test("an archive lists what it holds, up to a limit", async () => {
   ]);
   expect(truncated).toBe(false);
 
+  // As macOS writes it: the name is in UTF-8, and no flag says so.
+  const ofMac = Buffer.from(zipSync({ "Übung.txt": strToU8("a") }));
+  ofMac.writeUInt16LE(0, ofMac.indexOf("PK\u0001\u0002") + 8);
+  writeFileSync(join(folder, "mac.zip"), ofMac);
+  expect(await list("mac.zip")).toMatchObject({ entries: [{ name: "Übung.txt" }] });
+
   pack(
     "large.zip",
     Array.from({ length: 5_001 }, (_, index) => `${index}`),
