@@ -5,7 +5,7 @@ import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
-import { commitTree, writeTree } from "./temporary-index.ts";
+import { commitTree, withTemporaryIndex, writeTree } from "./temporary-index.ts";
 
 /** A file in a commit; undefined where there is none. */
 type Entry = { mode: string; blob: string } | undefined;
@@ -40,13 +40,15 @@ export async function gitCommitUpon({
 
 /**
  * Commits the opposite of a commit, for each file that is still as that commit left it, and leaves
- * the files on the disk alone. Returns null when there is none, and for a merge: its opposite would
- * also take back what others have done.
+ * the files on the disk alone. Of those that were committed again since, it commits what is on the disk for
+ * `takenBack`. Returns null when there is none, and for a merge: its opposite would also take back what
+ * others have done.
  */
 export async function gitRevertCommit({
   path,
   commit,
-}: Repository & { commit: string }): Promise<string | null> {
+  takenBack,
+}: Repository & { commit: string; takenBack: string[] }): Promise<string | null> {
   const head = await gitResolveRef({ path });
   const parent = await gitParentCommit({ path, commitHash: commit });
   if (parent === null || (await gitCommitExists({ path, commitHash: `${commit}^2` }))) return null;
@@ -54,6 +56,9 @@ export async function gitRevertCommit({
   const files = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
     ([file]) => !later.has(file),
   );
+  // One that the last version lacks may be the user's own.
+  const changedSince = takenBack.filter((file) => later.get(file)?.after);
+  files.push(...(await compareWithDisk(path, head, changedSince)));
   if (files.length === 0) return null;
 
   const reverted = await commitUpon(path, head, files, async (tree) => {
@@ -64,6 +69,17 @@ export async function gitRevertCommit({
   await runGitChecked(["update-ref", "-m", "undo", "HEAD", reverted, head], path, failure);
   await gitUnstagePaths({ path, files: files.map(([file]) => file) });
   return reverted;
+}
+
+async function compareWithDisk(path: string, commit: string, files: string[]) {
+  if (files.length === 0) return new Map<string, never>();
+  return withTemporaryIndex(path, commit, async (env) => {
+    const update = ["update-index", "--remove", "-z", "--stdin"];
+    const stdin = files.map((file) => `${file}\0`).join("");
+    await runGitChecked(update, path, failure, { env, stdin });
+    const tree = (await readGit(["write-tree"], path, failure, { env })).trim();
+    return gitCompare({ path, from: commit, to: tree });
+  });
 }
 
 /** Returns a commit that gives each file its later state, and changes nothing else. */

@@ -12,6 +12,7 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
+import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { gitIsClean } from "#host/git/working-tree.ts";
 import { describeStaying } from "./records.ts";
 import { recordOf, type UndoneTurn } from "./undone-turns.ts";
@@ -117,14 +118,17 @@ export async function takeBackFiles(
     return end.changed;
   };
   const places = steps.map((step) => step.path);
+  const isVersioned = hasVersions(appId, path);
+  const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
   const { result, warning } = await replaceFiles(path, async ({ keepFiles, forget }) => {
     await keepFiles(replaced);
     const files = record
       ? (await recordChange({ folder: path, record, others: busy }, places, carry)).result
       : await carry();
     forget(busy);
-    const isVersioned = hasVersions(appId, path);
-    const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
+    const takenBack = files.filter((file) => !uncommitted.has(file));
+    const revertCommit =
+      isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack }) : null;
     if (isVersioned) {
       await gitUnstagePaths({ path, files });
       await gitReopenConflicts(path, files);

@@ -754,6 +754,27 @@ test("later changes are kept, merged or asked about", async () => {
   expect(readFileSync(join(copies, "list.txt"), "utf8")).toBe("mine\nb\nc\nd\ne\n");
 });
 
+test("an undo commits what it changes in files that were committed again since, but no draft", async () => {
+  const lines = "a\nb\nc\nd\ne\n";
+  const { app, read, status, undo, redo, send } = await setUp({ "main.js": lines, "b.js": lines });
+  const used = lines.replace("a", "import x");
+  const writes = Object.entries({ "new.js": "new", "main.js": used, "b.js": used });
+  model.reply(writes.map(([path, text]) => formatResponseTag("write", { path }, text)).join("\n"));
+  await send("Split it", "build");
+  const committed = { "main.js": used.replace("e", "E"), "b.js": used.replace("e", "E") };
+  commit(app, committed);
+  app.write({ "b.js": committed["b.js"].replace("c", "draft") });
+  await undo();
+  expect([read("new.js"), read("main.js")]).toEqual([null, lines.replace("e", "E")]);
+  expect([read("b.js"), status()]).toEqual([
+    lines.replace("e", "E").replace("c", "draft"),
+    "M b.js",
+  ]);
+  await redo();
+  expect([read("new.js"), read("main.js")]).toEqual(["new", committed["main.js"]]);
+  expect(status()).toBe("M b.js");
+});
+
 test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, read, undo, redo, agentWrites } = await setUp({ "list.txt": lines });
