@@ -216,13 +216,19 @@ async function listInnerRepositories(
 export const findSubmodules = (listing: string): string[] =>
   Array.from(listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g), ([, folder = ""]) => folder);
 
+/** From its one rare byte: an index is full of zeros, with which a search for all four takes long. */
+function holdsSubmoduleMode(bytes: Buffer): boolean {
+  for (let at = bytes.indexOf(0xe0); at >= 0; at = bytes.indexOf(0xe0, at + 1))
+    if ([at - 2, at - 1, at + 1].every((place) => bytes[place] === 0)) return true;
+  return false;
+}
+
 /** Whether the index has an entry of their mode, or goes on in another file. */
 export async function mayHoldRepositories(place: string): Promise<boolean> {
   try {
     const bytes = await readProjectFile(place, "index", { maxBytes: largeFileLimit });
-    return (
-      bytes !== null && (bytes.includes(Buffer.from([0, 0, 0xe0, 0])) || bytes.includes("link"))
-    );
+    // The name of a file may also hold the word, and rarely ends with it.
+    return bytes !== null && (holdsSubmoduleMode(bytes) || bytes.includes("link\0"));
   } catch {
     return true;
   }
