@@ -6,6 +6,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { gitConflictedFiles, isMergeOrRebaseInProgress } from "./merges.ts";
 import { readGit, runGit } from "./run.ts";
+import { listOutdatedSubmodules } from "./submodules.ts";
 import { gitReadIndexEntries, gitRestoreIndexEntries } from "./working-tree.ts";
 
 const ourStage = 2;
@@ -53,6 +54,7 @@ async function isDecided({ path, filepath }: { path: string; filepath: string })
   // Where both sides have renamed a file, git has left each of theirs.
   if (!left || entries.length === 1) return true;
   if (!(await lstat(join(path, filepath)).catch(() => null))) return true;
+  if ((await listOutdatedSubmodules(path)).has(filepath)) return false;
   // Git lists the conflict itself, too. Line ends that it would change by itself are no change.
   const args = ["--literal-pathspecs", "diff", "--raw", "-z", `-${left.stage}`, "--", filepath];
   const changes = await readGit(args, path, failure);

@@ -26,6 +26,7 @@ import {
 } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 import { listStaged, listStagedInPart, unstagePaths, whileUnstaged } from "./staged.ts";
+import { gitListSubmodules } from "./submodules.ts";
 import type { TreeEntry } from "./temporary-index.ts";
 
 interface BranchOfRepository extends Repository {
@@ -170,7 +171,9 @@ async function keepResolutions(path: string, keepFiles: KeepFiles): Promise<void
   const conflicted = await gitConflictedFiles({ path });
   const ofMerge = new Set([...(await listMergedFiles(path)), ...conflicted]);
   const changed = await listChanges(path, hasEntry(path, "AUTO_MERGE") ? "AUTO_MERGE" : "HEAD");
-  const resolved = changed.filter((file) => ofMerge.has(file));
+  // A submodule keeps its own changes, and goes along with the files.
+  const submodules = new Set(await gitListSubmodules(path));
+  const resolved = changed.filter((file) => ofMerge.has(file) && !submodules.has(file));
   if (resolved.length > 0) await keepFiles(resolved, { move: true });
   // Git takes all that is staged for a part of the merge.
   const staged = await listChanges(path, "--cached", "HEAD");

@@ -10,7 +10,7 @@ import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
-import { listMovedSubmodules } from "./submodules.ts";
+import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
 
 const log = createLogger("git_utils");
 
@@ -137,10 +137,11 @@ export async function tryMove(
 
 /**
  * Runs a step that may replace the files by those of another version, and takes the submodules along. Git
- * leaves them at their commits, which the next version would hold. One that was elsewhere before stays.
+ * leaves them at their commits, which the next version would hold. One that somebody has moved before stays.
  */
 export async function withSubmodules<T>(path: string, step: () => Promise<T>): Promise<T> {
   const moved = await listMovedSubmodules(path);
+  for (const folder of await listOutdatedSubmodules(path, moved)) moved.delete(folder);
   try {
     return await step();
   } finally {

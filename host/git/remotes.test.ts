@@ -28,6 +28,8 @@ import {
 import { gitPush } from "./publish.ts";
 import { gitCheckout } from "./refs.ts";
 import { gitClone, gitFetch, gitListReplaced, gitNameRemote } from "./remotes.ts";
+import { gitListLeftBehind } from "./submodules.ts";
+import { listUncommittedPaths } from "./uncommitted.ts";
 import { gitStageAll } from "./working-tree.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -298,6 +300,82 @@ it("takes the submodules along, also where a merge stops in conflicts", async ()
   expect(app.git("ls-files", "--stage", "inner")).toContain(later);
   await gitMergeAbort({ path, keepFiles: kept.keep });
   expect([inner("rev-parse", "HEAD"), app.git("status", "--short")]).toEqual([former, ""]);
+});
+
+it("fetches a project also where the server of a submodule is gone", async () => {
+  const allowed = ["-c", "protocol.file.allow=always"];
+  app.git(...allowed, "submodule", "--quiet", "add", origin(), "inner");
+  app.commit({ "é.txt": "second\n" });
+  await push();
+  await gitClone({ path: colleague(), url: origin() });
+  app.git("-C", colleague(), "update-index", "--cacheinfo", `160000,${"1".repeat(40)},inner`);
+  app.git(
+    "-C",
+    colleague(),
+    "-c",
+    "user.name=A",
+    "-c",
+    "user.email=a@b.c",
+    "commit",
+    "-qm",
+    "Theirs",
+  );
+  await push("main", colleague());
+  app.git("-C", "inner", "config", "remote.origin.url", join(app.home, "gone"));
+  await gitFetch(remote());
+  expect(app.git("log", "-1", "--format=%s", "origin/main")).toBe("Theirs");
+});
+
+it("does not take back a submodule's new commit that only the project has pulled", async () => {
+  const { path } = app;
+  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
+  let time = 1_700_000_000;
+  const later = () => vi.stubEnv("GIT_COMMITTER_DATE", `${(time += 60)} +0000`);
+  const listStaged = async () => {
+    await gitStageAll({ path });
+    return app.git("diff", "--cached", "--name-only");
+  };
+  later();
+  app.git("clone", "--quiet", ".", "inner");
+  app.commit({ "é.txt": "second\n" });
+  app.git("switch", "--quiet", "--create", "theirs");
+  inner("pull", "--quiet", "origin", "main");
+  const bump = app.commit({ "é.txt": "theirs\n" });
+  app.git("switch", "--quiet", "main");
+  inner("reset", "--quiet", "--hard", "HEAD~1");
+
+  later();
+  app.git("merge", "--quiet", "theirs");
+  expect([app.git("status", "--short"), await listUncommittedPaths({ path })]).toEqual([
+    "M inner",
+    [],
+  ]);
+  expect([await listStaged(), await gitListLeftBehind(path)]).toEqual(["", []]);
+
+  // What is changed there keeps it from following, and outlasts a merge that is aborted.
+  app.write({ "inner/é.txt": "mine\n" });
+  app.git("reset", "--quiet", "--hard", "HEAD~1");
+  app.commit({ "é.txt": "ours\n" });
+  later();
+  await expect(gitMerge({ path, branch: "theirs" })).rejects.toBeInstanceOf(GitConflictError);
+  await listStaged();
+  expect(app.git("ls-files", "--stage", "inner")).toContain(app.git("rev-parse", `${bump}:inner`));
+  await gitMergeAbort(aborted());
+  expect([app.read("inner/é.txt"), kept.read()]).toEqual(["mine\n", {}]);
+  inner("checkout", "--quiet", "é.txt");
+
+  // It follows the next step that is taken here.
+  app.git("checkout", "--quiet", "theirs");
+  later();
+  await gitCheckout({ path, ref: bump });
+  expect(app.git("status", "--short")).toBe("");
+  // Whoever moves it himself, or commits its commit anew, means it.
+  inner("checkout", "--quiet", "HEAD~1");
+  expect(await listStaged()).toBe("inner");
+  inner("checkout", "--quiet", "-");
+  later();
+  app.git("reset", "--quiet", "HEAD~1");
+  expect(await listStaged()).toMatch(/^inner$/m);
 });
 
 it("refuses to replace ignored files by those of a colleague", async () => {

@@ -1,9 +1,13 @@
 import { randomUUID } from "node:crypto";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { runProgram } from "#host/base/run-program.ts";
 import { type Repository, safeRef } from "./arguments.ts";
 import { listCommits } from "./branches.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
+
+const log = createLogger("git_utils");
 
 /** A repository on a server, as a project reaches it. */
 export interface Remote extends Repository {
@@ -36,7 +40,13 @@ export function reachRemote({ url, name, token }: Remote) {
 export async function gitFetch(from: Remote): Promise<void> {
   const { remote, env } = reachRemote(from);
   const args = ["fetch", "--prune", "--no-prune-tags", remote];
-  await runGitChecked(args, from.path, "Failed to fetch from remote", { env });
+  try {
+    await runGitChecked(args, from.path, "Failed to fetch from remote", { env });
+  } catch (error) {
+    // Git looks there only once it has fetched the project. What is missing then stays at its commit.
+    if (!/^Errors during submodule fetch:/m.test(errorMessage(error))) throw error;
+    log.warn("Could not fetch a submodule:", error);
+  }
 }
 
 /**

@@ -2,6 +2,7 @@ import { posix } from "node:path";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { listStaged, namesOf, stageAgain, unstagePaths, whileUnstaged } from "./staged.ts";
+import { listOutdatedSubmodules } from "./submodules.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
 
 interface PathsOfRepository {
@@ -10,11 +11,20 @@ interface PathsOfRepository {
   filepaths: Iterable<string>;
 }
 
-/** Stages what changed at these paths, except ignored files, in two runs however many they are. */
-export async function gitStagePaths({ path, filepaths }: PathsOfRepository): Promise<void> {
+/**
+ * Stages what changed at these paths, except ignored files and outdated submodules, however many they are.
+ */
+export async function gitStagePaths({
+  path,
+  filepaths,
+  onlyTracked = false,
+}: PathsOfRepository & { onlyTracked?: boolean }): Promise<void> {
   await ensureRepoConfig({ path });
-  const files = await listFiles(path, ["--modified", "--others", "--exclude-standard"], filepaths);
-  await updateIndex(path, ["--add", "--remove", "--replace"], files);
+  const options = ["--modified", ...(onlyTracked ? [] : ["--others", "--exclude-standard"])];
+  const files = await listFiles(path, options, filepaths);
+  const outdated = await listOutdatedSubmodules(path);
+  const wanted = files.filter((file) => !outdated.has(file));
+  await updateIndex(path, ["--add", "--remove", "--replace"], wanted);
 }
 
 /** Runs a commit of these paths alone. What else is staged stays so, and all of it if that fails. */

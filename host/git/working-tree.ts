@@ -22,6 +22,7 @@ import {
 } from "./run.ts";
 import { gitStagePaths } from "./stage-paths.ts";
 import { isUserVisiblePath, parseStatus, type StatusEntry } from "./status-entries.ts";
+import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
 import { openEmptyRepositories, submodulesFolderOf } from "./temporary-index.ts";
 
 const log = createLogger("git_utils");
@@ -52,8 +53,9 @@ export async function gitInit({
 
 export async function gitStageAll({ path }: Repository): Promise<void> {
   await ensureRepoConfig({ path });
-  const mayLeaveSubmodules = existsSync(submodulesFolderOf(path));
-  if (!mayLeaveSubmodules && (await runGit(["add", "."], path)).exitCode === 0) return;
+  const leavesSubmodules =
+    existsSync(submodulesFolderOf(path)) || (await listMovedSubmodules(path)).size > 0;
+  if (!leavesSubmodules && (await runGit(["add", "."], path)).exitCode === 0) return;
   // Slower, but it can also stage what is in a repository without a commit.
   await gitStagePaths({ path, filepaths: ["."] });
 }
@@ -191,7 +193,16 @@ export async function readStatus(path: string, message: string): Promise<StatusE
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
   const status = ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain", "-z"];
   const entries = parseStatus((await readGit(status, path, message)).split("\0"));
-  return withoutBuildPolicy(path, await withoutEmptyFolders(path, entries));
+  const changed = await withoutOutdatedSubmodules(path, entries);
+  return withoutBuildPolicy(path, await withoutEmptyFolders(path, changed));
+}
+
+/** No commit of ours holds these changes. */
+async function withoutOutdatedSubmodules(path: string, entries: StatusEntry[]) {
+  const isUnstaged = ({ code }: StatusEntry) => code === " M";
+  if (!entries.some(isUnstaged)) return entries;
+  const outdated = await listOutdatedSubmodules(path);
+  return entries.filter((entry) => !(isUnstaged(entry) && outdated.has(entry.path)));
 }
 
 /** Git also names a new repository in which there is nothing to save. */

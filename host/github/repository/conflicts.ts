@@ -12,7 +12,6 @@ import {
   isMergeInProgress,
   isRebaseInProgress,
 } from "#host/git/merges.ts";
-import { runGitChecked } from "#host/git/run.ts";
 import { gitStagePaths } from "#host/git/stage-paths.ts";
 
 async function readConflicts(path: string) {
@@ -36,7 +35,7 @@ export async function acceptResolvedConflicts(path: string): Promise<void> {
   if (open.length > 0) return;
   // A rebase begins with a clean tree, and does not continue while any change is unstaged.
   if (isRebaseInProgress({ path }))
-    await runGitChecked(["add", "--update"], path, "Failed to stage the resolved files");
+    await gitStagePaths({ path, filepaths: ["."], onlyTracked: true });
   else await gitConcludeMerge({ path });
 }
 
