@@ -46,12 +46,14 @@ export function parseCsvRows(
   let field = "";
   let isQuoted = false;
   let hadQuotes = false;
+  /** To look for it in a long field at each quote would take minutes. */
+  let hasText = false;
 
   const endField = () => {
     onField?.(field, hadQuotes);
     row.push(field);
     field = "";
-    hadQuotes = false;
+    hadQuotes = hasText = false;
   };
   const endRow = () => {
     endField();
@@ -76,11 +78,13 @@ export function parseCsvRows(
     else if (isQuoted && character === '"') isQuoted = false;
     else if (isQuoted) field += character;
     // After text it is an inch mark, as in 27" monitor.
-    else if (character === '"' && field.trim() === "" && opensField(at))
-      isQuoted = hadQuotes = true;
+    else if (character === '"' && !hasText && opensField(at)) isQuoted = hadQuotes = hasText = true;
     else if (character === delimiter) endField();
     else if (endsRow(at)) endRow();
-    else if (character !== "\r") field += character;
+    else if (character !== "\r") {
+      field += character;
+      hasText ||= character.trim() !== "";
+    }
   }
   if (field !== "" || row.length > 0) endRow();
   return rows;
