@@ -50,7 +50,7 @@ const migrationPreviewSchema = z.object({
   effects: z.array(rowEffectSchema),
   /** The statements need the users of Neon Auth, which production does not have yet. */
   activatesSignIn: z.boolean(),
-  /** What is renamed or dropped is missed by the published app, until it is published again. */
+  /** The published app may fail at once, until it is published again. */
   outdatesPublishedApp: z.boolean(),
   hasDataLoss: z.boolean(),
   warningReasons: z.array(migrationWarningReasonSchema),

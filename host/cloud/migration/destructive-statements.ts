@@ -13,24 +13,16 @@ const patterns: [MigrationWarningReason, RegExp][] = [
 /** A column may be named "type", and a default value may hold any word. */
 const quoted = /"(?:[^"]|"")*"|'(?:[^']|'')*'/g;
 
-const wordsOf = (sql: string) => sql.replaceAll(quoted, '""');
-
 const indexCreation = /^\s*CREATE\s+(UNIQUE\s+)?INDEX\b/i;
 
 export function findDestructiveStatements(
   statements: ClassifiedMigrationStatement[],
 ): DestructiveStatement[] {
   return statements.flatMap(({ sql, type }, index) => {
-    const words = wordsOf(sql);
+    const words = sql.replaceAll(quoted, '""');
     const isHazard = type === "destructive" && !indexCreation.test(sql);
     const reason =
       patterns.find(([, pattern]) => pattern.test(words))?.[0] ?? (isHazard && "schema_hazard");
     return reason ? [{ index, reason }] : [];
   });
 }
-
-const lostName = /\bDROP\s+TABLE\b|\bALTER\s+TABLE\b.*\b(RENAME\s+(TO|COLUMN)|DROP\s+COLUMN)\b/is;
-
-/** Whether tables or columns that code has used so far are gone afterwards, at least under their names. */
-export const outdatesPublishedApp = (statements: string[]): boolean =>
-  statements.some((sql) => lostName.test(wordsOf(sql)));

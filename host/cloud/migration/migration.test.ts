@@ -10,7 +10,7 @@ import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
 import { markCurrentVersion } from "../neon/timestamps.ts";
-import { findDestructiveStatements, outdatesPublishedApp } from "./destructive-statements.ts";
+import { findDestructiveStatements } from "./destructive-statements.ts";
 import { takeTables } from "./table-locks.ts";
 
 const neon = new NeonService();
@@ -66,16 +66,6 @@ test.each([
 ])("%s is marked as %j", (sql, reasons) => {
   const found = findDestructiveStatements([{ sql, type: "additive" }]);
   expect(found.map(({ reason }) => reason)).toEqual(reasons);
-});
-
-test.each([
-  ['ALTER TABLE "notes" RENAME TO "tides"', true],
-  ['ALTER TABLE "notes" RENAME COLUMN "body" TO "text"', true],
-  ['ALTER TABLE "notes" RENAME CONSTRAINT "notes_pkey" TO "tides_pkey"', false],
-  ['ALTER TABLE "notes" DROP COLUMN "body"', true],
-  [`ALTER TABLE "notes" ADD COLUMN "body" text DEFAULT 'DROP TABLE'`, false],
-])("whether the published app fails after %s is %j", (sql, expected) => {
-  expect(outdatesPublishedApp([sql])).toBe(expected);
 });
 
 test("a migration says when development has changed since its preview", async () => {

@@ -11,7 +11,8 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
-import { findDestructiveStatements, outdatesPublishedApp } from "./destructive-statements.ts";
+import { breaksFormerCode } from "../sql/former-code.ts";
+import { findDestructiveStatements } from "./destructive-statements.ts";
 import {
   deleteMigrationPlan,
   findMigrationPlan,
@@ -82,7 +83,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     notes,
     effects,
     activatesSignIn,
-    outdatesPublishedApp: outdatesPublishedApp(statements),
+    outdatesPublishedApp: await breaksFormerCode(statements),
     destructiveStatements,
     hasDataLoss: destructiveStatements.length > 0,
     warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],

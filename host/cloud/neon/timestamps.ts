@@ -1,9 +1,9 @@
-import { and, eq } from "drizzle-orm";
+import { and, eq, gte, sql } from "drizzle-orm";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { type AppRecord, db, versions } from "#host/core/database/index.ts";
+import { type AppRecord, db, messages, versions } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import type { NeonBranch } from "../app-links.ts";
@@ -26,7 +26,7 @@ export interface NeonMoment extends NeonBranch {
   time: string;
   /** All changes by later ones are newer. */
   transaction: string;
-  /** For a version: the files had changed by then, so that no later moment has its data. */
+  /** For a version: by then its files or its schema were to change, so that no later moment has its data. */
   isLeft?: boolean;
 }
 
@@ -66,16 +66,17 @@ export async function storeMomentOfVersion(
 
 /**
  * Call it before a change: the moment marks the data that belong to the current version as it was. They
- * are those of the development branch, also while the app works on another one.
+ * are those of the development branch, also while the app works on another one. `isForNext` for SQL that
+ * goes with the code of the next version.
  */
-export async function markCurrentVersion(app: AppRecord): Promise<NeonMoment> {
+export async function markCurrentVersion(app: AppRecord, isForNext = false): Promise<NeonMoment> {
   // There may be a newer one by the time that Neon responds.
   const version = await readCurrentVersion(app);
   const changed = await listUncommittedPaths({ path: resolveAppDirectory(app) });
-  return markVersion(app, version, changed.length > 0);
+  return markVersion(app, version, isForNext || changed.length > 0);
 }
 
-/** `isLeft` when the files are no longer those of the version: what SQL does from then on is not for it. */
+/** `isLeft` when what SQL does from then on is not for the version. */
 async function markVersion(
   app: AppRecord,
   commitHash: string,
@@ -88,8 +89,17 @@ async function markVersion(
   const isVersion = and(eq(versions.appId, app.id), eq(versions.commitHash, commitHash));
   const { neonDbTimestamp, neonDbOrigin } = db.select().from(versions).where(isVersion).get() ?? {};
   const wasLeft = neonDbTimestamp && neonDbOrigin?.branchId === branchId && neonDbOrigin.isLeft;
-  if (!isLeft || !wasLeft) await storeMomentOfVersion(app, { ...moment, isLeft }, commitHash);
+  // The files may be its own again, as after a discard, which leaves the data.
+  if (!wasLeft || !(isLeft || hasSqlSince(neonDbTimestamp, branchId)))
+    await storeMomentOfVersion(app, { ...moment, isLeft }, commitHash);
   return moment;
+}
+
+/** Whether an answer has changed the branch since, and that was not taken back. */
+function hasSqlSince(time: string, branchId: string): boolean {
+  const isOfBranch = sql`${messages.sqlRun} ->> 'database' = ${branchId}`;
+  const later = and(gte(messages.databaseTime, time), isOfBranch);
+  return db.select({ id: messages.id }).from(messages).where(later).get() !== undefined;
 }
 
 /**
@@ -99,7 +109,7 @@ async function markVersion(
 export const markDatabaseBeforeChange = (app: AppRecord): Promise<void> =>
   markIfPossible(app, () => markCurrentVersion(app));
 
-/** Does so after a commit, which leaves the data as they are: nobody has to wait for it. */
+/** Does so after a commit, which leaves the data as they are. */
 export const markDatabaseAfterCommit = (app: AppRecord, commit: string): Promise<void> =>
   markIfPossible(app, async () => {
     const former = await gitResolveRef({ path: resolveAppDirectory(app), ref: `${commit}^` });

@@ -423,15 +423,52 @@ test("a version that was left without any SQL comes back with its data, too", as
   const { answer } = await openSqlChat(app, preview);
   const versionId = app.git("rev-parse", "HEAD");
   app.write({ "page.ts": "3" });
-  await host.window.request(gitContracts.commitChanges, { appId: app.id, message: "Three" });
-  const request = { appId: app.id, to: { versionId }, branch: null };
-  await vi.waitFor(async () =>
-    expect(await host.window.request(versionContracts.describeRestoredData, request)).toMatchObject(
-      { isMissing: false },
-    ),
-  );
+  const request = { appId: app.id, message: "Three", isSafeguard: true };
+  await host.window.request(gitContracts.commitChanges, request);
+  // At once, as after "Save and go back".
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  expect(await tablesOf(loadApp(app.id).neonPreviewBranchId!)).toEqual(["orders"]);
+  await preview.run({ type: "CLOSE" });
   await answer(sqlTag("CREATE TABLE sales (id int)"));
   await preview.run({ type: "RESTORE", versionId, toldLoss: { rows: 0, objects: ["sales"] } });
+  expect(await tablesOf(development)).toEqual(["orders"]);
+});
+
+test("a restore to a message in the middle of uncommitted work keeps the SQL of the work before it", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer, restoreTo } = await openSqlChat(app, preview);
+  for (const [page, table] of ["a", "b"].entries()) {
+    app.write({ "page.ts": `work ${page}` });
+    await answer(sqlTag(`CREATE TABLE ${table} (id int)`));
+  }
+  commit(app, { "page.ts": "3" });
+  await restoreTo(2);
+  expect(readFileSync(join(app.folder, "page.ts"), "utf8")).toBe("work 1");
+  expect(await tablesOf(development)).toEqual(["a", "orders"]);
+});
+
+test("a version keeps its data when a later answer is undone", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer, undo } = await openSqlChat(app, preview);
+  const versionId = app.git("rev-parse", "HEAD");
+  app.write({ "page.ts": "3" });
+  await answer(sqlTag("CREATE TABLE a (id int)"));
+  await answer(sqlTag("CREATE TABLE b (id int)"));
+  await undo();
+  await answer(sqlTag("CREATE TABLE c (id int)"));
+  commit(app, { "page.ts": "4" });
+  await preview.run({ type: "RESTORE", versionId, toldLoss: { rows: 0, objects: ["a", "c"] } });
+  expect(await tablesOf(development)).toEqual(["orders"]);
+});
+
+test("SQL that the code of the newest version can't work with is taken back by its restore", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer } = await openSqlChat(app, preview);
+  const versionId = app.git("rev-parse", "HEAD");
+  await answer(sqlTag("CREATE TABLE a (id int); ALTER TABLE orders ADD owner text NOT NULL"));
+  await answer("The code comes next.");
+  const toldLoss = { rows: 0, objects: ["a", "orders"] };
+  await preview.run({ type: "RESTORE", versionId, toldLoss });
   expect(await tablesOf(development)).toEqual(["orders"]);
 });
 

@@ -51,6 +51,8 @@ export interface DataMoment {
   time: string;
   transaction: string | null;
   own?: OwnTransactions | undefined;
+  /** For a version: later data belong to work that came after it, also while it is the newest. */
+  isLeft?: boolean | undefined;
 }
 
 /** The Neon database of an app, which follows its code to another version. */
@@ -225,7 +227,8 @@ export class AppDatabase {
     if (!time || (neonDbOrigin && neonDbOrigin.projectId !== this.#development.projectId))
       return null;
     const isOwn = neonDbOrigin?.branchId === this.#development.branchId;
-    return { time, transaction: isOwn ? neonDbOrigin.transaction : null };
+    const { transaction, isLeft } = isOwn ? neonDbOrigin : { transaction: null };
+    return { time, transaction, isLeft };
   }
 
   #describeRestoreFailure(error: unknown): string {

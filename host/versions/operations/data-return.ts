@@ -39,16 +39,24 @@ export interface RestoredMoment {
   undone: MessageRow[];
   /** Those of all chats that have changed a database since. */
   later: MessageRow[];
+  /** Those whose work stays. */
+  kept?: MessageRow[];
 }
 
 /** `head` is the version that the app has now: the data are its own, apart from the SQL of later answers. */
 export function planRestore(app: AppRecord, restored: RestoredMoment, head: string): ReturnPlan {
-  const { version, undone, later } = restored;
+  const { version, undone, later, kept = [] } = restored;
   const isCurrent = version === head;
-  const ofVersion = isCurrent ? null : AppDatabase.of(app)?.momentOf(version);
-  const isMissing = ofVersion === null && !isCurrent;
+  const own = AppDatabase.of(app)?.momentOf(version);
+  const isMissing = own === null && !isCurrent;
+  const hasRunSince = (answers: MessageRow[]) =>
+    !!own && answers.some((one) => (planUndo(app, one).moment?.time ?? "") >= own.time);
+  // Uncommitted work that stays needs later data than its version.
+  const isTooOld = hasRunSince(kept);
+  const isWanted = !isTooOld && (!isCurrent || (own?.isLeft && hasRunSince(later)));
+  const ofVersion = isWanted ? own : null;
   // A version's own moment is when it was left, and some of them may have run before.
-  const onVersion = undone.filter(({ sqlRun }) => sqlRun?.version === version);
+  const onVersion = undone.filter(({ sqlRun }) => isTooOld || sqlRun?.version === version);
   const moments = isMissing ? [] : onVersion.flatMap((one) => planUndo(app, one).moment ?? []);
   const [moment = null] = [...moments, ...(ofVersion ? [ofVersion] : [])].toSorted((a, b) =>
     a.time < b.time ? -1 : Number(a.time > b.time),
@@ -59,15 +67,18 @@ export function planRestore(app: AppRecord, restored: RestoredMoment, head: stri
   return { moment, staying: [...staying.values()], isMissing };
 }
 
-/** The time is a whole second, and what ran in the same one belongs to the moment itself. */
-const listLaterSql = (appId: number, since: Date): MessageRow[] =>
+/** The time is a whole second, and what ran in the same one belongs to the moment itself, unless on its version. */
+const listLaterSql = (appId: number, since: Date, version?: string): MessageRow[] =>
   db
     .select()
     .from(messages)
     .innerJoin(chats, eq(chats.id, messages.chatId))
     .where(and(eq(chats.appId, appId), isNotNull(messages.sqlRun)))
     .all()
-    .flatMap((row) => (row.messages.sqlRun!.at >= +since + 1000 ? row.messages : []));
+    .map((row) => row.messages)
+    .filter(
+      ({ sqlRun }) => sqlRun!.at >= +since + 1000 || (version && sqlRun!.version === version),
+    );
 
 /** A version of the app's history, which goes back together with the chat that has made it. */
 export async function momentOfVersion(
@@ -80,7 +91,7 @@ export async function momentOfVersion(
   const { oid: version, commit } = entry;
   const author = findAuthor(appId, version);
   const undone = author ? listMessages(author.chatId).filter(({ id }) => id > author.id) : [];
-  const later = listLaterSql(appId, new Date(commit.author.timestamp * 1000));
+  const later = listLaterSql(appId, new Date(commit.author.timestamp * 1000), version);
   return { version, undone, later };
 }
 
@@ -97,12 +108,12 @@ export function findAuthor(appId: number, commitHash: string) {
 
 /** The moment of a message, to which the files of all chats go back. */
 export function momentOfMessage(point: ForkPoint): RestoredMoment | null {
-  const { chat, version, laterMessages } = point;
+  const { chat, version, earlierMessages: kept, laterMessages } = point;
   if (!version) return null;
   const sentAt = laterMessages[0]!.createdAt;
   const ofOthers = listLaterSql(chat.appId, sentAt).filter(({ chatId }) => chatId !== chat.id);
   const later = [...laterMessages, ...ofOthers];
-  return { version, undone: later, later };
+  return { version, undone: later, later, kept };
 }
 
 /** What the user is told before. */

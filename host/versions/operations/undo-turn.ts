@@ -88,7 +88,8 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const isDataLeft = undone || request.leavesData;
       const plan = isDataLeft ? unchangedData : planUndo(app, findAnswer(request));
       await assertKnownLoss(app, plan, request.toldLoss);
-      if (plan.moment) await database?.markCurrentVersion(await database.readMoment());
+      // Without a connection to a database that goes back, all stays as it is.
+      if (plan.moment) await database?.readMoment();
       const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
         if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);
         const version = plan.moment && (await gitResolveRef({ path }));

@@ -45,7 +45,9 @@ export function registerCommitAndDiscard(): void {
       if (hasStopped) await goOnWithRebase(path);
       return commitHash;
     });
-    void markDatabaseAfterCommit(loadApp(request.appId), commit);
+    const marked = markDatabaseAfterCommit(loadApp(request.appId), commit);
+    // The user is on his way to an older version, perhaps to the one that is marked.
+    if (request.isSafeguard) await marked;
     return commit;
   });
 

@@ -163,7 +163,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   await screen.getByRole("checkbox", { name: "These values are right" }).click();
   await shows(/^Sign-in with Neon Auth is activated on production first/);
   await shows(/^The first statement runs on its own/);
-  await shows(/^The published app fails wherever/);
+  await shows(/^The published app may fail wherever/);
   const marks = screen.getByRole("img", { name: "May lose data" }).elements();
   expect(marks.map((mark) => mark.closest("li")?.textContent)).toEqual(["DROP TABLE b"]);
   await button("I understand, continue").click();

@@ -453,13 +453,13 @@ export const integrations = {
       sqlStatementsRegionLabel: "SQL statements",
       destructiveStatementLabel: "May lose data",
       reviewAdvisory:
-        "Statements that may lose data have a warning icon and a red highlight. This detection is approximate, so review every statement.",
+        "Statements that may lose data have a warning icon and a red highlight. This detection is approximate, so review every statement. While the migration runs, your published app waits for the tables that it changes. With many rows, that can take minutes, so choose a quiet time.",
       committedFirst_one:
         "The first statement runs on its own, because the others use the value that it adds. If they fail, that value stays, and you can migrate again.",
       committedFirst_other:
         "The first {{count}} statements run on their own, because the others use the values that they add. If those fail, the values stay, and you can migrate again.",
       outdatesPublishedApp:
-        "The published app fails wherever it uses what is renamed or dropped here, until you publish the new code. Do that right after the migration.",
+        "The published app may fail wherever it uses what is renamed, dropped, converted or newly required here, until you publish the new code. Do that right after the migration.",
       activatesSignIn:
         "Sign-in with Neon Auth is activated on production first, because these tables refer to its users.",
       effects: {

@@ -451,9 +451,9 @@ export const integrations: Translation<typeof english> = {
       sqlStatementsRegionLabel: "Instrucciones SQL",
       destructiveStatementLabel: "Puede perder datos",
       reviewAdvisory:
-        "Las instrucciones que pueden perder datos llevan un icono de advertencia y se resaltan en rojo. La detección es aproximada, así que revisa todas las instrucciones.",
+        "Las instrucciones que pueden perder datos llevan un icono de advertencia y se resaltan en rojo. La detección es aproximada, así que revisa todas las instrucciones. Mientras dura la migración, la app publicada espera a las tablas que cambian. Con muchas filas puede tardar minutos, así que elige un momento tranquilo.",
       outdatesPublishedApp:
-        "La app publicada fallará donde use lo que aquí cambia de nombre o se elimina, hasta que publiques el código nuevo. Hazlo justo después de la migración.",
+        "La app publicada puede fallar donde use lo que aquí cambia de nombre, se elimina, se convierte o pasa a ser obligatorio, hasta que publiques el código nuevo. Hazlo justo después de la migración.",
       activatesSignIn:
         "Antes se activa en producción el inicio de sesión con Neon Auth, porque estas tablas hacen referencia a sus usuarios.",
       effects: {

@@ -447,9 +447,9 @@ export const integrations: Translation<typeof english> = {
       sqlStatementsRegionLabel: "Instruções SQL",
       destructiveStatementLabel: "Pode perder dados",
       reviewAdvisory:
-        "As instruções que podem perder dados têm um ícone de aviso e destaque em vermelho. A detecção é aproximada, então revise todas as instruções.",
+        "As instruções que podem perder dados têm um ícone de aviso e destaque em vermelho. A detecção é aproximada, então revise todas as instruções. Durante a migração, o app publicado espera pelas tabelas que mudam. Com muitas linhas, isso pode levar minutos, então escolha um horário tranquilo.",
       outdatesPublishedApp:
-        "O app publicado falhará onde usar o que aqui muda de nome ou é excluído, até que você publique o código novo. Faça isso logo após a migração.",
+        "O app publicado pode falhar onde usar o que aqui muda de nome, é excluído, convertido ou passa a ser obrigatório, até que você publique o código novo. Faça isso logo após a migração.",
       activatesSignIn:
         "Antes, o login com o Neon Auth é ativado em produção, porque estas tabelas se referem aos usuários dele.",
       effects: {

@@ -428,9 +428,9 @@ export const integrations: Translation<typeof english> = {
       sqlStatementsRegionLabel: "SQL 语句",
       destructiveStatementLabel: "可能丢失数据",
       reviewAdvisory:
-        "可能丢失数据的语句带有警告图标和红色高亮。此检测并不精确，请检查每一条语句。",
+        "可能丢失数据的语句带有警告图标和红色高亮。此检测并不精确，请检查每一条语句。迁移运行期间，已发布的应用需要等待被更改的表。数据行很多时可能需要几分钟，请选择使用较少的时段。",
       outdatesPublishedApp:
-        "在您发布新代码之前，已发布的应用凡是用到此处重命名或删除的内容都会出错。请在迁移后立即发布。",
+        "在您发布新代码之前，已发布的应用凡是用到此处重命名、删除、转换或新设为必填的内容都可能出错。请在迁移后立即发布。",
       activatesSignIn: "这些表引用了 Neon Auth 的用户，因此会先在生产环境中启用 Neon Auth 登录。",
       effects: {
         becomes: "{{from}} 变为 {{to}}",
