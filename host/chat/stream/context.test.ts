@@ -106,28 +106,30 @@ test("the automatic model is the first candidate that can be called, with its ow
 });
 
 test.each([
-  ["build", "Agent mode"],
-  ["plan", "`read_file` takes"],
+  ["build", 1, "Agent mode"],
+  ["build", 10, "Agent mode"],
+  ["plan", 1, "`read_file` takes"],
 ] as const)(
-  "in %s mode an attached text takes no more room than the model has",
-  async (requestedChatMode, howToReadOn) => {
+  "in %s mode the texts of attachments (%i) take no more room than the model has",
+  async (requestedChatMode, count, howToReadOn) => {
     const { createCustomProvider, createCustomModel } = languageModelContracts;
-    const id = `short-${requestedChatMode}`;
+    const id = `short-${requestedChatMode}-${count}`;
     const provider = { id, name: id, apiBaseUrl: `${getOllamaBaseUrl()}/v1` };
     await host.window.request(createCustomProvider, provider);
     const providerId = `custom::${id}`;
-    const short = { providerId, apiName: "short", displayName: "Short", contextWindow: 40_000 };
+    const short = { providerId, apiName: "short", displayName: "Short", contextWindow: 20_000 };
     await host.window.request(createCustomModel, short);
     useSettings({ selectedModel: { provider: providerId, name: "short" } });
     const { chat } = await openChat();
     const data = `data:text/csv;base64,${btoa("05/11/2026,85000\n".repeat(12_000))}`;
     const sales = { name: "sales.csv", type: "text/csv", data, attachmentType: "chat-context" };
-    await chat.send("Sum it up", { requestedChatMode, attachments: [sales as EncodedAttachment] });
+    const attachments = Array<EncodedAttachment>(count).fill(sales as EncodedAttachment);
+    await chat.send("Sum it up", { requestedChatMode, attachments });
     const sent = sentText();
     expect(sent).toMatch(/^Sum it up\n\n.*\n05\/11\/2026,85000\n\[The file has 12001 lines\. /s);
     expect(sent).toContain(howToReadOn);
-    expect(sent.length).toBeGreaterThan(10_000);
-    expect(JSON.stringify(model.requests.at(-1)).length).toBeLessThan(60_000);
+    expect(sent.length).toBeGreaterThan(8000);
+    expect(JSON.stringify(model.requests.at(-1)).length).toBeLessThan(25_000);
   },
 );
 

@@ -5,7 +5,7 @@ import {
   getLargestContextWindow,
   getModelContextWindow,
 } from "#host/models/limits.ts";
-import { bytesPerToken, estimateCall } from "#host/models/local/window.ts";
+import { bytesPerToken, estimateCall, pictureTokens } from "#host/models/local/window.ts";
 import { markQuotes, setQuotesAside } from "#bridge/shared/outside-text.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
@@ -32,11 +32,8 @@ const defaultEarlierTurns = 3;
 const economyEarlierTurns = 2;
 const deepContextEarlierTurns = 200;
 
-/** About what providers count for a picture. */
-const imageTokens = 1500;
-
-/** In characters. A text of which less fits is no longer what fills a request. */
-const leastTextRoom = 4000;
+/** In characters, for each text. With less, even dozens of them are not what fills a request. */
+const leastTextRoom = 1000;
 
 interface MessageSources {
   systemPrompt: string;
@@ -195,7 +192,7 @@ function estimateContentTokens(content: ModelMessage["content"]): number {
   if (typeof content === "string") return estimateTokens(content);
   return content.reduce(
     (sum, part) =>
-      sum + (part.type === "file" ? imageTokens : estimateTokens(JSON.stringify(part))),
+      sum + (part.type === "file" ? pictureTokens : estimateTokens(JSON.stringify(part))),
     0,
   );
 }

@@ -29,6 +29,18 @@ test("a table of amounts takes a token for each digit", () => {
   expect(amounts).toBeGreaterThan(100_000);
 });
 
+test("a picture takes as many tokens whatever its size, and a tool's data those of their text", () => {
+  const [none = 0, small = 0, large = 0, data = 0] = [
+    {},
+    { type: "file", mediaType: "image/png", data: "word" },
+    { type: "file", mediaType: "image/png", data: "word".repeat(100_000) },
+    { type: "tool-call", input: { data: "word".repeat(10_000) } },
+  ].map((part) => estimateCall({ prompt: [part] }));
+  expect(small - none).toBeGreaterThan(1000);
+  expect(large).toBe(small);
+  expect(data).toBeGreaterThan(10_000);
+});
+
 test("Ollama's window grows with a long prompt, and stays as large", async () => {
   mock.on({}, { content: "Hi" });
   const model = { provider: "ollama", name: "qwen3" };

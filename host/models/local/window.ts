@@ -2,6 +2,8 @@
 const usualWindow = 32_768;
 /** Code has fewer than prose. A Greek or Chinese character has several bytes, and more tokens. */
 export const bytesPerToken = 3.5;
+/** About what providers count for a picture. */
+export const pictureTokens = 1500;
 /** Kept for the answer. */
 const answerRoom = 4096;
 
@@ -32,11 +34,17 @@ export function estimateCall({
   prompt: object;
   tools?: object | undefined;
 }): number {
-  const text = JSON.stringify([prompt, tools], (key, value: unknown) =>
-    key === "data" ? "" : value,
-  );
-  return countTokens(text) + answerRoom;
+  let pictures = 0;
+  const text = JSON.stringify([prompt, tools], (_, value: unknown) => {
+    if (!isPicture(value)) return value;
+    pictures++;
+    return "";
+  });
+  return countTokens(text) + pictures * pictureTokens + answerRoom;
 }
+
+const isPicture = (value: unknown) =>
+  typeof value === "object" && value !== null && "mediaType" in value && "data" in value;
 
 /**
  * Many models read each digit by itself, and the sign after a number: a table of amounts has more than
