@@ -25,6 +25,6 @@ function writeOut(whole: string): string {
  */
 export function inChineseNumerals(shown: string, code: string): string {
   const isPlain = !/[#0?dhmsy]/i.test(code.replaceAll(/"[^"]*"|\[[^\]]*\]/g, ""));
-  const isClear = !/\d\.\d|\d{13}/.test(shown) && (isPlain || !/\d\d/.test(shown));
+  const isClear = !/\d\.\d|\d{13}|\dE/.test(shown) && (isPlain || !/\d\d/.test(shown));
   return isClear ? shown.replaceAll(/\d+/g, writeOut) : shown;
 }

@@ -64,6 +64,7 @@ test.each(
     'TEXT(100005000,"[dbnum2][$-804]G/通用格式元")&TEXT(0,"[DBNum2][$-804]General")':
       "壹亿零伍仟元零",
     'TEXT(E1,"[DBNum1][$-804]yyyy年m月d日")': "Not calculated",
+    'TEXT(100000000000,"[DBNum2][$-804]General")': "Not calculated",
     'TEXT("07","00.0")&TEXT("07","@")': "07.007",
     // What a spreadsheet program takes but this one does not, and what none takes.
     "XIRR(A1:A3,E1:E3)": "Not calculated",
