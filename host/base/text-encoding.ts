@@ -216,15 +216,17 @@ function tableOf(encoding: OldEncoding): Map<string, number[]> {
 
 function toOldBytes(text: string, encoding: OldEncoding): Buffer | null {
   const table = tableOf(encoding);
-  const bytes: number[] = [];
+  const bytes = Buffer.alloc(text.length * 4);
+  let length = 0;
   for (const character of text) {
     const code = character.codePointAt(0) ?? 0;
     const isFurther = encoding === "gb18030" && code > 0xff_ff;
     const own = isFurther ? fourBytes(code - 0x1_00_00 + 189_000) : table.get(character);
     if (code >= 0x80 && !own) return null;
-    bytes.push(...(own ?? [code]));
+    if (own) for (const byte of own) bytes[length++] = byte;
+    else bytes[length++] = code;
   }
-  return Buffer.from(bytes);
+  return bytes.subarray(0, length);
 }
 
 /**
@@ -277,11 +279,10 @@ export function describeNewEncoding(
   if (!hasMark(written) || hasMark(previous)) return undefined;
   const encoding = decodeText(previous, local)?.encoding ?? "utf-8";
   if (encoding === "utf-8" || encoding === "utf-16le" || encoding === "utf-16be") return undefined;
-  const table = tableOf(encoding);
-  const isMissing = (character: string) => character > "\x7f" && !table.has(character);
-  const missing = new Set(Array.from(decodeText(written)?.text ?? "").filter(isMissing));
+  const isMissing = (character: string) => toOldBytes(character, encoding) === null;
+  const missing = [...new Set(decodeText(written)?.text)].filter(isMissing);
   return (
-    `The file is stored in UTF-8 from now on: ${encoding}, in which it was, lacks ${nameSome([...missing])}. ` +
+    `The file is stored in UTF-8 from now on: ${encoding}, in which it was, lacks ${nameSome(missing)}. ` +
     "If a program needs the old encoding, put the file back and write it without them."
   );
 }
