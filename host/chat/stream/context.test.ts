@@ -123,7 +123,7 @@ test.each([
     const { chat } = await openChat();
     const data = `data:text/csv;base64,${btoa("05/11/2026,85000\n".repeat(12_000))}`;
     const sales = { name: "sales.csv", type: "text/csv", data, attachmentType: "chat-context" };
-    const attachments = Array<EncodedAttachment>(count).fill(sales as EncodedAttachment);
+    const attachments = Array.from({ length: count }, () => sales as EncodedAttachment);
     await chat.send("Sum it up", { requestedChatMode, attachments });
     const sent = sentText();
     expect(sent).toMatch(/^Sum it up\n\n.*\n05\/11\/2026,85000\n\[The file has 12001 lines\. /s);
