@@ -150,6 +150,10 @@ test("a submodule that an older version lacks does not get into the next one", a
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");
   app.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", path, "inner");
+  // Unstaged, as an answer does with what others have staged.
+  app.git("reset", "--quiet");
+  await gitStageAll({ path });
+  expect(app.git("diff", "--cached", "--name-only")).toBe(".gitmodules\ninner");
   const second = app.commit();
   await show(first);
   expect(await listUncommittedPaths({ path })).toEqual([]);

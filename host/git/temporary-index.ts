@@ -49,6 +49,20 @@ export function withTemporaryIndex<T>(
 /** Where git keeps the repositories of all submodules that the project has ever had here. */
 export const submodulesFolderOf = (path: string): string => join(gitFolderOf(path), "modules");
 
+/** The folders of the submodules whose addresses the files of the project hold. */
+async function listAddressed(path: string): Promise<string[]> {
+  const query = [
+    "config",
+    "--file",
+    ".gitmodules",
+    "-z",
+    "--get-regexp",
+    "^submodule\\..*\\.path$",
+  ];
+  const { stdout } = await runGit(query, path);
+  return Array.from(stdout.matchAll(/\n([^\0]+)\0/g), ([, folder]) => `${folder}/`);
+}
+
 /**
  * Git lists a repository inside of another as one entry, and refuses to stage one without a commit:
  * no version would hold its files. This puts them in place of such entries, as files like all others.
@@ -58,9 +72,10 @@ export const submodulesFolderOf = (path: string): string => join(gitFolderOf(pat
 export async function openEmptyRepositories(path: string, listed: string[]): Promise<string[]> {
   const isFolder = (entry: string) => entry.endsWith("/");
   if (!listed.some(isFolder)) return listed;
-  const isLeft = (entry: string) =>
+  const isSubmodule = (entry: string) =>
     isFolder(entry) && isWithin(submodulesFolderOf(path), gitFolderOf(join(path, entry)));
-  const untracked = listed.filter((entry) => !isLeft(entry));
+  const known = listed.some(isSubmodule) ? await listAddressed(path) : [];
+  const untracked = listed.filter((entry) => !isSubmodule(entry) || known.includes(entry));
   const folders = untracked.filter(isFolder);
   if (folders.length === 0) return untracked;
   const object = await anyObject(path);
