@@ -7,7 +7,7 @@ import {
   readProjectFile,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { decodeText } from "#host/base/text-encoding.ts";
+import { decodeText, describeNewEncoding, encodeLike } from "#host/base/text-encoding.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { gitIsStagedInPart } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
@@ -52,6 +52,10 @@ export async function saveEditedFile(
   return saved;
 }
 
+const losesEncoding = (present: Uint8Array, content: string | Uint8Array) =>
+  typeof content === "string" &&
+  describeNewEncoding(present, encodeLike(present, content)) !== undefined;
+
 /** Writes a file. What it replaces unseen is kept, unless a version has it. */
 export async function replaceFile(
   { appId, folder }: { appId: number; folder: string },
@@ -63,7 +67,9 @@ export async function replaceFile(
     const presentVersion = present && fileVersionOf(present);
     if (seen !== undefined && ![seen, version].includes(presentVersion))
       throw conflictError(`${path} has changed on the disk.`);
-    if (present && seen === undefined && presentVersion !== version)
+    const isUnseen = seen === undefined && presentVersion !== version;
+    // Undoing the edit would not bring back the old encoding.
+    if (present && (isUnseen || losesEncoding(present, content)))
       await kept.keepUnversioned(appId, path);
     const { newEncoding } = await writeProjectFile(folder, path, content);
     return { isNew: present === null, newEncoding };

@@ -82,9 +82,12 @@ test("a bank's file is edited in its own encoding", async () => {
   await window.request(appContracts.editAppFile, { ...file, content });
   expect(readFileSync(path, "latin1")).toBe("Empfänger;Betrag\nSchröder;-5,00\n");
 
-  const foreign = { ...file, content: text.replace("Müller", "Wałęsa") };
+  const seen = fileVersionOf(content);
+  const foreign = { ...file, seen, content: text.replace("Müller", "Wałęsa") };
   const { warning } = await window.request(appContracts.editAppFile, foreign);
   expect(warning).toMatch(/UTF-8 from now on: windows-1252.* lacks ł, ę\. /);
+  const [, place = ""] = /kept in the folder (.*)$/.exec(warning ?? "") ?? [];
+  expect(readFileSync(join(place, "bank.csv"), "latin1")).toContain("Schröder");
 });
 
 test("saving a document runs nothing that a repository in its folder names", async () => {
