@@ -16,6 +16,10 @@ export function CountField({ onValueChange, ...props }: CountFieldProps) {
     <TextField
       inputMode="numeric"
       {...props}
+      // To take a separator out again would move the caret to the end.
+      onBeforeInput={(event) => {
+        if (!/\p{Nd}/u.test(event.data)) event.preventDefault();
+      }}
       // An input method replaces what it has composed, and must find that as it was.
       onValueChange={(text, { event }) =>
         event instanceof InputEvent && event.isComposing ? onValueChange(text) : takeDigits(text)
