@@ -10,7 +10,12 @@ import { PasswordQuestions } from "./password-questions.ts";
 type TargetEvents = {
   /** The page opened a window, which waits until `answer` is called. */
   "child-opened": [
-    child: { sessionId: string; openerFrameId?: string; answer(isAllowed: boolean): void },
+    child: {
+      targetId: string;
+      sessionId: string;
+      openerFrameId?: string;
+      answer(isAllowed: boolean): void;
+    },
   ];
   /** Not when the browser itself dies. */
   closed: [];
@@ -85,6 +90,7 @@ export class Targets {
         // A window that a page opened may open no further ones.
         if (!this.#open.has(opener)) answer(false);
         this.#open.get(opener)?.events.emit("child-opened", {
+          targetId: id,
           sessionId,
           ...(openerFrameId && { openerFrameId }),
           answer,
