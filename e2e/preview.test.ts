@@ -126,7 +126,7 @@ test("the toolbar follows and steers the page", async () => {
   await expect.poll(() => inApp("innerWidth")).toBeGreaterThan(375);
 });
 
-test("a window that the app opens shares what the preview has stored", async () => {
+test("a window that a link of the app opens shares what the preview has stored", async () => {
   await inApp(`{
     localStorage.setItem("orders", "3");
     const link = document.body.appendChild(document.createElement("a"));

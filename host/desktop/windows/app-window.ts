@@ -13,7 +13,6 @@ interface AppWindow {
 
 /** What runs in the app's page, so that it finds a window of its own. */
 const pageScript = `if (parent === top && top !== window) {
-  if (top.opener) opener = top.opener;
   const tell = (message) => top.postMessage(message, ${JSON.stringify(appWindowOrigin)});
   close = () => tell({ isClosed: true });
   const follow = () => tell({ title: document.title, url: location.href });
@@ -50,8 +49,7 @@ export async function showAppInFrame(
           responseHeaders,
         });
       } else if (isElsewhere && frameId === appFrame) {
-        // Most sites refuse to be shown in a frame, such as those where the user signs in. The page
-        // goes there by itself: a command to the browser would part the window from its opener.
+        // Most sites refuse to be shown in a frame, such as those where the user signs in.
         const expression = `location.replace(${JSON.stringify(url)})`;
         session.send("Runtime.evaluate", { expression }).catch(() => {});
         answer = one.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });

@@ -209,12 +209,14 @@ export class Page implements PageEndpoint {
     session.on("Target.detachedFromTarget", remove);
     events.on("closed", browser.on("Target.detachedFromTarget", remove));
     events.on("crashed", (details) => this.#crash(details));
-    events.on("child-opened", ({ targetId, sessionId, openerFrameId, answer }) =>
+    events.on("child-opened", ({ targetId, sessionId, openerFrameId, isLinked, answer }) =>
       this.#command(async () => {
         add({ sessionId });
+        if (isLinked) this.#appWindows.add(sessionId);
         const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
         const isAllowed = request !== null && this.#mayOpenWindow(request);
-        if (isAllowed) {
+        // The app's scripts may reach into a linked window, and could not if our page were there.
+        if (isAllowed && !isLinked) {
           const child = browser.session(sessionId);
           const appOrigin = new URL(request.referrer).origin;
           child.on("Target.attachedToTarget", (frame) => {

@@ -14,6 +14,8 @@ type TargetEvents = {
       targetId: string;
       sessionId: string;
       openerFrameId?: string;
+      /** Whether scripts of the two can reach each other. */
+      isLinked: boolean;
       answer(isAllowed: boolean): void;
     },
   ];
@@ -92,6 +94,7 @@ export class Targets {
         this.#open.get(opener)?.events.emit("child-opened", {
           targetId: id,
           sessionId,
+          isLinked: targetInfo.canAccessOpener,
           ...(openerFrameId && { openerFrameId }),
           answer,
         });
