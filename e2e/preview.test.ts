@@ -126,27 +126,6 @@ test("the toolbar follows and steers the page", async () => {
   await expect.poll(() => inApp("innerWidth")).toBeGreaterThan(375);
 });
 
-test("a window that a link of the app opens shares what the preview has stored", async () => {
-  await inApp(`{
-    localStorage.setItem("orders", "3");
-    const link = document.body.appendChild(document.createElement("a"));
-    Object.assign(link, { href: "/prices?print=1", target: "_blank", textContent: "Invoice" });
-  }`);
-  const opened = page.context().waitForEvent("page");
-  await frame().getByRole("link", { name: "Invoice" }).click();
-  const popup = await opened;
-  const invoice = popup.frameLocator("iframe").locator("body");
-  const outcome = `[location.search, localStorage.orders, typeof hostBridge]`;
-  expect(await invoice.evaluate(outcome)).toEqual(["?print=1", "3", "undefined"]);
-  await invoice.evaluate(`localStorage.setItem("orders", "4"); document.title = "Invoice 4"`);
-  await expect.poll(() => popup.title()).toBe("Invoice 4");
-  expect(await inApp("localStorage.orders")).toBe("4");
-  const closed = popup.waitForEvent("close");
-  await invoice.evaluate("void setTimeout(() => close())");
-  await closed;
-  await inApp("document.querySelector('[target=_blank]').remove()");
-});
-
 test("a frame in the page that wants the focus gets nothing of what is typed beside it", async () => {
   const greedy = "<input id=i onblur=i.focus()><script>setInterval(() => i.focus(), 20)</script>";
   const field = page.locator("[data-composer-editor]");

@@ -19,8 +19,8 @@ const resources = readResources(data.pageScriptsFolder, log);
 const options = {
   upstream,
   serviceWorker: resources.get("velkrin-studio-sw.js"),
-  // The window's page is served under this name, and that of the windows that the app opens below it.
-  panelOrigin: "http://morvint-studio.localhost http://app-window.morvint-studio.localhost",
+  // The window's page is served under this name.
+  panelOrigin: "http://morvint-studio.localhost",
   injector: createInjector(resources, data.authBootstrapToken, log),
 };
 

@@ -6,10 +6,6 @@ import type { IncomingMessage } from "node:http";
 const pageHost = "morvint-studio.localhost";
 export const pageOrigin = `http://${pageHost}`;
 
-/** Has one page, which is of our site and still has no access to our other pages. */
-export const appWindowHost = `app-window.${pageHost}`;
-export const appWindowOrigin = `http://${appWindowHost}`;
-
 const cookieName = "morvint-run";
 const cookieLifetimeSeconds = 365 * 24 * 60 * 60;
 
@@ -46,12 +42,11 @@ export class PageAccess {
 }
 
 /**
- * Sends our name to our server only: on any other port it would hand out this run's cookie. No other
- * name below ours resolves: a page there could set cookies for us, and would count as our site.
+ * Sends our name to our server only: on any other port it would hand out this run's cookie. No name
+ * below ours resolves: a page there could set cookies for us, and would count as our site.
  */
 export function hostRules(port: number): string {
-  const open = [pageHost, appWindowHost].map((host) => `MAP ${host}:80 127.0.0.1:${port}`);
-  return [...open, closedHostRules].join(", ");
+  return `MAP ${pageHost}:80 127.0.0.1:${port}, ${closedHostRules}`;
 }
 
 /** For a browser whose pages must not reach our origin at all. */

@@ -4,8 +4,7 @@ import { type Duplex, Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { createLogger } from "#host/base/logging.ts";
-import { appWindowHost, PageAccess, pageOrigin } from "./access.ts";
-import { appWindowPage } from "./app-window-page.ts";
+import { PageAccess, pageOrigin } from "./access.ts";
 import { forwardRequest, forwardUpgrade } from "./development-pages.ts";
 import { http } from "./node-http.ts";
 import { servePageFiles } from "./page-files.ts";
@@ -93,15 +92,6 @@ export class PageServer {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (request.headers.host === appWindowHost) {
-      response.writeHead(200, {
-        "Content-Type": "text/html; charset=utf-8",
-        "Content-Security-Policy": "frame-ancestors 'none'",
-        "Referrer-Policy": "no-referrer",
-      });
-      response.end(appWindowPage);
-      return;
-    }
     const { pathname, href } = new URL(request.url ?? "/", pageOrigin);
     const held = this.#held.get(href);
     await held;

@@ -10,7 +10,6 @@ import { pageOrigin } from "../server/access.ts";
 import type { BridgeSockets } from "../server/bridge-sockets.ts";
 import type { MenuItem, MenuRole, PageEndpoint, PageEvents, WindowOpenRequest } from "../types.ts";
 import { type BridgeContext, type NoticeListener, runBridgeScript } from "./bridge-world.ts";
-import { showAppInFrame } from "./app-window.ts";
 import { ChildWindows } from "./child-windows.ts";
 import { PageDocument } from "./document.ts";
 import { droppedPaths } from "./dropped-files.ts";
@@ -209,32 +208,12 @@ export class Page implements PageEndpoint {
     session.on("Target.detachedFromTarget", remove);
     events.on("closed", browser.on("Target.detachedFromTarget", remove));
     events.on("crashed", (details) => this.#crash(details));
-    events.on("child-opened", ({ targetId, sessionId, openerFrameId, isLinked, answer }) =>
+    events.on("child-opened", ({ sessionId, openerFrameId, answer }) =>
       this.#command(async () => {
         add({ sessionId });
-        if (isLinked) this.#appWindows.add(sessionId);
+        this.#appWindows.add(sessionId);
         const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
-        const isAllowed = request !== null && this.#mayOpenWindow(request);
-        // The app's scripts may reach into a linked window, and could not if our page were there.
-        if (isAllowed && !isLinked) {
-          const child = browser.session(sessionId);
-          const appOrigin = new URL(request.referrer).origin;
-          child.on("Target.attachedToTarget", (frame) => {
-            if (frame.targetInfo.type !== "iframe") return;
-            add(frame);
-            // Before it has answered once, no command may reach it in an endless loop.
-            browser
-              .session(frame.sessionId)
-              .send("Runtime.evaluate", { expression: "" })
-              .then(() => this.#appWindows.add(frame.sessionId))
-              .catch(() => {});
-          });
-          child.on("Target.detachedFromTarget", remove);
-          showAppInFrame(browser, { id: targetId, session: child, appOrigin, passwords }).catch(
-            (error: unknown) => logger.debug("A window has closed:", error),
-          );
-        }
-        answer(isAllowed);
+        answer(request !== null && this.#mayOpenWindow(request));
       }),
     );
     session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {

@@ -10,14 +10,7 @@ import { PasswordQuestions } from "./password-questions.ts";
 type TargetEvents = {
   /** The page opened a window, which waits until `answer` is called. */
   "child-opened": [
-    child: {
-      targetId: string;
-      sessionId: string;
-      openerFrameId?: string;
-      /** Whether scripts of the two can reach each other. */
-      isLinked: boolean;
-      answer(isAllowed: boolean): void;
-    },
+    child: { sessionId: string; openerFrameId?: string; answer(isAllowed: boolean): void },
   ];
   /** Not when the browser itself dies. */
   closed: [];
@@ -92,9 +85,7 @@ export class Targets {
         // A window that a page opened may open no further ones.
         if (!this.#open.has(opener)) answer(false);
         this.#open.get(opener)?.events.emit("child-opened", {
-          targetId: id,
           sessionId,
-          isLinked: targetInfo.canAccessOpener,
           ...(openerFrameId && { openerFrameId }),
           answer,
         });

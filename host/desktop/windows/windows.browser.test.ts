@@ -28,7 +28,7 @@ beforeAll(async () => {
       <p id="paper">Paper</p>
       <script>
         const inner = document.body.appendChild(document.createElement("iframe"));
-        for (const page of location.pathname === "/" ? [window, inner.contentWindow] : []) {
+        for (const page of top === window ? [] : [window, inner.contentWindow]) {
           page.onbeforeprint = () => paper.append(" used");
           page.print();
           page.document.execCommand("print");
