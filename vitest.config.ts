@@ -23,12 +23,11 @@ const withoutPackageSourceMaps: Plugin = {
 const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
 /**
- * A test often keeps more than one core busy, and with too many workers the same tests take longer: memory
- * and program starts wait for each other. So the journeys, each with a window, a host and a running app,
- * have fewer of them, and begin when the others are through.
+ * A test often keeps more than one core busy: a journey 1.3, and what starts git or a database as many.
+ * With more workers the same tests take longer: memory and program starts wait for each other, and three
+ * workers for four cores cost a fifth more of the processor's time.
  */
-const maxWorkers = "62%";
-const journeys = { maxWorkers: "50%", sequence: { groupOrder: 1 } };
+const maxWorkers = "50%";
 
 /**
  * Only a test that hangs may reach these. Beside other work one takes many times as long as alone, and
@@ -84,7 +83,7 @@ export default defineConfig({
           setupFiles: "testing/patience.ts",
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
-          ...journeys,
+          maxWorkers,
           ...limits,
         },
       },

@@ -1,8 +1,9 @@
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /**
- * The host's tests and the journeys, and then the short ones beside them. Within each, Vitest starts with
- * the files that took longest, or on a fresh machine with the largest.
+ * The host's tests, then the journeys, then the other tests that start a browser. So the journeys begin
+ * once the screens' tests, which run beside, leave them the processor, and short files come last.
+ * Within each, Vitest starts with the files that took longest, or on a fresh machine with the largest.
  */
 export class TestOrder extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -11,5 +12,7 @@ export class TestOrder extends BaseSequencer {
   }
 }
 
-const turnOf = ({ project, moduleId }: TestSpecification) =>
-  project.name === "host" || moduleId.includes("/e2e/") ? 0 : 1;
+function turnOf({ project, moduleId }: TestSpecification): number {
+  if (project.name === "host") return 0;
+  return moduleId.includes("/e2e/") ? 1 : 2;
+}
