@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeText, encodeLike, oldEncodingOf } from "./text-encoding.ts";
+import { decodeText, describeNewEncoding, encodeLike, oldEncodingOf } from "./text-encoding.ts";
 
 const bytes = (...codes: number[]) => Buffer.from(codes);
 const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
@@ -22,6 +22,13 @@ test.each([
 test("a character that the old encoding lacks makes it UTF-8 with a mark", () => {
   const written = encodeLike(bytes(0xfc), "ü → ł");
   expect(String(written)).toBe("\uFEFFü → ł");
+});
+
+test("a Chinese file gets no codes that Excel cannot read", () => {
+  const file = Buffer.from("BDF0B6EE", "hex");
+  const written = encodeLike(file, "金额© 😀", "gb18030");
+  expect(String(written)).toBe("\uFEFF金额© 😀");
+  expect(describeNewEncoding(file, written, "gb18030")).toMatch(/: gbk, .* lacks ©, 😀\./);
 });
 
 test.each([

@@ -214,7 +214,14 @@ function tableOf(encoding: OldEncoding): Map<string, number[]> {
   return table;
 }
 
-function toOldBytes(text: string, encoding: OldEncoding): Buffer | null {
+/**
+ * How many bytes the characters of a file have at most. Chinese Windows, and so Excel, reads no more than two:
+ * only a file that has codes of four may get others.
+ */
+const longestCode = (file: Uint8Array) =>
+  /[\x81-\xfe]\d[\x81-\xfe]\d/.test(Buffer.from(file).toString("latin1")) ? 4 : 2;
+
+function toOldBytes(text: string, encoding: OldEncoding, longest: number): Buffer | null {
   const table = tableOf(encoding);
   const bytes = Buffer.alloc(text.length * 4);
   let length = 0;
@@ -222,7 +229,7 @@ function toOldBytes(text: string, encoding: OldEncoding): Buffer | null {
     const code = character.codePointAt(0) ?? 0;
     const isFurther = encoding === "gb18030" && code > 0xff_ff;
     const own = isFurther ? fourBytes(code - 0x1_00_00 + 189_000) : table.get(character);
-    if (code >= 0x80 && !own) return null;
+    if (code >= 0x80 && (!own || own.length > longest)) return null;
     if (own) for (const byte of own) bytes[length++] = byte;
     else bytes[length++] = code;
   }
@@ -251,7 +258,7 @@ function encodeChange(
   for (let end = file.indexOf("\n"); end >= 0; end = file.indexOf("\n", end + 1))
     starts.push(end + 1);
   const changed = lines.slice(same, lines.length - rest).map((line) => `${line}\n`);
-  const bytes = toOldBytes(changed.join(""), encoding);
+  const bytes = toOldBytes(changed.join(""), encoding, longestCode(previous));
   const [begin, end] = [file.subarray(0, starts[same]), file.subarray(starts[old.length - rest])];
   return bytes && Buffer.concat([begin, bytes, end]).subarray(0, -1);
 }
@@ -279,10 +286,12 @@ export function describeNewEncoding(
   if (!hasMark(written) || hasMark(previous)) return undefined;
   const encoding = decodeText(previous, local)?.encoding ?? "utf-8";
   if (encoding === "utf-8" || encoding === "utf-16le" || encoding === "utf-16be") return undefined;
-  const isMissing = (character: string) => toOldBytes(character, encoding) === null;
+  const longest = longestCode(previous);
+  const name = encoding === "gb18030" && longest === 2 ? "gbk" : encoding;
+  const isMissing = (character: string) => toOldBytes(character, encoding, longest) === null;
   const missing = [...new Set(decodeText(written)?.text)].filter(isMissing);
   return (
-    `The file is stored in UTF-8 from now on: ${encoding}, in which it was, lacks ${nameSome(missing)}. ` +
+    `The file is stored in UTF-8 from now on: ${name}, in which it was, lacks ${nameSome(missing)}. ` +
     "If a program needs the old encoding, put the file back and write it without them."
   );
 }

@@ -167,6 +167,23 @@ test("a model without room for all files gets only the names of the largest", as
   expect(named.formattedOutput).toContain(files["data.ts"]);
 });
 
+test.each([
+  [
+    "data that has room beside the code",
+    2000,
+    { "data.json": "x".repeat(500), "types.ts": "x".repeat(5000) },
+  ],
+  [
+    "code rather than a list of prices, which has more tokens",
+    1500,
+    { "a.ts": "x".repeat(700), "prices.ts": "1,".repeat(300) },
+  ],
+])("a model reads %s", async (_, room, files) => {
+  const { folder: appPath } = host.addApp(files);
+  const { shown } = await extractCodebase({ appPath, chatContext: parseChatContext(null), room });
+  expect(shown.map(({ content }) => content)).toEqual([Object.values(files)[0], omitted]);
+});
+
 test("many small files leave room for the one that was changed last", async ({
   onTestFinished,
 }) => {

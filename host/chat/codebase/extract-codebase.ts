@@ -8,6 +8,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
+import { bytesPerToken, countTokens } from "#host/models/local/window.ts";
 import { fitNames, nameLengthOf } from "./fit-names.ts";
 import { collectCodebaseFiles, filesAtOnce, type SelectedFile } from "./select-files.ts";
 
@@ -192,9 +193,10 @@ function withoutLargest(
   files: ShownFile[],
   { room: wholeRoom, prompts }: Required<Pick<CodebaseRequest, "room" | "prompts">>,
 ): ShownFile[] {
+  if (wholeRoom === Infinity) return files;
   const sum = (lengths: number[]) => lengths.reduce((all, length) => all + length, 0);
   const lengthOf = (file: ShownFile) =>
-    isOmitted(file) ? nameLengthOf(file.path) : formatFile(file).length;
+    isOmitted(file) ? nameLengthOf(file.path) : roomOf(formatFile(file));
   if (sum(files.map(lengthOf)) <= wholeRoom) return files;
 
   // The names of 10,000 pictures would leave no room for any text.
@@ -230,10 +232,18 @@ function withoutLargest(
   const omitted = new Set<ShownFile>();
   const rank = ({ file }: (typeof all)[number]) =>
     kept.has(file) ? 2 : Number(!dataFile.test(file.path));
-  for (const { file, length } of all.toSorted((a, b) => rank(a) - rank(b) || b.length - a.length)) {
+  const ranked = all.toSorted((a, b) => rank(a) - rank(b) || b.length - a.length);
+  for (const { file, length } of ranked) {
     if (excess <= 0) break;
     omitted.add(file);
     excess -= length - nameLength(file);
+  }
+  // A large file of code may have made room for the data.
+  for (const { file, length } of ranked.toReversed()) {
+    const more = length - nameLength(file);
+    if (!omitted.has(file) || more > -excess) continue;
+    omitted.delete(file);
+    excess += more;
   }
   return files.map((file) =>
     omitted.has(file) ? { ...file, content: OMITTED_CONTENT_MARKER } : file,
@@ -269,6 +279,9 @@ const isBoilerplate = (path: string) => boilerplateMarkers.some((marker) => path
 const formatFile = ({ path, content }: ShownFile) =>
   `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`;
 
+/** As many characters of plain code have as many tokens: a list of prices takes more room than its length. */
+const roomOf = (text: string) => countTokens(text) * bytesPerToken;
+
 const isOmitted = ({ content }: ShownFile) => content === OMITTED_CONTENT_MARKER;
 
 /** The contents of the source files, and then the names of all others, as far as there is room. */
@@ -280,7 +293,7 @@ export function formatFiles(files: readonly ShownFile[], room: number): string {
   const omitted = files.filter(isOmitted).map(({ path }) => path);
   if (omitted.length === 0) return shown;
   const names = formatOmitted(omitted);
-  const roomForNames = Math.max(room * shareOfNames, room - shown.length);
+  const roomForNames = Math.max(room * shareOfNames, room - roomOf(shown));
   const fits = names.length <= roomForNames;
   return shown + (fits ? names : formatOmitted(fitNames(omitted, roomForNames)));
 }

@@ -105,6 +105,13 @@ test("the automatic model is the first candidate that can be called, with its ow
   expect(model.requests).toMatchObject([{ model: "small" }, { model: "small" }]);
 });
 
+const sales: EncodedAttachment = {
+  name: "sales.csv",
+  type: "text/csv",
+  data: `data:text/csv;base64,${btoa("05/11/2026,85000\n".repeat(12_000))}`,
+  attachmentType: "chat-context",
+};
+
 test.each([
   ["build", 1, "Agent mode"],
   ["build", 10, "Agent mode"],
@@ -121,9 +128,7 @@ test.each([
     await host.window.request(createCustomModel, short);
     useSettings({ selectedModel: { provider: providerId, name: "short" } });
     const { chat } = await openChat();
-    const data = `data:text/csv;base64,${btoa("05/11/2026,85000\n".repeat(12_000))}`;
-    const sales = { name: "sales.csv", type: "text/csv", data, attachmentType: "chat-context" };
-    const attachments = Array.from({ length: count }, () => sales as EncodedAttachment);
+    const attachments = Array.from({ length: count }, () => sales);
     await chat.send("Sum it up", { requestedChatMode, attachments });
     const sent = sentText();
     expect(sent).toMatch(/^Sum it up\n\n.*\n05\/11\/2026,85000\n\[The file has 12001 lines\. /s);
@@ -132,6 +137,15 @@ test.each([
     expect(JSON.stringify(model.requests.at(-1)).length).toBeLessThan(25_000);
   },
 );
+
+test("a codebase that is larger than its room leaves some for attached texts", async () => {
+  const code = 'f("a");\n'.repeat(1000);
+  const files = Array.from({ length: 50 }, (_, index) => [`src/${index}.ts`, code]);
+  const { chat } = await openChat(Object.fromEntries(files));
+  await chat.send("Sum it up", { attachments: [sales] });
+  expect(sentText(1).length).toBeGreaterThan(250_000);
+  expect(sentText().length).toBeGreaterThan(8000);
+});
 
 test("what is kept out of the context stays out while a component is picked", async () => {
   const { app, chat } = await openChat({

@@ -5,7 +5,12 @@ import {
   getLargestContextWindow,
   getModelContextWindow,
 } from "#host/models/limits.ts";
-import { bytesPerToken, estimateCall, pictureTokens } from "#host/models/local/window.ts";
+import {
+  bytesPerToken,
+  countTokens,
+  estimateCall,
+  pictureTokens,
+} from "#host/models/local/window.ts";
 import { markQuotes, setQuotesAside } from "#bridge/shared/outside-text.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
@@ -53,15 +58,20 @@ export async function buildTurnMessages(
   turn: Turn,
   sources: MessageSources,
 ): Promise<ModelMessage[]> {
-  const { systemPrompt, tools } = sources;
+  const { systemPrompt, tools, codebase, isDeepContext } = sources;
   const window = await getLargestContextWindow(turn.model);
+  // It has been fitted as it stands. As JSON it would seem to leave no room.
+  const room = window - countTokens(codebase?.codebase ?? "");
   // In halves, so that the next requests mostly begin with the same texts.
   for (let textRoom = window * bytesPerToken; ; textRoom /= 2) {
     const messages = await buildMessages(turn, sources, textRoom);
-    if (!inlinesTexts(turn.mode) || textRoom < leastTextRoom) return messages;
+    // Of a long history the gateway chooses what fits.
+    const counted = messages.slice(isDeepContext ? -1 : codebase ? 2 : 0);
+    const hasFiles = counted.some(({ role, content }) => role === "user" && Array.isArray(content));
+    if (!inlinesTexts(turn.mode) || !hasFiles || textRoom < leastTextRoom) return messages;
     // The results of tools make room by themselves.
-    const prompt = [systemPrompt, ...messages.filter(({ role }) => role !== "tool")];
-    if (estimateCall({ prompt, tools }) <= window) return messages;
+    const prompt = [systemPrompt, ...counted.filter(({ role }) => role !== "tool")];
+    if (estimateCall({ prompt, tools }) <= room) return messages;
   }
 }
 
