@@ -23,7 +23,7 @@ const namesAtHome: Partial<Record<string, RegExp>> = {
   CHF: /(?<!\p{L})S?Fr\.?(?!\p{L})/u,
 };
 
-const hasDigit = (text: string) => /\d/.test(text);
+const hasDigit = (text: string) => /[\d０-９]/.test(text);
 /** Everybody reads it in the same way. */
 const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
 

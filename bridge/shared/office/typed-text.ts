@@ -24,8 +24,10 @@ const longestValue = 40;
 const wideSigns = /[０-９，％＋－／￥￦]|．(?=[\d０-９])/g;
 
 /** A comma of these parts thousands, also where the user's country has it before decimals. */
-const toNarrow = (sign: string, { groupSign, decimalSign }: CountryForms) =>
-  sign === "，" ? groupSign : sign === "．" ? decimalSign : sign.normalize("NFKC");
+export const toNarrow = (text: string, { groupSign, decimalSign } = userForms): string =>
+  text.replaceAll(wideSigns, (sign) =>
+    sign === "，" ? groupSign : sign === "．" ? decimalSign : sign.normalize("NFKC"),
+  );
 
 /**
  * Reads what was typed or pasted, as spreadsheet programs in that country do. What only might be a value,
@@ -36,7 +38,7 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
   if (text === "TRUE" || text === "FALSE") return { value: text === "TRUE" };
   if (/^[1-9]\d{0,10}$/.test(text)) return { value: Number(text) };
   if (text.length > longestValue) return { value: text };
-  const typed = text.trim().replaceAll(wideSigns, (sign) => toNarrow(sign, forms));
+  const typed = toNarrow(text.trim(), forms);
   if (!/\d/.test(typed)) return { value: text };
   return (
     readTime(typed, forms) ?? readDate(typed, forms) ?? readNumber(typed, forms) ?? { value: text }

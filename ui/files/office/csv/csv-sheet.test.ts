@@ -17,10 +17,15 @@ test.each([
   ["a.csv", "id;b\r\n\r\nA;1", "2;b\r\n\r\nA;1"],
   ["a.csv", "id;b\nA;\n;\n\n\n", "2;b\nA;\n;\n\n\n"],
   ["a.csv", "id;b\n\nA;1;;\nB;2;;\n", "2;b\n\nA;1;;\nB;2;;\n"],
-])("%s with %j keeps all but the edited cell", (path, text, expected) => {
+  ["a.csv", '"id";"b"\n\n"1";""\n"3";""\n', '"2";"b"\n\n"1";""\n"3";""\n'],
+  // As input methods write it.
+  ["a.csv", "id;b\nA;1,5\n", "1280,5;b\nA;1,5\n", "１，２８０．５"],
+  ["a.csv", "id,b\nA,1.5\n", "12%,b\nA,1.5\n", "12％"],
+  ["a.csv", "id,b\nA,1.5\n", "１号,b\nA,1.5\n", "１号"],
+])("%s with %j keeps all but the edited cell", (path, text, expected, typed = "=1+1") => {
   const dialect = csvDialect(path, text);
   const sheet = readCsvSheet(text, dialect);
-  const grid = placeCells(sheet.grid, [{ row: 0, col: 0, cell: { text: "=1+1" } }]);
+  const grid = placeCells(sheet.grid, [{ row: 0, col: 0, cell: { text: typed } }]);
   const edited = { ...sheet, grid };
   const { values } = computeWorkbook([edited], openWorkbook([sheet]));
   expect(writeCsvSheet(edited, values.get(sheet.id) ?? [], dialect)).toBe(expected);

@@ -26,7 +26,7 @@ import {
 } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { findForms, formsOfCsv } from "#bridge/shared/office/typed-columns.ts";
-import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { readTypedText, toNarrow } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
@@ -149,14 +149,16 @@ function resultText(
 function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): string {
   const value = constantOf(cell);
   if (typeof value !== "number") return typeof value === "string" ? value : cell.text;
-  const { format = "" } = readTypedCell(cell.text);
+  // No other program reads １，２８０ as a number.
+  const text = toNarrow(cell.text);
+  const { format = "" } = readTypedCell(text);
   if (format.includes("y"))
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
-      ? cell.text
+      ? text
       : formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
   return format.includes("h") || forms.decimalSign === userForms.decimalSign
-    ? cell.text
-    : withSign(cell.text, userForms, forms);
+    ? text
+    : withSign(text, userForms, forms);
 }
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
@@ -180,8 +182,8 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);
   const rows = Math.max(lengths.findLastIndex((length) => length > 0) + 1, 1);
   const written = lines.slice(0, rows).map((fields, row) => {
-    const isBlankLine = lengths[row] === 1 && fields[0] === "";
-    const kept = fields.slice(0, isRagged || isBlankLine ? lengths[row] : cols);
+    if (cols > 1 && lengths[row] === 1 && fields[0] === "") return "";
+    const kept = fields.slice(0, isRagged ? lengths[row] : cols);
     return joinFields(kept, delimiter, (field) => quoted.has(kindOf(field)));
   });
   return written.join(lineEnd) + (endsWithLineEnd ? lineEnd : "");

@@ -16,6 +16,11 @@ export function serialToDate(serial: number, epoch: number): Date | undefined {
   return new Date(epoch + Math.round(serial * msPerDay));
 }
 
+/** The library takes a higher number for one of these. */
+const lastBuiltIn = 58;
+
 /** Times of day and durations are not dates: they stay numbers. */
-export const isDateFormat = (id: number, code = getFormatFromId(id)): boolean =>
-  ["date", "datetime"].includes(formatKind(code));
+export const isDateFormat = (
+  id: number,
+  code = id <= lastBuiltIn ? getFormatFromId(id) : undefined,
+): boolean => ["date", "datetime"].includes(formatKind(code));

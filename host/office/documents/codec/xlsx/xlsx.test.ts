@@ -226,7 +226,7 @@ test.each([
 });
 
 test("formats that a file only names by their number are dates as well, as 2026年3月5日 is", () => {
-  const numbers = [14, 20, 31, 33, 57].filter((id) => isDateFormat(id));
+  const numbers = [14, 20, 31, 33, 57, 72].filter((id) => isDateFormat(id));
   expect(numbers).toEqual([14, 31, 57]);
   const codes = ["aaaa", 'd"."', 'yyyy"年"', '0"d"', "[h]:mm", "General"];
   expect(codes.filter((code) => isDateFormat(164, code))).toEqual(codes.slice(0, 3));
