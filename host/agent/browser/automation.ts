@@ -55,15 +55,8 @@ type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
 const agentOf = ({ chatId, agentTaskContext }: ToolCall) =>
   `${chatId} ${agentTaskContext?.taskId ?? ""}`;
 
-/**
- * Who works beside the page that the panel shows, in one of his own. While a scheduled task or a mission's
- * worker is at work, the user may be filling in a form there; and sub-agents would leave each other's pages.
- */
-function pageOwner(call: ToolCall): PageOwner | undefined {
-  const { chatId, agentTaskContext: task } = call;
-  if (!task && !isUnattended(chatId)) return undefined;
-  return { name: agentOf(call), untilEnded: () => task?.ended ?? waitForChatActorIdle(chatId) };
-}
+/** Else an agent leaves a form there for the user to check. */
+const unseen = "The user does not see this page, and it closes when your work ends.";
 
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
 
@@ -83,9 +76,35 @@ export class BrowserAutomation {
   /** The pages on which a chat's turn has put numbers. */
   readonly #numberedPages = new Map<number, Set<EmbeddedView>>();
 
+  /** The page of each sub-agent that has used the browser, until it ends. */
+  readonly #pagesOfSubAgents = new Map<string, string>();
+
   constructor({ sessions, extension }: BrowserAutomationServices) {
     this.#sessions = sessions;
     this.#extension = extension;
+  }
+
+  /**
+   * Who works beside the page that the panel shows, in one of his own. While a scheduled task or a mission's
+   * worker is at work, the user may be filling in a form there. A sub-agent works in the page of its chat,
+   * unless another sub-agent does: they would leave each other's pages.
+   */
+  #pageOwner(call: ToolCall): PageOwner | undefined {
+    const { chatId, sender, agentTaskContext: task } = call;
+    const ofChat = isUnattended(chatId)
+      ? { name: String(chatId), untilEnded: () => waitForChatActorIdle(chatId) }
+      : undefined;
+    const ended = task?.ended;
+    if (!ended) return ofChat;
+    const agent = agentOf(call);
+    const pageOfChat = `${sender?.id} ${ofChat?.name}`;
+    const pages = this.#pagesOfSubAgents;
+    if (!pages.has(agent)) {
+      const isTaken = [...pages.values()].includes(pageOfChat);
+      pages.set(agent, isTaken ? agent : pageOfChat);
+      void ended.then(() => pages.delete(agent));
+    }
+    return pages.get(agent) === pageOfChat ? ofChat : { name: agent, untilEnded: () => ended };
   }
 
   /**
@@ -94,7 +113,7 @@ export class BrowserAutomation {
    */
   run(tool: string, args: OperationArgs, caller: Caller): Promise<unknown> {
     const { window, call } = caller;
-    const page = `${window?.id} ${pageOwner(call)?.name ?? ""}`;
+    const page = `${window?.id} ${this.#pageOwner(call)?.name ?? ""}`;
     const browser = isExternalMode() ? "external" : page;
     return withKeyedLock(`browser-automation:${browser}`, () => this.#run(tool, args, caller));
   }
@@ -131,7 +150,7 @@ export class BrowserAutomation {
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {
-    const session = this.#sessions.getWindowWorkSession(window, pageOwner(call)?.name);
+    const session = this.#sessions.getWindowWorkSession(window, this.#pageOwner(call)?.name);
     return asText(domain) || urlHostname(session?.view.url() ?? "");
   }
 
@@ -182,7 +201,7 @@ export class BrowserAutomation {
     // While it was recorded, the model's thinking gave each click the time to load its page.
     const session = this.#sessions.getWindowWorkSession(
       caller.window,
-      pageOwner(caller.call)?.name,
+      this.#pageOwner(caller.call)?.name,
     );
     await session?.currentPage.get().settle();
     return output;
@@ -236,6 +255,8 @@ export class BrowserAutomation {
     { window, call, beforeSubmission }: Caller,
   ): Promise<string> {
     const { abortSignal, appId, chatId, maxLength } = call;
+    // The turn may have been stopped while the call waited for those before it.
+    abortSignal?.throwIfAborted();
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
     if (isExternalMode() && !isEmbeddedOnly) {
@@ -255,7 +276,7 @@ export class BrowserAutomation {
       return mark(stringifyToolOutput(result));
     }
     if (!window) throw noWindow();
-    const session = await this.#sessions.ensureWindowWorkSession(window, pageOwner(call));
+    const session = await this.#sessions.ensureWindowWorkSession(window, this.#pageOwner(call));
     this.#assertOwnPage(session, { name, args, call });
     session.appId = appId;
     const { currentPage } = session;
@@ -308,9 +329,12 @@ export class BrowserAutomation {
     const page = URL.parse(currentPage.get().url());
     if (page && !isPreviewOf(appId, page)) noteNamedAddresses(chatId, page.href);
     if (result instanceof DialogNotice) return result.text;
-    const reading = formatReading(result, maxLength - outsideMarkLength);
-    const note = reading && !currentPage.isInPanel() ? `\n${inOwnWindow}` : "";
-    return mark(reading ?? stringifyToolOutput(result)) + note;
+    const notes = [currentPage.isInPanel() ? "" : inOwnWindow, session.owner ? unseen : ""]
+      .filter(Boolean)
+      .map((note) => `\n${note}`)
+      .join("");
+    const reading = formatReading(result, maxLength - outsideMarkLength - notes.length);
+    return reading ? mark(reading) + notes : mark(stringifyToolOutput(result));
   }
 }
 

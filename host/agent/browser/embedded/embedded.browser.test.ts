@@ -123,7 +123,9 @@ describe("sessions", () => {
     await dispatchScheduledTaskTurn({ chatId, appId, prompt, requestedChatMode: "local-agent" });
     await waitForChatActorIdle(chatId);
 
-    expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Cookies: ");
+    expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(
+      /Cookies: .*The user does not see this page/,
+    );
     // It would open the panel, and show an address there that is not the page's.
     expect(host.window.received(browserEvents.automation.channel)).toEqual([]);
     await act({ type: "click", selector: "form button" });
@@ -508,25 +510,30 @@ describe("the agent's tool", () => {
     await other.run("done", { success: false });
   });
 
-  test("sub-agents work side by side, each in a page that closes when it has ended", async () => {
-    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
-    const [one, two] = (["one", "two"] as const).map((taskId) => {
+  test("a sub-agent works in the panel, and one beside it in a page that closes at its end", async () => {
+    const start = (taskId: string) => {
+      const { promise: ended, resolve: end } = Promise.withResolvers<void>();
       const rights = { agentRole: "executor", allowedFiles: null, toolAllowlist: null } as const;
-      return startBrowserTurn(host, tool, 1, {
-        window,
-        agentTaskContext: { taskId, ended, ...rights },
-      });
-    });
+      const agentTaskContext = { taskId, ended, ...rights };
+      return { ...startBrowserTurn(host, tool, 1, { window, agentTaskContext }), end };
+    };
+    const [one, two, three] = [start("one"), start("two"), start("three")];
+    await one.run("go_to_url", { url: site() });
     const before = views.length;
-    await one?.run("go_to_url", { url: site() });
-    await two?.run("go_to_url", { url: site("cookies") });
-    expect(await one?.run("read_page")).toContain("Start (");
-    expect(await two?.run("read_page")).toContain("Cookies: ");
-    expect(await one?.result("input", { index: 0, text: "Ada" })).toMatchObject({ input: true });
-    end();
+    await two.run("go_to_url", { url: site("cookies") });
+    expect(await one.run("read_page")).toContain("Start (");
+    expect(await two.run("read_page")).toMatch(/Cookies: [^]*The user does not see this page/);
+    expect(await one.result("input", { index: 0, text: "Ada" })).toMatchObject({ input: true });
+    one.end();
+    // What the first has filled in is still there for the user, and for whoever goes on with its work.
+    expect(await three.run("click", { index: 0 })).toMatch(/^Nothing was done/);
+    expect(await three.run("read_page")).toContain("input Name: Ada");
+    expect(await two.run("read_page")).toContain("Cookies: ");
+    two.end();
+    three.end();
     const own = views.slice(before);
-    expect(own).toHaveLength(2);
-    await expect.poll(() => own.every((view) => view.isDestroyed())).toBe(true);
+    expect(own).toHaveLength(1);
+    await expect.poll(() => own[0]?.isDestroyed()).toBe(true);
   });
 
   test("a stopped turn does not wait for a server", async () => {
@@ -535,8 +542,12 @@ describe("the agent's tool", () => {
       stop.abort(new Error("Stopped"));
       return hang(request);
     });
-    const input = { action: "run", tool: "go_to_url", args: { url: site("stuck") } };
-    expect(await call(input, stop.signal)).toBe(failed("Stopped"));
+    const open = (path: string) =>
+      call({ action: "run", tool: "go_to_url", args: { url: site(path) } }, stop.signal);
+    const stopped = failed("Stopped");
+    // The second has waited for the first, and does nothing any more.
+    expect(await Promise.all([open("stuck"), open("queued")])).toEqual([stopped, stopped]);
+    expect(JSON.stringify(events())).not.toContain("queued");
   });
 
   test("a finished task becomes a recipe, whose replay waits for each page and is counted", async () => {
