@@ -4,7 +4,7 @@ import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts
 /** "rm" with the rest of its command: options may come in any order, also after the paths. */
 const removal = /(?<![\w-])rm(\s[^;&|\n]*)/g;
 /** The same in the shells of Windows, with the rest of its command. */
-const windowsRemoval = /(?<![\w-])(?:rmdir|rd|del|erase|remove-item)(\s[^]*)/;
+const windowsRemoval = /(?<![\w-])(?:rmdir|rd|del|erase|remove-item)([\s/][^]*)/;
 
 /** Stands for whatever an agent's browser may send: a letter, an order or only a search. */
 export const websiteSubmission = "submit_to_website";
@@ -103,7 +103,8 @@ function commandLinesOf(value: unknown): string[] {
 
 function removesRecursively(text: string): boolean {
   for (const command of text.split(/[;&|\n]/))
-    if (/\s(\/s|-r(ecurse)?)(?!\w)/.test(windowsRemoval.exec(command)?.[1] ?? "")) return true;
+    if (/(^|\s)((\/\w)*\/s|-r(e\w*)?)(?!\w)/.test(windowsRemoval.exec(command)?.[1] ?? ""))
+      return true;
   return [...text.matchAll(removal)].some(([, list = ""]) => {
     const options = list.split(/\s+/).filter((word) => word.startsWith("-"));
     const letters = options.filter((option) => !option.startsWith("--")).join("");

@@ -117,14 +117,11 @@ async function waitForRun(
   }
 }
 
-/** A model that may not open one page finds another, and a skill is for later work. */
-const dispensable = new Set([
-  "web_fetch",
-  "web_crawl",
-  "create_skill",
-  "update_skill",
-  "delete_skill",
-]);
+/**
+ * A model that may not open one page finds another, and what it finds worth reusing it saves unasked. It
+ * changes a skill that exists because the task wants that.
+ */
+const dispensable = new Set(["web_fetch", "web_crawl", "create_skill"]);
 
 function followRefusals(chatId: number) {
   const refusedTools: string[] = [];

@@ -168,10 +168,11 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
     });
 });
 
-test.each<Record<string, object>>([
-  { web_fetch: { url: "http://a.example/?city=Rome" } },
-  { create_skill: { name: "sky", description: "", instructions: "Look up." } },
-])("a run has lacked nothing when it was not allowed %j", async (tools) => {
+test.each<[Record<string, object>, string[]]>([
+  [{ web_fetch: { url: "http://a.example/?city=Rome" } }, []],
+  [{ create_skill: { name: "sky", description: "", instructions: "Look up." } }, []],
+  [{ update_skill: { name: "docx", instructions: "Look up." } }, ["update_skill"]],
+])("a run that was not allowed %j has lacked %j", async (tools, refusedTools) => {
   const { id } = createTask({ title: "Sky", prompt: "Report it", enabled: false });
   model.reply({ tools }, "Sunny");
   const run = runTask(id, { waitForCompletion: true });
@@ -179,7 +180,7 @@ test.each<Record<string, object>>([
   await expect.poll(pending).toHaveLength(1);
   const response = { kind: "agent-consent", decision: "decline" } as const;
   userInputService.respond(pending()[0]!.descriptor.requestId, response);
-  expect(await run).toMatchObject({ refusedTools: [] });
+  expect(await run).toMatchObject({ refusedTools });
 });
 
 test("a run makes no further tasks, which would run at once and make more", async () => {

@@ -211,6 +211,8 @@ test.runIf(hasPython)(
       "helpers.py": "total = 7",
       "report.py": "import csv, helpers\nprint(csv.DictReader.__name__, helpers.total)",
     });
+    vi.stubEnv("PYTHONPATH", `:.:${host.home}`);
+    onTestFinished(() => void vi.unstubAllEnvs());
     db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
     const { call } = startTestTurn(host, { id });
     const run = (...args: string[]) => call("execute_command", { command: "python3", args });
@@ -218,7 +220,11 @@ test.runIf(hasPython)(
     expect(await run("-c", "import csv; print(csv.DictReader.__name__)")).toMatch(
       /0\.\nDictReader$/,
     );
-    expect(await run("-c", "import openpyxl_")).toMatch(/openpyxl_ is not installed/);
+    for (const args of [
+      ["-c", "import openpyxl_"],
+      ["-m", "openpyxl_"],
+    ])
+      expect(await run(...args)).toMatch(/openpyxl_ is not installed/);
   },
 );
 

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { delimiter, join, resolve } from "node:path";
+import { delimiter, isAbsolute, join, resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { trimLines } from "#bridge/shared/trim-lines.ts";
@@ -159,10 +159,11 @@ function runCommand(
 const pythonFolder = join(applicationFolder, "host", "agent", "tools", "app", "python");
 
 /** Whoever made a folder of documents has no say in what `import csv` runs, either. */
-const withSafePython = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({
-  ...env,
-  PYTHONPATH: [pythonFolder, env.PYTHONPATH].filter(Boolean).join(delimiter),
-});
+function withSafePython(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  // Any other entry is a place in that folder: an empty one, as `$PYTHONPATH:/lib` often leaves, is the folder.
+  const others = (env.PYTHONPATH ?? "").split(delimiter).filter((entry) => isAbsolute(entry));
+  return { ...env, PYTHONPATH: [pythonFolder, ...others].join(delimiter) };
+}
 
 function describeEnd({ aborted, timedOut, code }: BufferedProcessResult): string {
   if (aborted) return "Command was cancelled.";

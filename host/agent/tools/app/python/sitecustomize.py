@@ -30,7 +30,7 @@ class InstalledFirst:
         other = PathFinder.find_spec(name, installed)
         if other and other.loader:
             return other
-        if sys.argv[0] in ("-c", "-", ""):
+        if sys.argv[0] in ("-c", "-m", "-", ""):
             reason = "%s is not installed. Only a script may import it from this folder." % name
             raise ModuleNotFoundError(reason, name=name)
         return None
