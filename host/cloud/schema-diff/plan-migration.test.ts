@@ -384,6 +384,18 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });
 
+    test("counts what is lost with a part of a type, which a generated column uses, too", async () => {
+      const table =
+        "CREATE TABLE t (size size, width int GENERATED ALWAYS AS ((size).width) STORED);";
+      await setUp(
+        `CREATE TYPE size AS (width int, unit text); ${table} INSERT INTO t VALUES ((1, 'm'))`,
+        `CREATE TYPE size AS (width int); ${table}`,
+      );
+      expect((await plan()).effects).toEqual([
+        { kind: "drops", object: '"unit" of "size"', rows: 1 },
+      ]);
+    });
+
     const fresh = "CREATE TABLE fresh (price numeric(10,2), paid boolean, city text)";
     const replace = "DROP TABLE products; ALTER TABLE fresh RENAME TO products";
     test.each([

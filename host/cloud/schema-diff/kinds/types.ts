@@ -72,7 +72,10 @@ export const compositeRules: KindRules<CompositeType> = {
   },
   alter(old, next, changes) {
     const { production } = changes;
-    const columns = columnsThatKeep(old, changes).filter(isSingle);
+    // A generated one may only use the type in its expression.
+    const columns = columnsThatKeep(old, changes).filter(
+      (column) => isSingle(column) && column.generated === null,
+    );
     const key = ({ name, type }: { name: string; type: string }) =>
       `${quoteIdentifier(name)} ${type}`;
     const [before, after] = [old.attributes.map(key), next.attributes.map(key)];
