@@ -11,7 +11,6 @@ import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { readNeonTransaction } from "#host/cloud/neon/changed-since.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { markCurrentVersion } from "#host/cloud/neon/timestamps.ts";
-import { breaksFormerCode } from "#host/cloud/sql/former-code.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { answerLost } from "#host/cloud/sql/lost-answer.ts";
 import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
@@ -48,11 +47,7 @@ export async function runSqlTags(
   let databaseTime = earlier?.databaseTime ?? null;
   let transactions = databaseTime ? earlier?.sqlRun?.transactions : undefined;
   if (isUndoable && !databaseTime) {
-    // Unless its own code is in the version by now, the code that goes with the SQL is still to come.
-    const isForNext =
-      earlier?.sourceCommitHash === version &&
-      (await breaksFormerCode(verdicts.flatMap(({ statements }) => statements)));
-    const moment = await markCurrentVersion(app, isForNext);
+    const moment = await markCurrentVersion(app);
     databaseTime = moment.time;
     transactions = { before: moment.transaction, own: [] };
   }
@@ -106,9 +101,9 @@ export async function runSqlTags(
 }
 
 function readEarlierRun(messageId: number) {
-  const { executedSql, databaseTime, sqlRun, sourceCommitHash } = messages;
+  const { executedSql, databaseTime, sqlRun } = messages;
   return db
-    .select({ executedSql, databaseTime, sqlRun, sourceCommitHash })
+    .select({ executedSql, databaseTime, sqlRun })
     .from(messages)
     .where(eq(messages.id, messageId))
     .get();

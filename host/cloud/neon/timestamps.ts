@@ -4,7 +4,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, db, messages, versions } from "#host/core/database/index.ts";
-import { gitResolveRef } from "#host/git/refs.ts";
+import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import type { NeonBranch } from "../app-links.ts";
 import { waitForService } from "../wait-for-service.ts";
@@ -26,7 +26,7 @@ export interface NeonMoment extends NeonBranch {
   time: string;
   /** All changes by later ones are newer. */
   transaction: string;
-  /** For a version: by then its files or its schema were to change, so that no later moment has its data. */
+  /** For a version: the files had changed by then, so that later SQL is not for it. */
   isLeft?: boolean;
 }
 
@@ -66,17 +66,23 @@ export async function storeMomentOfVersion(
 
 /**
  * Call it before a change: the moment marks the data that belong to the current version as it was. They
- * are those of the development branch, also while the app works on another one. `isForNext` for SQL that
- * goes with the code of the next version.
+ * are those of the development branch, also while the app works on another one.
  */
-export async function markCurrentVersion(app: AppRecord, isForNext = false): Promise<NeonMoment> {
+export async function markCurrentVersion(app: AppRecord): Promise<NeonMoment> {
   // There may be a newer one by the time that Neon responds.
   const version = await readCurrentVersion(app);
   const changed = await listUncommittedPaths({ path: resolveAppDirectory(app) });
-  return markVersion(app, version, isForNext || changed.length > 0);
+  return markVersion(app, version, changed.length > 0);
 }
 
-/** `isLeft` when what SQL does from then on is not for the version. */
+/** How often a branch has gone back to an earlier moment. */
+const returns = new Map<string, number>();
+
+/** Call it once a branch has gone back: what is being marked must not get the older data. */
+export const noteReturn = (branchId: string) =>
+  returns.set(branchId, (returns.get(branchId) ?? 0) + 1);
+
+/** `isLeft` when the files are no longer those of the version: what SQL does from then on is not for it. */
 async function markVersion(
   app: AppRecord,
   commitHash: string,
@@ -85,12 +91,16 @@ async function markVersion(
   const { neonProjectId: projectId, neonDevelopmentBranchId: branchId } = app;
   if (!projectId || !branchId)
     throw externalError(`App with ID ${app.id} has no Neon project or development branch`);
+  // Who looks at an earlier version works with a copy of its data.
+  const isOnBranch = (await gitCurrentBranch({ path: resolveAppDirectory(app) })) !== null;
+  const returnsBefore = returns.get(branchId);
   const moment = await readNeonMoment({ projectId, branchId });
+  if (!isOnBranch || returns.get(branchId) !== returnsBefore) return moment;
   const isVersion = and(eq(versions.appId, app.id), eq(versions.commitHash, commitHash));
   const { neonDbTimestamp, neonDbOrigin } = db.select().from(versions).where(isVersion).get() ?? {};
   const wasLeft = neonDbTimestamp && neonDbOrigin?.branchId === branchId && neonDbOrigin.isLeft;
-  // The files may be its own again, as after a discard, which leaves the data.
-  if (!wasLeft || !(isLeft || hasSqlSince(neonDbTimestamp, branchId)))
+  // Until SQL runs for other files, the schema is its own, and the later moment has more of its rows.
+  if (!isLeft || !wasLeft || !hasSqlSince(neonDbTimestamp, branchId))
     await storeMomentOfVersion(app, { ...moment, isLeft }, commitHash);
   return moment;
 }

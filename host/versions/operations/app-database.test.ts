@@ -363,6 +363,16 @@ test("a restore names the rows that it costs, and later versions come back witho
   };
   const lost = { rows: 2, objects: ["orders"] };
   expect(await ask(first)).toEqual({ lost, staying: [], isMissing: false });
+  // Neon answers when the data have gone back.
+  const isMarking = Promise.withResolvers<void>();
+  const isRestored = Promise.withResolvers<void>();
+  server.script(/ \/neon\/sql$/, async (request) => {
+    isMarking.resolve();
+    await isRestored.promise;
+    return neon.respond(request, "/sql");
+  });
+  const marked = markCurrentVersion(loadApp(app.id));
+  await isMarking.promise;
   await preview.run({ type: "RESTORE", versionId: first, leavesData: true });
   expect(await tablesOf(development)).toEqual(["orders"]);
   const restore = (toldLoss?: LostData) =>
@@ -372,6 +382,8 @@ test("a restore names the rows that it costs, and later versions come back witho
   await neon.query(development, "INSERT INTO orders VALUES (3)");
   await restore(lost);
   expect(await tablesOf(development)).toEqual([]);
+  isRestored.resolve();
+  await marked;
 
   expect(await ask(newest)).toEqual({ lost: null, staying: [], isMissing: true });
   const { kind, message } = await preview.run({ type: "RESTORE", versionId: newest });
@@ -434,17 +446,33 @@ test("a version that was left without any SQL comes back with its data, too", as
   expect(await tablesOf(development)).toEqual(["orders"]);
 });
 
-test("a restore to a message in the middle of uncommitted work keeps the SQL of the work before it", async () => {
+test.each(["one chat", "two chats"])(
+  "a restore to a message in the middle of uncommitted work of %s keeps the SQL before it",
+  async (authors) => {
+    const { app, development, preview } = await setUp();
+    const a = await openSqlChat(app, preview);
+    const b = authors === "one chat" ? a : await openSqlChat(app, preview);
+    for (const [page, [table, { answer }]] of Object.entries({ a, b }).entries()) {
+      app.write({ "page.ts": `work ${page}` });
+      await answer(sqlTag(`CREATE TABLE ${table} (id int)`));
+    }
+    commit(app, { "page.ts": "3" });
+    await b.restoreTo(-2);
+    expect(readFileSync(join(app.folder, "page.ts"), "utf8")).toBe("work 1");
+    expect(await tablesOf(development)).toEqual(["a", "orders"]);
+  },
+);
+
+test("what is entered between uncommitted work and its first SQL outlives a restore", async () => {
   const { app, development, preview } = await setUp();
   const { answer, restoreTo } = await openSqlChat(app, preview);
-  for (const [page, table] of ["a", "b"].entries()) {
-    app.write({ "page.ts": `work ${page}` });
-    await answer(sqlTag(`CREATE TABLE ${table} (id int)`));
-  }
-  commit(app, { "page.ts": "3" });
+  app.write({ "page.ts": "3" });
+  await answer("The files are changed.");
+  await neon.query(development, "INSERT INTO orders VALUES (1)");
+  await answer(sqlTag("CREATE TABLE a (id int)"));
   await restoreTo(2);
-  expect(readFileSync(join(app.folder, "page.ts"), "utf8")).toBe("work 1");
-  expect(await tablesOf(development)).toEqual(["a", "orders"]);
+  expect(await tablesOf(development)).toEqual(["orders"]);
+  expect(await neon.query(development, "SELECT FROM orders")).toHaveLength(1);
 });
 
 test("a version keeps its data when a later answer is undone", async () => {
@@ -461,15 +489,27 @@ test("a version keeps its data when a later answer is undone", async () => {
   expect(await tablesOf(development)).toEqual(["orders"]);
 });
 
-test("SQL that the code of the newest version can't work with is taken back by its restore", async () => {
+test("the newest version keeps the present data when only edits are dropped", async () => {
   const { app, development, preview } = await setUp();
   const { answer } = await openSqlChat(app, preview);
   const versionId = app.git("rev-parse", "HEAD");
-  await answer(sqlTag("CREATE TABLE a (id int); ALTER TABLE orders ADD owner text NOT NULL"));
-  await answer("The code comes next.");
-  const toldLoss = { rows: 0, objects: ["a", "orders"] };
-  await preview.run({ type: "RESTORE", versionId, toldLoss });
-  expect(await tablesOf(development)).toEqual(["orders"]);
+  const request = { appId: app.id, to: { versionId }, branch: null };
+  const ask = async () =>
+    (await host.window.request(versionContracts.describeRestoredData, request)).lost;
+  app.write({ "page.ts": "3" });
+  await answer(sqlTag("CREATE TABLE a (id int)"));
+  expect(await ask()).toEqual({ rows: 0, objects: ["a"] });
+  const files = await host.window.request(gitContracts.getUncommittedFiles, { appId: app.id });
+  await host.window.request(gitContracts.discardChanges, { appId: app.id, files });
+  await vi.waitFor(async () => expect(await ask()).toBeNull());
+
+  await answer(sqlTag("ALTER TABLE orders ADD owner text NOT NULL"));
+  app.write({ "page.ts": "3" });
+  await answer("More edits follow.");
+  await preview.run({ type: "RESTORE", versionId });
+  expect(readFileSync(join(app.folder, "page.ts"), "utf8")).toBe("2");
+  expect(await tablesOf(development)).toEqual(["a", "orders"]);
+  await neon.query(development, "SELECT owner FROM orders");
 });
 
 test("an undo says that it leaves Supabase as it is, unless the answer has only read", async () => {

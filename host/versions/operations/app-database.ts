@@ -32,6 +32,7 @@ import { createPreviewBranch, returnToDevelopment } from "#host/cloud/neon/link.
 import { findNeonChangesSince, type OwnTransactions } from "#host/cloud/neon/changed-since.ts";
 import {
   type NeonMoment,
+  noteReturn,
   readNeonMoment,
   storeMomentOfVersion,
 } from "#host/cloud/neon/timestamps.ts";
@@ -211,6 +212,7 @@ export class AppDatabase {
         ),
       )
       .run();
+    noteReturn(this.#development.branchId);
     forgetLaterSql(this.#appId, timestamp, this.#development.branchId);
     if (!parentId) throw notFoundError("Preserve branch ID not found");
     // Neon refuses it for a while.

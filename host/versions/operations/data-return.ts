@@ -108,11 +108,15 @@ export function findAuthor(appId: number, commitHash: string) {
 
 /** The moment of a message, to which the files of all chats go back. */
 export function momentOfMessage(point: ForkPoint): RestoredMoment | null {
-  const { chat, version, earlierMessages: kept, laterMessages } = point;
+  const { chat, version, laterMessages } = point;
   if (!version) return null;
   const sentAt = laterMessages[0]!.createdAt;
   const ofOthers = listLaterSql(chat.appId, sentAt).filter(({ chatId }) => chatId !== chat.id);
   const later = [...laterMessages, ...ofOthers];
+  const undone = new Set(later.map(({ id }) => id));
+  // The uncommitted work that the message has found stays, whichever chat it is from.
+  const onVersion = listLaterSql(chat.appId, sentAt, version);
+  const kept = onVersion.filter(({ id }) => !undone.has(id));
   return { version, undone: later, later, kept };
 }
 

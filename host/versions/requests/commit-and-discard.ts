@@ -6,7 +6,7 @@ import { loadApp } from "#host/apps/app-records.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { markDatabaseAfterCommit } from "#host/cloud/neon/timestamps.ts";
+import { markDatabaseAfterCommit, markDatabaseBeforeChange } from "#host/cloud/neon/timestamps.ts";
 import { assertNoConflicts } from "#host/git/conflict-markers.ts";
 import {
   assertNoMergeOrRebase,
@@ -57,6 +57,8 @@ export function registerCommitAndDiscard(): void {
         replaceFiles(path, (kept) => discard(path, shown, kept)),
       ),
     );
+    // The data stay, and belong to the version again once all its files are back.
+    void markDatabaseBeforeChange(loadApp(appId));
     scheduleCloudSandboxSync({ appId, fullSync: true });
     void installMissingPackages(appId);
     return result;
