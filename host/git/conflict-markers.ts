@@ -30,7 +30,12 @@ export async function gitConflictMarkers({
     ({ stage, mode }) => (stage === ourStage || stage === theirStage) && mode.startsWith("100"),
   );
   const status = await lstat(join(path, filepath)).catch(() => null);
-  if (sides.length < 2 || !status?.isFile()) return null;
+  if (!status?.isFile()) return null;
+  const readText = async () => String(await readProjectFile(path, filepath));
+  // Where both sides have renamed a file, each has one of its own, with markers that are in the index, too.
+  if (entries.length === 1 && sides.length === 1)
+    return /^(<{7,}|>{7,}) /m.test(await readText()) ? "left" : null;
+  if (sides.length < 2) return null;
 
   const blobs = await Promise.all(sides.map(({ oid }) => runGit(["cat-file", "blob", oid], path)));
   const originals = blobs.map(({ stdout }) => stdout);
@@ -40,7 +45,7 @@ export async function gitConflictMarkers({
   if (/\0(unset|binary)\0$/.test(attribute)) return null;
   // Such as the "=======" under a heading.
   const ownLines = new Set(originals.flatMap(markerLinesOf));
-  const lines = markerLinesOf(String(await readProjectFile(path, filepath)));
+  const lines = markerLinesOf(await readText());
   return lines.every((line) => ownLines.has(line)) ? "removed" : "left";
 }
 

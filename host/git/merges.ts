@@ -114,9 +114,8 @@ export async function gitMerge({
     }
   };
   // What is staged during a merge would go into its commit.
-  await withSubmodules(path, () =>
-    whileUnstaged(path, staged, merge, () => isMergeInProgress({ path })),
-  );
+  const step = () => withSubmodules(path, merge);
+  await whileUnstaged(path, staged, step, () => isMergeInProgress({ path }));
 }
 
 /**

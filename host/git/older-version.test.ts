@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { markErrorToastReady } from "#host/core/settings/error-toasts.ts";
 import { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-version.ts";
 import { gitKeepStrayCommits } from "./refs.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
@@ -146,29 +147,53 @@ test("a submodule is at the commit of the version that is shown, and back on its
   expect(state()).toEqual(["two", "main", "M inner"]);
 });
 
-test("a submodule that an older version lacks does not get into the next one", async () => {
-  const { path } = app;
-  const first = app.git("rev-parse", "HEAD");
-  app.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", path, "inner");
-  // Unstaged, as an answer does with what others have staged.
-  app.git("reset", "--quiet");
-  await gitStageAll({ path });
-  expect(app.git("diff", "--cached", "--name-only")).toBe(".gitmodules\ninner");
-  const second = app.commit();
-  await show(first);
-  expect(await listUncommittedPaths({ path })).toEqual([]);
-  await leave();
-  await restore(first);
-  app.write({ "new.txt": "" });
-  await gitStageAll({ path });
-  expect(app.git("diff", "--cached", "--name-only")).toBe("new.txt");
-
-  app.git("reset", "--quiet");
-  await restore(second);
+test("a submodule that cannot follow stays as it is, which the user is told", async () => {
+  app.git("clone", "--quiet", ".", "inner");
+  const version = app.commit({ "page.txt": "two" });
   app.git("-C", "inner", "pull", "--quiet");
-  await gitStageAll({ path });
-  expect(app.git("diff", "--cached", "--name-only")).toBe("inner\nnew.txt");
+  app.commit();
+  // Of a merge that is resolved and not committed yet.
+  app.write({ "inner/.git/MERGE_HEAD": version });
+  const send = vi.fn();
+  markErrorToastReady({
+    send,
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    on: () => () => {},
+  });
+  await restore(version);
+  await leave();
+  const message = expect.stringMatching(/^The submodule inner could not .* merge or rebase is in/);
+  expect(send.mock.calls).toEqual([["toast:error", { message }]]);
+  expect([app.read("inner/page.txt"), app.read("inner/.git/MERGE_HEAD")]).toEqual(["two", version]);
 });
+
+test.each(["inner", "lib/inner"])(
+  "a submodule %s that an older version lacks does not get into the next one",
+  async (inner) => {
+    const { path } = app;
+    const first = app.git("rev-parse", "HEAD");
+    app.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", path, inner);
+    // Unstaged, as an answer does with what others have staged.
+    app.git("reset", "--quiet");
+    await gitStageAll({ path });
+    expect(app.git("diff", "--cached", "--name-only")).toBe(`.gitmodules\n${inner}`);
+    const second = app.commit();
+    await show(first);
+    expect(await listUncommittedPaths({ path })).toEqual([]);
+    await leave();
+    await restore(first);
+    app.write({ "new.txt": "" });
+    await gitStageAll({ path });
+    expect(app.git("diff", "--cached", "--name-only")).toBe("new.txt");
+
+    app.git("reset", "--quiet");
+    await restore(second);
+    app.git("-C", inner, "pull", "--quiet");
+    await gitStageAll({ path });
+    expect(app.git("diff", "--cached", "--name-only")).toBe(`${inner}\nnew.txt`);
+  },
+);
 
 test("a list of builds that a start has written blocks nothing, and other edits of its file do", async () => {
   const { path } = app;

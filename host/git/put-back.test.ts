@@ -48,7 +48,11 @@ test("a repository inside of the app goes back too, and its commits get a branch
   const user = ["-c", "user.name=A", "-c", "user.email=a@example.com"];
   inner(...user, "commit", "--quiet", "--allow-empty", "-m", "Mine");
   const own = inner("rev-parse", "HEAD");
-  await putBack("inner");
-  expect([app.git("status", "--porcelain"), inner("rev-parse", "HEAD")]).toEqual(["", recorded]);
+  for (const stage of [["status"], ["add", "inner"], ["rm", "--quiet", "--cached", "inner"]]) {
+    inner("checkout", "--quiet", own);
+    app.git(...stage);
+    await putBack("inner");
+    expect([app.git("status", "--porcelain"), inner("rev-parse", "HEAD")]).toEqual(["", recorded]);
+  }
   expect(inner("rev-parse", `preview-${own.slice(0, 7)}`)).toBe(own);
 });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
@@ -5,7 +6,7 @@ import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, moveSubmodule } from "./refs.ts";
 import { gitFailure, readGit, runGit } from "./run.ts";
-import { listMovedSubmodules } from "./submodules.ts";
+import { gitListSubmodules, listMovedSubmodules } from "./submodules.ts";
 
 /**
  * Copies files and folders out of the project, to where the user can find them; or moves them, so that
@@ -32,13 +33,14 @@ export async function gitPutBack({
   if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
     throw preconditionError("The app has no version to go back to yet.");
   const putBack = async () => {
-    const repositories = await listMovedSubmodules(path);
-    for (const file of files) {
-      const ref = repositories.get(file);
-      if (ref === undefined) continue;
-      await moveSubmodule(join(path, file), ref);
-    }
-    const others = files.filter((file) => !repositories.has(file));
+    // What is staged would hide that a submodule has moved.
+    const repositories = new Set(files.filter((file) => existsSync(join(path, file, ".git"))));
+    await unstagePaths(path, [...repositories]);
+    for (const [folder, commit] of await listMovedSubmodules(path))
+      if (repositories.has(folder)) await moveSubmodule(join(path, folder), commit);
+    // A repository that the last commit lacks goes like a file.
+    const submodules = new Set(await gitListSubmodules(path));
+    const others = files.filter((file) => !(repositories.has(file) && submodules.has(file)));
     if (others.length === 0) return;
     await keepFiles(others, { move: true });
     await writeCommitted(path, others);

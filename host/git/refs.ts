@@ -1,7 +1,9 @@
-import { join } from "node:path";
-import { conflictError, ErrorKind, externalError } from "#bridge/shared/errors.ts";
+import { existsSync } from "node:fs";
+import { basename, join } from "node:path";
+import { conflictError, ErrorKind, errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
@@ -141,16 +143,20 @@ export async function tryMove(
  */
 export async function withSubmodules<T>(path: string, step: () => Promise<T>): Promise<T> {
   const moved = await listMovedSubmodules(path);
-  for (const folder of await listOutdatedSubmodules(path, moved)) moved.delete(folder);
+  const outdated = await listOutdatedSubmodules(path, moved);
   try {
     return await step();
   } finally {
     for (const [folder, commit] of await listMovedSubmodules(path)) {
-      if (moved.has(folder)) continue;
+      if (moved.has(folder) && !outdated.has(folder)) continue;
       // The project itself has its files already.
-      await moveSubmodule(join(path, folder), commit).catch((error: unknown) =>
-        log.warn(`Submodule ${folder} stays at another commit:`, error),
-      );
+      await moveSubmodule(join(path, folder), commit).catch((error: unknown) => {
+        log.warn(`Submodule ${folder} stays at another commit:`, error);
+        // Not again for each later step that leaves it where it is.
+        if (moved.get(folder) === commit) return;
+        const message = `The submodule ${folder} could not go to the commit that this version of the app needs. ${errorMessage(error)}`;
+        queueErrorToast({ message });
+      });
     }
   }
 }
@@ -160,6 +166,12 @@ const leftBranch = "MORVINT_BRANCH";
 
 /** Back at the tip of its branch it is on that again, or the user's next commit there would be on none. */
 export async function moveSubmodule(path: string, commit: string): Promise<void> {
+  // A checkout would forget a merge that is resolved and not committed yet.
+  const isOpen = (name: string) => existsSync(join(gitFolderOf(path), name));
+  if (["MERGE_HEAD", "rebase-merge", "rebase-apply"].some(isOpen))
+    throw conflictError(
+      `A merge or rebase is in progress in ${basename(path)}. Complete or abort it first.`,
+    );
   await gitKeepStrayCommits(path);
   const read = async (...args: string[]) => (await runGit(args, path)).stdout.trim();
   const branch = await gitCurrentBranch({ path });

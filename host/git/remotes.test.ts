@@ -11,6 +11,7 @@ import {
   gitListRemoteBranches,
   gitRenameBranch,
 } from "./branches.ts";
+import { assertNoConflicts } from "./conflict-markers.ts";
 import { GitConflictError } from "./errors.ts";
 import { gitService } from "./git-service.ts";
 import {
@@ -28,6 +29,7 @@ import {
 import { gitPush } from "./publish.ts";
 import { gitCheckout } from "./refs.ts";
 import { gitClone, gitFetch, gitListReplaced, gitNameRemote } from "./remotes.ts";
+import { gitStagePaths } from "./stage-paths.ts";
 import { gitListLeftBehind } from "./submodules.ts";
 import { listUncommittedPaths } from "./uncommitted.ts";
 import { gitStageAll } from "./working-tree.ts";
@@ -300,6 +302,35 @@ it("takes the submodules along, also where a merge stops in conflicts", async ()
   expect(app.git("ls-files", "--stage", "inner")).toContain(later);
   await gitMergeAbort({ path, keepFiles: kept.keep });
   expect([inner("rev-parse", "HEAD"), app.git("status", "--short")]).toEqual([former, ""]);
+
+  // One whose new commit is staged belongs to the merge.
+  app.git("switch", "--quiet", "--create", "others", "HEAD~1");
+  app.commit({ "é.txt": "others\n" });
+  app.git("switch", "--quiet", "main");
+  inner("checkout", "--quiet", later);
+  app.git("add", "inner");
+  await expect(gitMerge({ path, branch: "others" })).rejects.toBeInstanceOf(GitConflictError);
+  expect(inner("rev-parse", "HEAD")).toBe(later);
+});
+
+it("resolves the conflict of a file that both sides have renamed, once no markers are left", async () => {
+  const { path } = app;
+  const lines = (last: string) => `${"line\n".repeat(9)}${last}\n`;
+  app.commit({ "moved.txt": "moved\n", "edited.txt": lines("") });
+  app.git("branch", "theirs");
+  for (const side of ["theirs", "main"]) {
+    app.git("switch", "--quiet", side);
+    for (const name of ["moved", "edited"]) app.git("mv", `${name}.txt`, `${name}-${side}.txt`);
+    app.commit({ [`edited-${side}.txt`]: lines(side) });
+  }
+  await expect(gitMerge({ path, branch: "theirs" })).rejects.toBeInstanceOf(GitConflictError);
+  const edited = ["edited-main.txt", "edited-theirs.txt"];
+  for (const filepath of edited) {
+    await expect(assertNoConflicts(path)).rejects.toThrow(`${filepath} still has conflict markers`);
+    app.write({ [filepath]: lines("both") });
+  }
+  await gitStagePaths({ path, filepaths: await assertNoConflicts(path) });
+  expect(await gitConflictedFiles({ path })).toEqual([]);
 });
 
 it("fetches a project also where the server of a submodule is gone", async () => {

@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import { gitConflictedFiles } from "./merges.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { listStaged, namesOf, stageAgain, unstagePaths, whileUnstaged } from "./staged.ts";
@@ -21,9 +22,11 @@ export async function gitStagePaths({
 }: PathsOfRepository & { onlyTracked?: boolean }): Promise<void> {
   await ensureRepoConfig({ path });
   const options = ["--modified", ...(onlyTracked ? [] : ["--others", "--exclude-standard"])];
-  const files = await listFiles(path, options, filepaths);
+  const changed = await listFiles(path, options, filepaths);
+  // Git calls a file unchanged that only one side has, as where both have renamed it.
+  const conflicted = (await gitConflictedFiles({ path })).filter(isBelow(filepaths));
   const outdated = await listOutdatedSubmodules(path);
-  const wanted = files.filter((file) => !outdated.has(file));
+  const wanted = [...new Set([...changed, ...conflicted])].filter((file) => !outdated.has(file));
   await updateIndex(path, ["--add", "--remove", "--replace"], wanted);
 }
 

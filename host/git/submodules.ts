@@ -31,11 +31,9 @@ interface Step {
 
 /** The last one first. */
 async function listSteps(path: string, ...options: string[]): Promise<Step[]> {
-  const format = ["--date=unix", "--format=%H %gd %gs"];
-  const { stdout } = await runGit(
-    ["log", "--walk-reflogs", ...options, ...format, "HEAD", "--"],
-    path,
-  );
+  const format = ["--date=unix", "--format=%H %gd %gs", "--max-count=1000"];
+  const args = ["log", "--walk-reflogs", ...format, ...options, "HEAD", "--"];
+  const { stdout } = await runGit(args, path);
   const steps = stdout.matchAll(/^(\w+) HEAD@\{(\d+)\} (.*)$/gm);
   return Array.from(steps, ([, commit = "", time, action = ""]) => {
     return { commit, time: Number(time), action };

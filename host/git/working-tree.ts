@@ -207,11 +207,20 @@ async function withoutOutdatedSubmodules(path: string, entries: StatusEntry[]) {
 
 /** Git also names a new repository in which there is nothing to save. */
 async function withoutEmptyFolders(path: string, entries: StatusEntry[]): Promise<StatusEntry[]> {
-  const isEmpty = async ({ code, path: folder }: StatusEntry) =>
-    code === "??" &&
-    folder.endsWith("/") &&
-    existsSync(join(path, folder, ".git")) &&
-    (await openEmptyRepositories(path, [folder])).length === 0;
+  const hadSubmodules = existsSync(submodulesFolderOf(path));
+  const isEmpty = async ({ code, path: folder }: StatusEntry) => {
+    if (code !== "??" || !folder.endsWith("/")) return false;
+    const isRepository = existsSync(join(path, folder, ".git"));
+    // A submodule of another version may lie deeper.
+    if (!isRepository && !hadSubmodules) return false;
+    const listed = isRepository ? [folder] : await listNewFiles(path, folder);
+    return (await openEmptyRepositories(path, listed)).length === 0;
+  };
   const empty = await mapConcurrently(entries, 8, isEmpty);
   return entries.filter((_, index) => !empty[index]);
+}
+
+async function listNewFiles(path: string, folder: string): Promise<string[]> {
+  const args = literally("ls-files", "-z", "--others", "--exclude-standard", "--", folder);
+  return (await readGit(args, path, "Failed to get status")).split("\0").filter(Boolean);
 }

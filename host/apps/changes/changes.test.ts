@@ -234,7 +234,8 @@ test("what is replaced for good is kept under its own name", async () => {
     await keepFiles(["b.txt"]);
     const first = place()!;
     write({ "b.txt": "again" });
-    await keepFiles(["dir", "b.txt", "missing.txt"], { move: true });
+    // As after a staged rename of a file "dir" to "dir/a.txt".
+    await keepFiles(["dir/a.txt", "dir", "b.txt", "missing.txt"], { move: true });
     const texts = ["b.txt", "dir/a.txt"].map((path) => readFileSync(join(first, path), "utf8"));
     expect(texts).toEqual(["b", "a"]);
     expect(readFileSync(join(place()!, "b.txt"), "utf8")).toBe("again");

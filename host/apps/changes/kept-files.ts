@@ -60,8 +60,9 @@ function keepFilesOf(folder: string) {
     const again = new Set(await listIn(first));
     if (again.size > 0) addPlace();
     const next = places[0]!;
-    // A folder may go before what is in it.
-    await mapConcurrently(files, move ? 1 : filesAtOnce, async (file) => {
+    // A folder goes before what is in it, which would take its place.
+    const sorted = move ? files.toSorted() : files;
+    await mapConcurrently(sorted, move ? 1 : filesAtOnce, async (file) => {
       const source = join(folder, file);
       const entry = await findEntry(source);
       if (!entry) return;
