@@ -38,7 +38,7 @@ test("a tooltip shows for who comes by Tab, not when a dialog gives the focus ba
   await userEvent.keyboard("{Escape}");
   await expect.element(page.getByRole("button", { name: "Add" })).toHaveFocus();
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
-  expect(tooltip.query()).toBeNull();
+  await expect.element(tooltip).not.toBeInTheDocument();
 
   // Who takes the mouse after that does not come by Tab.
   await page.getByRole("button", { name: "Look" }).click();
@@ -49,7 +49,7 @@ test("a tooltip shows for who comes by Tab, not when a dialog gives the focus ba
   await expect.element(page.getByRole("dialog")).toBeVisible();
   await userEvent.click(document.body, { position: { x: 2, y: 2 }, force: true });
   await expect.element(page.getByRole("button", { name: "Add" })).toHaveFocus();
-  expect(tooltip.query()).toBeNull();
+  await expect.element(tooltip).not.toBeInTheDocument();
 });
 
 test("a tooltip stays while the pointer is on it, says what is new, and goes with a press or its control", async () => {
