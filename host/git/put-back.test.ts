@@ -51,7 +51,8 @@ test("a repository inside of the app goes back too, and its commits get a branch
   for (const stage of [["status"], ["add", "inner"], ["rm", "--quiet", "--cached", "inner"]]) {
     inner("checkout", "--quiet", own);
     app.git(...stage);
-    await putBack("inner");
+    // After the last one, git lists it under both names.
+    await putBack("inner", "inner/");
     expect([app.git("status", "--porcelain"), inner("rev-parse", "HEAD")]).toEqual(["", recorded]);
   }
   expect(inner("rev-parse", `preview-${own.slice(0, 7)}`)).toBe(own);

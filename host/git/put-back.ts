@@ -23,7 +23,7 @@ const failure = "Failed to discard the changes";
  */
 export async function gitPutBack({
   path,
-  files,
+  files: listed,
   keepFiles,
 }: {
   path: string;
@@ -32,6 +32,8 @@ export async function gitPutBack({
 }): Promise<string[]> {
   if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
     throw preconditionError("The app has no version to go back to yet.");
+  // Git lists a repository that is not in the index with a slash at its end.
+  const files = listed.map((file) => file.replace(/\/$/, ""));
   const putBack = async () => {
     // What is staged would hide that a submodule has moved.
     const repositories = new Set(files.filter((file) => existsSync(join(path, file, ".git"))));

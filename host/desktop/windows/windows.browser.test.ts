@@ -155,8 +155,8 @@ test("keys open no windows of the browser, and those of the menu work", async ()
     for (const keys of ["Control+N", "Control+T", "Control+U", "F1", "F12"])
       await page.keyboard.press(keys);
     shell.setMenu([{ label: "View", submenu: [{ role: "reload" }] }]);
-    // Only this one reloads: the menu did not have it before.
-    await page.keyboard.press("Control+R");
+    // Only this one reloads: the menu did not have it before. A page that is gone at once never confirms its key.
+    void page.keyboard.press("Control+R").catch(() => {});
     await reloaded;
     expect(pageCount(page)).toBe(1);
   });
@@ -181,7 +181,7 @@ test("the keys that reload the window reload only the previewed app that has the
     const frame = page.frames()[1];
     for (const keys of ["F5", "Control+R"]) {
       await frame?.evaluate("document.body.append('typed'); document.querySelector('a').focus()");
-      // Not awaited: a page that is gone at once never confirms its key.
+      // Not awaited, as above.
       void page.keyboard.press(keys).catch(() => {});
       await eventually(async () => expect(await frame?.textContent("body")).not.toMatch(/typed/));
     }

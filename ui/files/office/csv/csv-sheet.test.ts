@@ -22,6 +22,7 @@ test.each([
   ["a.csv", "id;b\nA;1,5\n", "1280,5;b\nA;1,5\n", "１，２８０．５"],
   ["a.csv", "id,b\nA,1.5\n", "12%,b\nA,1.5\n", "12％"],
   ["a.csv", "id,b\nA,1.5\n", "１号,b\nA,1.5\n", "１号"],
+  ["a.csv", "id,b\nA,１０１\n", "12,b\nA,１０１\n", "１２"],
 ])("%s with %j keeps all but the edited cell", (path, text, expected, typed = "=1+1") => {
   const dialect = csvDialect(path, text);
   const sheet = readCsvSheet(text, dialect);

@@ -106,7 +106,9 @@ function toCell(text: string | undefined, forms: CountryForms): SheetCell {
   if (text === undefined) return blankCell;
   if (text === "") return emptyField;
   if (isFormulaText(text)) return { text, loaded: { text } };
-  if (forms === userForms && !text.startsWith("'")) return { text };
+  // What the file writes wide stays so until it is edited.
+  if (forms === userForms && !text.startsWith("'"))
+    return toNarrow(text) === text ? { text } : { text, loaded: { text } };
   const { value, format } = readTypedText(text, forms);
   if (typeof value !== "number")
     return { text, loaded: { text, record: { value }, written: text } };
@@ -149,8 +151,8 @@ function resultText(
 function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): string {
   const value = constantOf(cell);
   if (typeof value !== "number") return typeof value === "string" ? value : cell.text;
-  // No other program reads １，２８０ as a number.
-  const text = toNarrow(cell.text);
+  // No other program reads １，２８０ as a number. Old encodings have only the wide signs of currencies.
+  const text = cell.text.replaceAll(/[^￥￦]+/g, (part) => toNarrow(part));
   const { format = "" } = readTypedCell(text);
   if (format.includes("y"))
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
