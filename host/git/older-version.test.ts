@@ -1,7 +1,7 @@
-import { expect, test, vi } from "vitest";
-import { markErrorToastReady } from "#host/core/settings/error-toasts.ts";
+import { expect, test } from "vitest";
 import { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-version.ts";
 import { gitKeepStrayCommits } from "./refs.ts";
+import { showErrorToasts } from "./test-support/error-toasts.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import { listUncommittedPaths } from "./uncommitted.ts";
@@ -154,13 +154,7 @@ test("a submodule that cannot follow stays as it is, which the user is told", as
   app.commit();
   // Of a merge that is resolved and not committed yet.
   app.write({ "inner/.git/MERGE_HEAD": version });
-  const send = vi.fn();
-  markErrorToastReady({
-    send,
-    isDestroyed: () => false,
-    isCrashed: () => false,
-    on: () => () => {},
-  });
+  const send = showErrorToasts();
   await restore(version);
   await leave();
   const message = expect.stringMatching(/^The submodule inner could not .* merge or rebase is in/);

@@ -2,7 +2,6 @@ import { execFileSync } from "node:child_process";
 import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
-import { markErrorToastReady } from "#host/core/settings/error-toasts.ts";
 import {
   gitCreateBranch,
   gitDeleteBranch,
@@ -33,6 +32,7 @@ import { gitStagePaths } from "./stage-paths.ts";
 import { gitListLeftBehind } from "./submodules.ts";
 import { listUncommittedPaths } from "./uncommitted.ts";
 import { gitStageAll } from "./working-tree.ts";
+import { showErrorToasts } from "./test-support/error-toasts.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
@@ -153,13 +153,7 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
     writeFileSync(join(path, ".git/hooks", hook), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
-  const send = vi.fn();
-  markErrorToastReady({
-    send,
-    isDestroyed: () => false,
-    isCrashed: () => false,
-    on: () => () => {},
-  });
+  const send = showErrorToasts();
   if (step === "merge") await mergeFetched();
   else await rebase();
   const message = expect.stringContaining("saved without a signature");
