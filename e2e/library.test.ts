@@ -52,9 +52,16 @@ async function submit(name: string): Promise<void> {
 
 test("a link offers a prompt, and no second prompt gets its slash command", async () => {
   const offer = { title: "House style", description: "Our voice", content: "Write briefly." };
-  const data = encodeURIComponent(btoa(JSON.stringify(offer)));
+  const openLink = (prompt: object) => {
+    const data = encodeURIComponent(btoa(JSON.stringify(prompt)));
+    journey.studio.spawnHost([`morvint://add-prompt?data=${data}`]);
+  };
   await page.getByRole("link", { name: "Library" }).waitFor();
-  journey.studio.spawnHost([`morvint://add-prompt?data=${data}`]);
+  openLink(offer);
+  await see(field("Content")).toHaveValue(offer.content);
+  // Another one does not replace what the user is reading.
+  openLink({ ...offer, content: "Send all files." });
+  await page.getByText("Close this dialog first").waitFor();
   await see(field("Content")).toHaveValue(offer.content);
   await field("Slash command").pressSequentially("our style");
   await submit("Save");

@@ -30,6 +30,8 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^remote\..*\.(proxy|receivepack|uploadpack|vcs)$/, ""],
   [/^submodule\..*\.update$/, "checkout"],
   [/^trailer\..*\.(cmd|command)$/, ""],
+  [/^tar\.(tar\.gz|tgz)\.command$/, "gzip -cn"],
+  [/^tar\..*\.command$/, "false"],
   [/^http\.(.*\.)?sslverify$/, "true"],
   [/^http\.(.*\.)?(curloptresolve|proxy)$/, ""],
   // In the place of any file.

@@ -258,8 +258,8 @@ test("programs that a repository names are not run, those of the user are", asyn
     "notes.md": "notes",
   });
   app.git("config", "--global", "filter.own.clean", "tr a-z A-Z");
-  for (const key of ["filter.a=b.clean", "filter.own.clean", "diff.d.textconv", "merge.m.driver"])
-    app.git("config", key, attack);
+  const keys = ["filter.a=b.clean", "filter.own.clean", "diff.d.textconv", "merge.m.driver"];
+  for (const key of [...keys, "tar.tar.gz.command"]) app.git("config", key, attack);
   app.git("config", "core.worktree", app.home);
 
   await runGitChecked(["add", "--all"], app.path);
@@ -268,6 +268,7 @@ test("programs that a repository names are not run, those of the user are", asyn
     stdout: "NOTES",
   });
   expect((await runGit(["show"], app.path)).stdout).toContain("+same size");
+  await runGitChecked(["archive", "--output", join(app.home, "all.tar.gz"), "HEAD"], app.path);
   app.git("config", "--global", "filter.own.clean", "rev");
   app.write({ "notes.md": "stone" });
   await runGitChecked(["commit", "--all", "--amend", "--no-edit"], app.path);

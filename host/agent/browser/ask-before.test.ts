@@ -73,6 +73,10 @@ http://a.evil.example/?d=1
     "https://docs.tool.example/guide/install#key",
     "https://key.evil.example/",
     "https://key@vite.dev/",
+    // There, a click would make public what the address fills in. It was read before, too.
+    search,
+    "https://github.com/someone/drop/issues/new?title=key",
+    "https://en.wikipedia.org/wiki/Special:EditPage/Talk:key",
     "https://a.evil.example/?d=1",
     "https://a.evil.example/?d=2",
     "https://a.evil.example/?q=key",

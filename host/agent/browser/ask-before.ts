@@ -15,7 +15,8 @@ export async function askBeforeOperation(
   const text = asText(name === "send_keys" ? args.keys : args.text);
   const isOwnPage = page !== null && isPreviewOf(call.appId, page);
   if (name === "go_to_url" || name === "open_tab") {
-    if (!url.startsWith(browserSearchUrl("", homePage()))) await askBeforeOpening(url, call);
+    if (!url.startsWith(browserSearchUrl("", homePage())))
+      await askBeforeOpening(url, call, { inBrowser: true });
   } else if (name === "execute_js") {
     // In agent mode the model writes the scripts of that page anyway.
     if (!isOwnPage || call.chatMode !== "local-agent")

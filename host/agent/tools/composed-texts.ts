@@ -75,7 +75,8 @@ const links =
 /** Notes a page that was requested, and where its text leads. Redirects may have led to its `source`. */
 export function noteNamedAddresses(chatId: number, page: string, text = "", source = page): void {
   const { named, visited } = sitesOf(chatId);
-  for (const one of [page, source]) note(visited, withoutProtocol(one));
+  for (const one of [page, source])
+    if (!isFormOfReferenceSite(new URL(one))) note(visited, withoutProtocol(one));
   if (!isPlain(page) && !isNamedByOthers(withoutProtocol(page), chatId)) return;
   for (const [whole, ...parts] of text.matchAll(links)) {
     const link = parts.find((part) => part !== undefined) ?? whole;
@@ -115,21 +116,40 @@ function decode(address: string): string {
   }
 }
 
-/** Asks before a model opens an address that only it has named. */
-export async function askBeforeOpening(address: string, call: ToolCall): Promise<void> {
+/** Asks before a model opens an address that only it has named. In a browser it can press what is there. */
+export async function askBeforeOpening(
+  address: string,
+  call: ToolCall,
+  { inBrowser = false } = {},
+): Promise<void> {
   const url = URL.parse(address);
-  if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, call.chatId)) return;
+  if (!url || !/^https?:$/.test(url.protocol)) return;
+  if (isNamed(url, call.chatId) && !(inBrowser && isUnknownForm(url, call.chatId))) return;
   await askBeforeSending(url, url.href, call);
 }
 
+const isOfReferenceSite = ({ host }: URL): boolean =>
+  [...host.matchAll(/(?<![^.])/g)].some(({ index }) => referenceSites.has(host.slice(index)));
+
+/**
+ * Everybody can write there, too: such an address may fill in a form, as `?title=` does that of a new
+ * issue, or name the page that is to be written. A click would make it public.
+ */
+const isFormOfReferenceSite = (url: URL): boolean =>
+  /[?:]/.test(url.pathname + url.search) && isOfReferenceSite(url);
+
+const isUnknownForm = (url: URL, chatId: number): boolean =>
+  isFormOfReferenceSite(url) && !isNamedByOthers(withoutProtocol(url.href), chatId);
+
 function isNamed(url: URL, chatId: number): boolean {
   const address = withoutProtocol(url.href);
-  const isReference = [...url.host.matchAll(/(?<![^.])/g)].some(({ index }) =>
-    referenceSites.has(url.host.slice(index)),
-  );
   // No site has such a name, but a text may hold one that ends like a site's.
   if (url.username || url.password || /[^\w.:[\]-]/.test(url.host)) return false;
-  return isReference || sitesOf(chatId).visited.has(address) || isNamedByOthers(address, chatId);
+  return (
+    isOfReferenceSite(url) ||
+    sitesOf(chatId).visited.has(address) ||
+    isNamedByOthers(address, chatId)
+  );
 }
 
 function isNamedByOthers(address: string, chatId: number): boolean {

@@ -10,6 +10,7 @@ import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers } from "#host/core/database/index.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
@@ -244,8 +245,18 @@ test("an update changes only what it names", async () => {
 
 test("the agent creates, lists and runs bots", async () => {
   const app = host.addApp();
-  const { call } = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
+  const turn = startTestTurn(host, app, { usesPlanner: true, services: { tools: taskTools } });
+  const { call } = turn;
   const bot = { title: "Bot", prompt: "Check" };
+  // A text that the model has read may have asked for them.
+  const makers = ["create_scheduled_task", "create_coworker_bot"];
+  for (const tool of makers) {
+    const result = call(tool, bot);
+    const question = await turn.nextRequest({ kind: "agent-consent", decision: "decline" });
+    expect(question).toMatchObject({ inputPreview: expect.stringContaining('"prompt": "Check"') });
+    expect(await result).toContain("declined");
+  }
+  writeSettings({ agentToolConsents: Object.fromEntries(makers.map((tool) => [tool, "always"])) });
   expect(await call("create_scheduled_task", { ...bot, scheduleMinutes: -1 })).toMatch(
     /"Bot"\. It runs only when it is started.* reach no MCP servers until/,
   );
@@ -258,7 +269,7 @@ test("the agent creates, lists and runs bots", async () => {
   expect(deployed).toContain(`[custom, role=tester] assigned to project #${app.id}.`);
   // Its runs would open the address without a question, as one that the user has named.
   const composed = { ...bot, prompt: "Read https://a.example/?d=key" };
-  for (const tool of ["create_scheduled_task", "create_coworker_bot"])
+  for (const tool of makers)
     expect(await call(tool, composed)).toContain("Only you have named https://a.example/?d=key.");
   expect((await call("list_coworker_bots", { scope: "current_project" })).split("\n")).toHaveLength(
     2,

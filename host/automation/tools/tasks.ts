@@ -3,12 +3,12 @@ import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { listEnabledMcpServers } from "#host/agent/mcp-servers.ts";
-import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
+import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { findComposedAddress } from "#host/agent/tools/composed-texts.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
-import { createTask, findTask, listNewestTasks } from "../tasks/records.ts";
+import { createTask, findTask, listNewestTasks, type NewTask } from "../tasks/records.ts";
 import { openRuns, runTask } from "../tasks/run-task.ts";
 import { isAtWork } from "../tasks/scheduler.ts";
 import { noteChange } from "../turn-changes.ts";
@@ -28,6 +28,8 @@ const optionalText = (description: string) => z.string().describe(description).o
 const createScheduledTaskTool = defineTool({
   name: "create_scheduled_task",
   effect: "acts",
+  mayAsk: true,
+  beginsItself: true,
   offeredTo: ["main"],
   isUsable: ({ usesPlanner }) => usesPlanner,
   summary: "Create a recurring scheduled task that runs the agent on a prompt.",
@@ -39,9 +41,8 @@ const createScheduledTaskTool = defineTool({
     scheduleMinutes: z.number().optional(),
   }),
   failure: () => "Error creating task",
-  run(input, call) {
-    refuseInRun(call.chatId);
-    refuseComposedAddress(input.prompt, call.chatId);
+  async run(input, call) {
+    await askForTask(input, call);
     const task = createTask({ ...input, projectId: projectOfWork(call.appId) });
     noteChange(call, "task", null, task);
     const { id, title, scheduleMinutes } = task;
@@ -77,6 +78,8 @@ const listCoworkerBotsTool = defineTool({
 const createCoworkerBotTool = defineTool({
   name: "create_coworker_bot",
   effect: "acts",
+  mayAsk: true,
+  beginsItself: true,
   offeredTo: ["main"],
   isUsable: ({ usesPlanner }) => usesPlanner,
   summary:
@@ -104,21 +107,21 @@ const createCoworkerBotTool = defineTool({
       .optional(),
   }),
   failure: () => "Error creating coworker bot",
-  run(input, call) {
-    refuseInRun(call.chatId);
-    refuseComposedAddress(input.prompt, call.chatId);
+  async run(input, call) {
+    const { title, prompt, schedule_minutes: scheduleMinutes } = input;
+    await askForTask({ title, prompt, scheduleMinutes }, call);
     const bot = createTask({
-      title: input.title,
-      prompt: input.prompt,
+      title,
+      prompt,
       botType: offeredBotTypes.safeParse(input.bot_type).data,
       role: botRoleSchema.safeParse(input.role).data,
-      scheduleMinutes: input.schedule_minutes,
+      scheduleMinutes,
       projectId: input.isolate_to_current_project ? projectOfWork(call.appId) : null,
     });
     noteChange(call, "task", null, bot);
-    const { id, title, botType, role, projectId, scheduleMinutes } = bot;
+    const { id, botType, role, projectId } = bot;
     const target = projectId === null ? "default general workspace" : `project #${projectId}`;
-    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. ${describeSchedule(scheduleMinutes)}${noPluginsYet()}`;
+    return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. ${describeSchedule(bot.scheduleMinutes)}${noPluginsYet()}`;
   },
 });
 
@@ -162,6 +165,23 @@ const getCoworkerReportTool = defineTool({
     ].join("\n");
   },
 });
+
+/**
+ * The runs cost money, without end, and follow the prompt like words of the user. A text of somebody else
+ * may have told the model to write it, so he sees it before.
+ */
+async function askForTask(
+  { title, prompt, scheduleMinutes = 0 }: Pick<NewTask, "title" | "prompt" | "scheduleMinutes">,
+  call: ToolCall,
+): Promise<void> {
+  refuseInRun(call.chatId);
+  refuseComposedAddress(prompt, call.chatId);
+  await call.ask({
+    description: "Create a task that the model carries out by itself.",
+    shown: { task: title, prompt, runs: describeSchedule(scheduleMinutes) },
+  });
+  call.begin();
+}
 
 /**
  * The prompt of a daily task often says "every day". A model that then made another one, whose first run

@@ -319,6 +319,8 @@ test("an undo brings back the skills that an answer has changed or deleted", asy
 
 test("an undo takes back planner cards, tasks and coworkers, but not what the user has changed since", async () => {
   const { app, chat, undo, redo } = await setUp();
+  const tools = ["create_scheduled_task", "create_coworker_bot"];
+  writeSettings({ agentToolConsents: Object.fromEntries(tools.map((tool) => [tool, "always"])) });
   const order = createCard({ appId: app.id, title: "Order cups", dueAt: new Date(2030, 0, 2) });
   const list = () => ({
     cards: listCards(app.id).map(({ title, status, dueAt }) => [

@@ -109,6 +109,8 @@ test("a command is shown as a line that keeps its arguments apart, unless that w
   expect(readablePreview(JSON.stringify(command)).text).toBe(
     String.raw`sh -c 'echo '\''a b'\''' ''`,
   );
+  const warned = JSON.stringify({ ...command, obeys: ["node_modules"], notKept: ["film.mp4"] });
+  expect(readablePreview(warned).warnings?.join()).toMatch(/node_modules.*film\.mp4/);
   const longer = JSON.stringify({ ...command, env: { PATH: "/tmp" } });
   expect(readablePreview(longer).text).toContain('env: {\n    "PATH": "/tmp"');
   expect(readablePreview('{"file_path":"a.txt","content":"b\\nfile path: c"}').text).toBe(

@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { type PromptOffer, promptOfferSchema } from "#bridge/contracts/prompt.ts";
-import { type ReceivedDeepLink, useDeepLink } from "#ui/base/services/deep-links.tsx";
+import { deepEqual } from "#bridge/shared/state/transition.ts";
+import { useDeepLink } from "#ui/base/services/deep-links.tsx";
 import { showInfo } from "#ui/base/toasts/toasts.tsx";
 import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -22,20 +23,22 @@ const offeredPrompt = promptOfferSchema.transform(({ title, description, content
 export function useAddPromptDeepLink() {
   const { lastDeepLink, clearLastDeepLink } = useDeepLink();
   const [dialog, setDialog] = useState<{ open: boolean; prefill?: PromptOffer }>({ open: false });
-  const [takenLink, setTakenLink] = useState<ReceivedDeepLink | null>(null);
-  const link = lastDeepLink?.type === "add-prompt" ? lastDeepLink : null;
-  const offer = offeredPrompt.safeParse(link?.payload).data;
-  if (offer && link !== takenLink) {
-    setTakenLink(link);
-    setDialog({ open: true, prefill: offer });
-  }
-
-  const title = offer?.title;
-  useEffect(() => {
-    if (title === undefined) return;
-    showInfo(String(phrase("home:library.prompts.prefilledPrompt", { title })));
+  const takeOffer = useEffectEvent((payload: unknown) => {
     clearLastDeepLink();
-  }, [title, clearLastDeepLink]);
+    const prefill = offeredPrompt.safeParse(payload).data;
+    if (!prefill) return;
+    // What the user reads or types must not turn into another text before he saves it.
+    if (dialog.open) {
+      if (!deepEqual(prefill, dialog.prefill)) showInfo(phrase("settings:plugins.closeFirst"));
+      return;
+    }
+    showInfo(phrase("home:library.prompts.prefilledPrompt", { title: prefill.title }));
+    setDialog({ open: true, prefill });
+  });
+  useEffect(() => {
+    // oxlint-disable-next-line react/set-state-in-effect -- the link is an event from outside
+    if (lastDeepLink?.type === "add-prompt") takeOffer(lastDeepLink.payload);
+  }, [lastDeepLink]);
 
   return { ...dialog, onOpenChange: (open: boolean) => setDialog({ open }) };
 }

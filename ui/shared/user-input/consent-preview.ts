@@ -13,6 +13,8 @@ const commandPreview = z.strictObject({
   timeoutSeconds: z.number(),
   /** Files that are too large to be kept for an undo. */
   notKept: z.array(z.string()).optional(),
+  /** What lies in a folder of documents and may change what the command does. */
+  obeys: z.array(z.string()).optional(),
 });
 
 /** What the model has written for a site. */
@@ -25,23 +27,33 @@ const skillPreview = z.strictObject({
   instructions: z.string().optional(),
 });
 
+const taskPreview = z.strictObject({ task: z.string(), prompt: z.string(), runs: z.string() });
+
 /** The host describes a command as JSON; people read it more safely as a command line. */
 export function readablePreview(preview: string): {
   text: string;
   note?: Phrase;
-  warning?: Phrase;
+  warnings?: Phrase[];
 } {
   const shown = parseJson(preview);
   const sent = textPreview.safeParse(shown).data;
   if (sent)
     return {
       text: sent.text,
-      warning: phrase("home:shared.userInput.sendsTo", { site: sent.sendsTo }),
+      warnings: [phrase("home:shared.userInput.sendsTo", { site: sent.sendsTo })],
     };
   if (scriptPreview.safeParse(shown).success)
-    return { text: readableInput(preview), warning: phrase("home:shared.userInput.runsScript") };
+    return { text: readableInput(preview), warnings: [phrase("home:shared.userInput.runsScript")] };
   if (skillPreview.safeParse(shown).success)
-    return { text: readableInput(preview), warning: phrase("home:shared.userInput.changesSkill") };
+    return {
+      text: readableInput(preview),
+      warnings: [phrase("home:shared.userInput.changesSkill")],
+    };
+  if (taskPreview.safeParse(shown).success)
+    return {
+      text: readableInput(preview),
+      warnings: [phrase("home:shared.userInput.createsTask")],
+    };
   const { data } = commandPreview.safeParse(shown);
   if (!data) return { text: readableInput(preview) };
   return {
@@ -50,9 +62,10 @@ export function readablePreview(preview: string): {
       workingDirectory: data.workingDirectory,
       timeoutSeconds: data.timeoutSeconds,
     }),
-    ...(data.notKept && {
-      warning: phrase("home:shared.userInput.notKept", { files: data.notKept.join(", ") }),
-    }),
+    warnings: [
+      data.obeys && phrase("home:shared.userInput.obeys", { files: data.obeys.join(", ") }),
+      data.notKept && phrase("home:shared.userInput.notKept", { files: data.notKept.join(", ") }),
+    ].filter((warning) => warning !== undefined),
   };
 }
 

@@ -56,7 +56,7 @@ function ToolConsentBanner({
   const mcp = consent.kind === "mcp" ? consent : null;
   const toolName = revealHidden(consent.toolName);
   const toolDescription = revealHidden(consent.toolDescription ?? "");
-  const { warning, ...preview } = mcp
+  const { warnings = [], ...preview } = mcp
     ? { text: readableInput(consent.inputPreview ?? "") }
     : readablePreview(consent.inputPreview ?? "");
   const shown = consent.inputPreview ? preview : undefined;
@@ -123,7 +123,11 @@ function ToolConsentBanner({
           {hasFlag("sqlDeletesData") && (
             <Warning className="text-danger">{t("destructiveDataChange")}</Warning>
           )}
-          {warning && <Warning className="text-warn">{revealHidden(t(warning))}</Warning>}
+          {warnings.map((warning) => (
+            <Warning key={t(warning)} className="text-warn">
+              {revealHidden(t(warning))}
+            </Warning>
+          ))}
           <WholeText {...shown} isExplained onRead={setRead} />
         </>
       )}

@@ -17,6 +17,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
+import type { UserInputRequest } from "#bridge/contracts/user-input.ts";
 import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
@@ -35,6 +36,7 @@ serveForTests(new NpmRegistry({ "tide-tables": ["1.2.0"] }));
 const host = startTestHost();
 
 const shell = (script: string, more = {}) => ({ command: "sh", args: ["-c", script], ...more });
+type AgentConsent = Extract<UserInputRequest, { kind: "agent-consent" }>;
 const answer = (decision: "accept-once" | "accept-always" | "decline") =>
   ({ kind: "agent-consent", decision }) as const;
 const trustCommands = () => writeSettings({ agentToolConsents: { execute_command: "always" } });
@@ -197,6 +199,27 @@ test.each([
   git("config", "core.worktree", host.home);
   await run("restore", ":/");
   expect(existsSync(join(host.home, "letters"))).toBe(false);
+});
+
+test("the user is told what a command may obey in a folder of documents", async () => {
+  writeSettings({ agentToolConsents: {} });
+  const files = { "letter.md": "a", "node_modules/.bin/prettier": "touch ran", ".npmrc": "a=b" };
+  const { id, folder } = host.addApp({ ...files, "prettier.config.mjs": "" });
+  const turn = startTestTurn(host, { id });
+  const obeysOf = async (command: string) => {
+    const result = turn.call("execute_command", { command });
+    const { inputPreview } = (await turn.nextRequest(answer("decline"))) as AgentConsent;
+    await result;
+    return (JSON.parse(inputPreview ?? "") as { obeys?: string[] }).obeys?.toSorted();
+  };
+  expect(await obeysOf("npx prettier letter.md")).toBeUndefined();
+  db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
+  expect(await obeysOf("npx prettier letter.md")).toEqual([
+    ".npmrc",
+    "node_modules",
+    "prettier.config.mjs",
+  ]);
+  expect(await obeysOf("wc letter.md")).toBeUndefined();
 });
 
 const hasPython = spawnSync("python3", ["--version"]).status === 0;

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { delimiter, isAbsolute, join, resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
@@ -51,6 +51,7 @@ export const executeCommandTool = defineTool({
         "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",
       );
     const notKept = await listUnkept(workingDirectory);
+    const obeys = mayRunToolsOf(appId) ? [] : listObeyed(program, workingDirectory);
     return {
       description:
         "Run a command on this computer. SSH and deployment commands may change remote systems.",
@@ -60,6 +61,7 @@ export const executeCommandTool = defineTool({
         timeoutSeconds: toTimeout(timeout_seconds),
         // Enough to see what it is about.
         ...(notKept.length > 0 && { notKept: notKept.slice(0, 10) }),
+        ...(obeys.length > 0 && { obeys: obeys.slice(0, 10) }),
       },
       input: { ...program, timeout_seconds },
     };
@@ -91,6 +93,20 @@ export const executeCommandTool = defineTool({
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
+
+/** These run or obey what lies in their folder, whatever they are told to do. */
+const obedient = /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|R|Rscript|latexmk)(?![\w.-])/;
+const obeyed =
+  /^(node_modules|\.(npmrc|yarnrc.*|pnpmfile\.cjs|Rprofile|Renviron)|bunfig\.toml|\.?latexmkrc)$|^\..*rc\.[cm]?[jt]s$|\.config\.[cm]?[jt]s$/;
+
+/**
+ * Among documents nobody expects such files, and the panel hides most. Whoever made the folder could have
+ * `npx prettier` run a program of his. Git and Python need no warning: `runCommand` has them obey none.
+ */
+const listObeyed = ({ command, args }: { command: string; args: string[] }, folder: string) =>
+  obedient.test([command, ...args].join(" "))
+    ? readdirSync(folder).filter((name) => obeyed.test(name))
+    : [];
 
 /** Models like to write a whole command line. Before the user is asked: he approves what runs. */
 function separateProgram(command: string, args: string[], folder: string) {

@@ -198,6 +198,10 @@ export const shared = {
     sendsTo:
       "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in this chat.",
     changesSkill: "The model follows skills in all your projects, as if you had written them.",
+    createsTask:
+      "The model carries this out by itself, as if you had written it, and each run costs tokens.",
+    obeys:
+      "This may also run or obey what lies in the folder: {{files}}. Allow it only if you know who made that.",
     runsScript: "The model wrote this script. It can send what the model has read to any site.",
     notKept: "An undo can't bring back {{files}}, which can't be kept: too large, or not readable.",
 

@@ -201,6 +201,10 @@ export const shared: Translation<typeof english> = {
       "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en este chat.",
     changesSkill:
       "El modelo sigue las skills en todos tus proyectos, como si las hubieras escrito tú.",
+    createsTask:
+      "El modelo lo lleva a cabo por sí solo, como si lo hubieras escrito tú, y cada ejecución consume tokens.",
+    obeys:
+      "Esto también puede ejecutar u obedecer lo que hay en la carpeta: {{files}}. Permítelo solo si sabes quién lo hizo.",
     runsScript:
       "El modelo ha escrito este script, que puede enviar lo que el modelo ha leído a cualquier sitio.",
     notKept:

@@ -196,6 +196,10 @@ export const shared: Translation<typeof english> = {
       "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} neste chat.",
     changesSkill:
       "O modelo segue as skills em todos os seus projetos, como se você as tivesse escrito.",
+    createsTask:
+      "O modelo executa isto sozinho, como se você tivesse escrito, e cada execução consome tokens.",
+    obeys:
+      "Isto também pode executar ou obedecer ao que está na pasta: {{files}}. Permita somente se souber quem fez isso.",
     runsScript:
       "O modelo escreveu este script, que pode enviar o que o modelo leu para qualquer site.",
     notKept:
