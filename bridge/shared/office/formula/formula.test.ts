@@ -166,7 +166,7 @@ test("computing only what an edit affects gives the same values as computing eve
     () => `=SUMIF(A1:A3,">2",${reference()})`,
   ];
   let computed = openWorkbook(
-    ["One", "Two"].map((name) => ({ id: name, name, grid: createGrid(4, 3) })),
+    ["One", "Two"].map((name) => ({ id: name, name, grid: createGrid(1, 1) })),
   );
   const shown = (values: WorkbookValues) => [...values.values()].flat(2).map(valueToText).join(";");
   for (let edit = 0; edit < 1000; edit++) {

@@ -59,6 +59,12 @@ const usualColumns = 100;
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
 
+/** A grid may be new, or have grown: each of its cells has a value, also where nothing was written. */
+const withSizeOf = (grid: Grid, earlier: ValueGrid = []): FormulaValue[][] =>
+  earlier.length === grid.length && earlier[0]?.length === gridWidth(grid)
+    ? ([...earlier] as FormulaValue[][])
+    : grid.map((cells, row) => cells.map((_, col) => earlier[row]?.[col] ?? null));
+
 class Recalculation {
   readonly #sheets: SheetRun[];
   readonly #indexes: Map<string, number>;
@@ -76,7 +82,7 @@ class Recalculation {
       hasHiddenRows,
       grid,
       width: gridWidth(grid),
-      values: [...(earlier.get(id) ?? [])] as FormulaValue[][],
+      values: withSizeOf(grid, earlier.get(id)),
       waiting: new Set(),
     }));
     this.#indexes = sheetIndexes(workbook);

@@ -411,6 +411,21 @@ describe("workbooks", () => {
     expect(describeFormulaTexts(worksheets)).toMatch(formula ? /^$/ : /: C2\./);
   });
 
+  test("a bank's list has its dates, also below a line with the numbers of the account", () => {
+    const csv = `Conto;000123;IBAN;IT60X0542
+Saldo al 01/10/2026;;;;;1.200,50
+Data;Valuta;Causale;Dare 1%;Avere;Saldo
+02/10/2026;02/10/2026;026;518,50;;682,00
+13/10/2026;14/10/2026;048;;80,31;762,31`;
+    const { rows } = buildXlsxFromToolInput({ csv }).worksheets[0]!;
+    expect(rows.slice(1).map(({ cells }) => cells.map(({ value }) => value || null))).toEqual([
+      ["Saldo al 01/10/2026", null, null, null, null, 1200.5],
+      ["Data", "Valuta", "Causale", "Dare 1%", "Avere", "Saldo"],
+      [46_297, 46_297, "026", 518.5, null, 682],
+      [46_308, 46_309, "048", null, 80.31, 762.31],
+    ]);
+  });
+
   test("amounts are read as their column writes them, and a total shows the cents of each", () => {
     const csv =
       "Datum;Zweck;Betrag;Saldo\n01.03.2026;Miete;-1.450,00;1.500\n02.03.2026;Gehalt;800,5;2.300";

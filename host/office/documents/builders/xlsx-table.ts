@@ -8,7 +8,8 @@ import { decimalsOf, withDecimals } from "#bridge/shared/office/formula/number-f
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
-import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
+import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
 import { tokenizeFormula } from "#bridge/shared/office/formula/tokenize.ts";
@@ -36,7 +37,7 @@ export interface TypedValue {
 
 export interface Table {
   /** What a bank writes above the header. */
-  above: string[][];
+  above: TypedValue[][];
   headers: string[];
   /** As they were given. */
   rows: unknown[][];
@@ -69,7 +70,8 @@ export function findCodes(specs: LooseRecord[], tables: Table[]): CodesElsewhere
 
 export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Table {
   const given = rowsWithHeader(spec);
-  const start = isFilledText(spec.csv) ? findHeader(given) : 0;
+  const forms = isFilledText(spec.csv) ? formsOfCsv(findCsvDelimiter(spec.csv)) : undefined;
+  const start = forms ? findHeader(given, forms) : 0;
   const [first, ...rest] = given.slice(start);
   const rows = rest.map(listOf);
   const headers = isFilledList(first)
@@ -78,14 +80,16 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
     rows.map((row) => row[at]),
   );
-  const forms = isFilledText(spec.csv) ? formsOfCsv(findCsvDelimiter(spec.csv)) : undefined;
   const totals = textsOf(spec.totals);
   const figures = new Set(
     headers.flatMap((header, at) => (totals.some(isSameHeading(header)) ? at : [])),
   );
   const typed = typedColumns(columns, forms, figures, elsewhere);
   const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
-  return { above: given.slice(0, start).map(textsOf), headers, rows, values };
+  const above = given
+    .slice(0, start)
+    .map((row) => textsOf(row).map((text) => readAbove(text, forms)));
+  return { above, headers, rows, values };
 }
 
 export const isSameHeading = (a: string) => (b: string) =>
@@ -115,14 +119,26 @@ function readCsv(csv: string, keepBlankLines: boolean): string[][] {
   return rows.slice(0, rows.findLastIndex((row) => row.some(Boolean)) + 1);
 }
 
-/** The first row that has most of the columns. */
-function findHeader(rows: unknown[]): number {
-  const widths = rows.map((row) => listOf(row).filter(isFilledText).length);
-  const widest = widths.reduce((most, width) => Math.max(most, width), 0);
-  return Math.max(
-    0,
-    widths.findIndex((width) => width > widest / 2),
-  );
+/**
+ * The first row that has most of the columns. Above it, a bank may write as many of the account's numbers:
+ * then the header is the first row that is as long as those of the list.
+ */
+function findHeader(rows: unknown[], forms: CountryForms): number {
+  const texts = rows.map((row) => listOf(row).filter(isFilledText));
+  const widths = texts.map(({ length }) => length);
+  const sorted = widths.filter(Boolean).toSorted((a, b) => a - b);
+  const first = widths.findIndex((width) => width > (sorted.at(-1) ?? 0) / 2);
+  const long = widths.findIndex((width) => width >= (sorted[Math.floor(sorted.length / 2)] ?? 0));
+  const hasNumbers = texts[first]?.some((text) => /\d/.test(text));
+  const isTitle = (text: string) => typeof readTypedText(text, forms).value !== "number";
+  return Math.max(0, long > first && hasNumbers && texts[long]?.every(isTitle) ? long : first);
+}
+
+/** Above a list, only what has cents is known to be an amount, such as the opening balance. */
+function readAbove(text: string, forms = userForms): TypedValue {
+  const { value } = readTypedText(text, forms);
+  const isAmount = typeof value === "number" && text.at(-3) === forms.decimalSign;
+  return isAmount ? { value, numFmt: withDecimals(integerFormat, 2) } : { value: text };
 }
 
 /** A number with a fraction gets no format, which would hide the fraction. */

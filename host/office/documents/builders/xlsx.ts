@@ -118,7 +118,10 @@ function readSheet(
   return { spec, name, top, headers, rows, values };
 }
 
-const plainRow = (texts: string[]) => spreadsheetRow(...texts.map((text) => spreadsheetCell(text)));
+const plainRow = (cells: TypedValue[]) =>
+  spreadsheetRow(
+    ...cells.map(({ value, numFmt }) => spreadsheetCell(value, numFmt ? { numFmt } : undefined)),
+  );
 
 const firstRowOf = ({ top }: ReadSheet) => top.length + 2;
 const hasTotals = (sheet: ReadSheet) =>
