@@ -220,6 +220,9 @@ test("the user is told what a command may obey in a folder of documents", async 
     "prettier.config.mjs",
   ]);
   expect(await obeysOf("wc letter.md")).toBeUndefined();
+  const directory = join(folder, "node_modules/.bin");
+  db.update(apps).set({ directory }).where(eq(apps.id, id)).run();
+  expect(await obeysOf("npx prettier")).toContain("../../.npmrc");
 });
 
 const hasPython = spawnSync("python3", ["--version"]).status === 0;

@@ -1,5 +1,6 @@
-import { existsSync, readdirSync } from "node:fs";
-import { delimiter, isAbsolute, join, resolve } from "node:path";
+import { existsSync, readdirSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, dirname, isAbsolute, join, relative, resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { trimLines } from "#bridge/shared/trim-lines.ts";
@@ -95,18 +96,34 @@ const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
 
 /** These run or obey what lies in their folder, whatever they are told to do. */
-const obedient = /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|R|Rscript|latexmk)(?![\w.-])/;
+const obedient = /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|uvx?|R|Rscript|latexmk)(?![\w.-])/;
 const obeyed =
-  /^(node_modules|\.(npmrc|yarnrc.*|pnpmfile\.cjs|Rprofile|Renviron)|bunfig\.toml|\.?latexmkrc)$|^\..*rc\.[cm]?[jt]s$|\.config\.[cm]?[jt]s$/;
+  /^(node_modules|\.venv|uv\.toml|\.(npmrc|yarnrc.*|pnpmfile\.cjs|Rprofile|Renviron)|bunfig\.toml|\.?latexmkrc)$|^\..*rc\.[cm]?[jt]s$|\.config\.[cm]?[jt]s$/;
 
 /**
  * Among documents nobody expects such files, and the panel hides most. Whoever made the folder could have
  * `npx prettier` run a program of his. Git and Python need no warning: `runCommand` has them obey none.
  */
-const listObeyed = ({ command, args }: { command: string; args: string[] }, folder: string) =>
-  obedient.test([command, ...args].join(" "))
-    ? readdirSync(folder).filter((name) => obeyed.test(name))
-    : [];
+function listObeyed({ command, args }: { command: string; args: string[] }, folder: string) {
+  if (!obedient.test([command, ...args].join(" "))) return [];
+  const [inner, home] = [folder, homedir()].map((place) => realpathSync(place)) as [string, string];
+  const found: string[] = [];
+  // Programs also look further up, and the folder may be only a part of what a stranger has sent.
+  for (let place = inner; place !== home && dirname(place) !== place; place = dirname(place)) {
+    const names = listNames(place).filter((name) => obeyed.test(name));
+    found.push(...names.map((name) => relative(inner, join(place, name))));
+  }
+  return found;
+}
+
+/** One further up may be closed to us. */
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
 
 /** Models like to write a whole command line. Before the user is asked: he approves what runs. */
 function separateProgram(command: string, args: string[], folder: string) {
