@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { systemContracts } from "#bridge/contracts/system.ts";
@@ -7,7 +7,9 @@ import { writeFiles } from "#testing/files.ts";
 import { startTestHost } from "#testing/host.ts";
 import { packageRegistryEnv } from "#testing/scaffold.ts";
 import { managedPnpmDir, managedPnpmEntryScript } from "../processes/managed-tools.ts";
+import { smallServer } from "../test-support/small-server.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
+import { hasFinishedInstall } from "./installed-packages.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./migration.ts";
 import { findPnpm, forgetFoundPnpm } from "./probes.ts";
@@ -70,6 +72,60 @@ test("an app runs with the pnpm of its pin, and can be migrated", async () => {
   expect(await needsPnpmMigration(app.folder)).toBe(false);
   expect(app.git("show", "--name-only", "--format=")).toBe("package.json\npnpm-lock.yaml");
   expect(app.git("show", "--numstat", "--format=", "--", "package.json")).toMatch(/^1\t1\t/);
+});
+
+test("a start leaves out an install that would find nothing to do", async () => {
+  const pack = async (name: string, dependencies = {}) => {
+    const manifest = JSON.stringify({ name, version: "1.0.0", dependencies });
+    const main = Object.keys(dependencies).map((other) => `require("${other}");`);
+    writeFiles(join(host.home, name), {
+      "package/package.json": manifest,
+      "package/index.js": main.join(""),
+    });
+    await spawnBuffered({ command: "tar -czf it.tgz package", cwd: join(host.home, name) });
+    return { [name]: `file:${join(host.home, name, "it.tgz")}` };
+  };
+  const dependencies = await pack("outer", await pack("inner"));
+  const manifest = JSON.stringify({ scripts: { dev: "node server.cjs" }, dependencies });
+  const app = addRunnableApp(
+    host,
+    {
+      "package.json": manifest,
+      "pnpm-lock.yaml": "",
+      "server.cjs": `require("outer");${smallServer("Hello")}`,
+    },
+    {},
+  );
+  const isFinished = () => hasFinishedInstall(app.folder);
+  expect(await isFinished()).toBe(false);
+  await app.start();
+  expect(await isFinished()).toBe(true);
+
+  const packages = join(app.folder, "node_modules");
+  const inner = readdirSync(join(packages, ".pnpm")).find((name) => name.startsWith("inner"))!;
+  rmSync(join(packages, ".pnpm", inner), { recursive: true });
+  await app.restart();
+  expect(await app.get()).toContain("Hello");
+
+  const dateInstall = (day: string) => {
+    const record = join(packages, ".pnpm-workspace-state-v1.json");
+    utimesSync(record, new Date(day), new Date(day));
+  };
+  dateInstall("2100-01-01");
+  const changes = {
+    "package.json": manifest.replace('"dev"', '"prepare":"true","dev"'),
+    "pnpm-lock.yaml": "",
+  };
+  for (const [name, text] of Object.entries(changes)) {
+    const before = app.read(name);
+    app.write({ [name]: text });
+    expect(await isFinished()).toBe(false);
+    app.write({ [name]: before });
+    expect(await isFinished()).toBe(true);
+  }
+  // The other files have changed since.
+  dateInstall("2000-01-01");
+  expect(await isFinished()).toBe(false);
 });
 
 test("the packages of an app that does not speak of pnpm stay where npm can add to them", async () => {

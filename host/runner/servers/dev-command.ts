@@ -9,6 +9,7 @@ import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { installFlags } from "../pnpm/install-flags.ts";
+import { hasFinishedInstall } from "../pnpm/installed-packages.ts";
 import { managedPnpmMajor } from "../pnpm/managed-major.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
@@ -46,6 +47,8 @@ export interface Remedies {
   takesLockedPackages?: boolean;
   /** pnpm has refused builds on which the project had not decided. */
   decidesBuilds?: boolean;
+  /** A package is missing, although the installation looked finished. */
+  installs?: boolean;
 }
 
 export interface DevCommand {
@@ -57,6 +60,8 @@ export interface DevCommand {
   isOurs?: boolean;
   /** Set where the server was told on which address to listen. */
   address?: string;
+  /** The packages are there, so it installs none. */
+  isInstalled?: boolean;
   /** What we add to the app's script, so that its server listens where we expect it. */
   options?: string;
 }
@@ -82,8 +87,8 @@ export const installedLine = "Packages are installed";
 /** It takes "--port" for an option of its own, and passes on a bare number. */
 const endsWithNpm = /(?:^|[&;|]|=\S*)\s*npm\s(?!.*\s--\s)[^&;|]*$/;
 
-const inOrder = (install: string, serve: string) =>
-  `${install} && echo ${installedLine} && ${serve}`;
+const whenInstalled = (serve: string) => `echo ${installedLine} && ${serve}`;
+const inOrder = (install: string, serve: string) => `${install} && ${whenInstalled(serve)}`;
 
 /** A shell of its own: where it changes to another folder, the next line does not follow. */
 const inShell = (line: string, mode: "host" | "docker") =>
@@ -105,7 +110,7 @@ export async function resolveDevCommand(
   const port = getAppPort(start.appId);
   if ("files" in server) {
     const serveFiles = `"${process.execPath}" "${workerFile("static-server")}" ${port}`;
-    const line = `echo ${installedLine} && ${serveFiles}`;
+    const line = whenInstalled(serveFiles);
     return { lineFor: () => line, packageManager: "npm", isOurs: true };
   }
   const script = "script" in server ? server.script : "dev";
@@ -160,9 +165,17 @@ export async function resolveDevCommand(
   const installWith = ({ takesLockedPackages }: Remedies) =>
     pnpmInstallAndBuildCommand(builds, takesLockedPackages ? onlyLockedPackages : flags, pnpm);
   const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`, pnpm);
-  const lineFor = (remedies: Remedies) =>
-    inOrder(installWith(remedies), serveWithPnpm + optionsFor(remedies));
-  return { lineFor, packageManager, options, ...address };
+  const isInstalled =
+    mode === "host" &&
+    builds.length === 0 &&
+    (await hasFinishedInstall(start.appPath).catch(() => false));
+  const lineFor = (remedies: Remedies) => {
+    const serveApp = serveWithPnpm + optionsFor(remedies);
+    return isInstalled && !remedies.installs
+      ? whenInstalled(serveApp)
+      : inOrder(installWith(remedies), serveApp);
+  };
+  return { lineFor, packageManager, isInstalled, options, ...address };
 }
 
 /** Those with which a start leaves the lock file as it is. */

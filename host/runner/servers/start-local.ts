@@ -107,6 +107,9 @@ const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 const refusesOption =
   /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:bypass-?lock|host(?:name)?|port)\b/i;
 
+const lacksModule =
+  /\bCannot find (?:module|package)\b|\bMODULE_NOT_FOUND\b|: (?:command )?not found\b/;
+
 const locksYoungPackage = /MINIMUM_RELEASE_AGE_VIOLATION\W+\d+ lockfile entries/;
 
 /** What another try of a failed start should do differently; null where none makes sense. */
@@ -144,6 +147,8 @@ async function findRemedy(
       "The lock file names packages that are younger than a day. Installing exactly these...";
     return { takesLockedPackages: true, message };
   }
+  if (dev.isInstalled && !tried.installs && lacksModule.test(output))
+    return { installs: true, message: "A package is missing. Installing all of them..." };
   // Our own pnpm command does not fail on undecided builds.
   if (dev.packageManager !== null || tried.decidesBuilds) return null;
   if (!(await selfHealIgnoredBuilds({ appPath, error: output }))) return null;

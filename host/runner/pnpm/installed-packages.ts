@@ -1,0 +1,85 @@
+import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { join } from "node:path";
+import { z } from "zod";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
+
+/** pnpm writes it last, when it has installed all that a project needs. */
+const recordOfPnpm = "node_modules/.pnpm-workspace-state-v1.json";
+
+/** What tells pnpm what to install. */
+const orders = ["package.json", "pnpm-workspace.yaml", ".npmrc", ".pnpmfile.cjs", ".pnpmfile.mjs"];
+
+/** pnpm runs these at each install, also when it has nothing to install. */
+const ownSteps = /"(?:(?:pre|post)?install|(?:pre|post)?prepare|pnpm:devPreinstall)"\s*:/;
+
+/** Packages that lie in the project, maybe changed since. */
+const localPackages = /^ *(?:patchedDependencies:|.*\btype: directory\b)/m;
+
+/**
+ * Whether pnpm would find nothing to do in this project, which takes it seconds at each start of the app.
+ * In doubt it may look for itself.
+ */
+export async function hasFinishedInstall(path: string): Promise<boolean> {
+  const read = (file: string) => readProjectText(path, file).catch(() => null);
+  const [record, lock, installed, manifest] = await Promise.all(
+    [recordOfPnpm, "pnpm-lock.yaml", "node_modules/.pnpm/lock.yaml", "package.json"].map(read),
+  );
+  if (!record || !manifest || !lock || lock !== installed) return false;
+  const { projects } = recordSchema.parse(JSON.parse(record));
+  if (Object.keys(projects).length > 1 || ownSteps.test(manifest) || localPackages.test(lock))
+    return false;
+  const { mtimeMs } = await stat(join(path, recordOfPnpm));
+  const changes = await Promise.all(
+    // Unlike the time of its content, this one also tells of a file that took the place of another.
+    orders.map((file) =>
+      stat(join(path, file)).then(
+        ({ ctimeMs }) => ctimeMs,
+        () => 0,
+      ),
+    ),
+  );
+  return changes.every((time) => time < mtimeMs) && !(await lacksPackages(path));
+}
+
+const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });
+
+const ranges = z.record(z.string(), z.string()).catch({});
+const manifestSchema = z.object({ dependencies: ranges, devDependencies: ranges });
+
+/**
+ * Whether packages are missing that this package.json names, else the app's own. Packages too many harm
+ * nobody, so most older versions lack none.
+ */
+export async function lacksPackages(path: string, manifest?: string | null): Promise<boolean> {
+  // Yarn's Plug'n'Play keeps them elsewhere.
+  if (existsSync(join(path, ".pnp.cjs"))) return false;
+  const text = manifest === undefined ? await readProjectText(path, "package.json") : manifest;
+  const { dependencies, devDependencies } = manifestSchema.parse(JSON.parse(text ?? "{}"));
+  const wanted = Object.entries({ ...devDependencies, ...dependencies });
+  const found = await Promise.all(wanted.map(([name, range]) => isInstalled(path, name, range)));
+  return found.includes(false);
+}
+
+async function isInstalled(path: string, name: string, range: string): Promise<boolean> {
+  const file = `node_modules/${name}/package.json`;
+  // A link may lead to a package outside of the project, which is not ours to read.
+  const text = await readProjectText(path, file).catch(() => "{}");
+  if (text !== null) return takes(range, (JSON.parse(text) as { version?: string }).version);
+  // A project inside of another one may have it from there.
+  const folders = createRequire(join(path, "package.json")).resolve.paths(name) ?? [];
+  return folders.some((folder) => existsSync(join(folder, name)));
+}
+
+/** Of a range that no package manager writes by itself, any version will do. */
+function takes(range: string, version: string | undefined): boolean {
+  const [, sign, lowest] = /^([\^~]?)(\d+\.\d+\.\d+)$/.exec(range) ?? [];
+  if (lowest === undefined || version === undefined) return true;
+  if (!sign) return version === lowest;
+  const [kept = ""] = (sign === "~" || lowest.startsWith("0.") ? /^\d+\.\d+\./ : /^\d+\./).exec(
+    lowest,
+  )!;
+  return version.startsWith(kept) && isVersionAtLeast(version, lowest);
+}
