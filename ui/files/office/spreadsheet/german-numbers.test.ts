@@ -44,6 +44,7 @@ test.each([
   ["=SUM({1,2;3,4})", "=SUM({1,2;3,4})"],
   ["=SUMME (A1:A2)*WENN(A1>1;2;3)", "=SUM(A1:A2)*IF(A1>1,2,3)"],
   ['=Zählenwenn(A1:A9;">20,5")', '=COUNTIF(A1:A9,">20,5")'],
+  ["=Somma.più.se(A1:A9;B1:B9;VERO)", "=SUMIFS(A1:A9,B1:B9,TRUE)"],
   ['=SVERWEIS("Wahr";Falsch!A1:B9;2;FALSCH)', '=VLOOKUP("Wahr",Falsch!A1:B9,2,FALSE)'],
 ])("the formula %s is stored as %s", (typed, stored) => {
   const session = openSheet();
