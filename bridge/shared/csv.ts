@@ -35,10 +35,13 @@ export function parseCsvRows(
     delimiter = findCsvDelimiter(text) ?? ",",
     keepBlankLines = false,
     onField,
+    onRow,
   }: {
     delimiter?: string;
     keepBlankLines?: boolean;
     onField?(text: string, hadQuotes: boolean): void;
+    /** With the row as the text has it, without its line end. */
+    onRow?(written: string): void;
   } = {},
 ): string[][] {
   const rows: string[][] = [];
@@ -55,10 +58,14 @@ export function parseCsvRows(
     field = "";
     hadQuotes = hasText = false;
   };
-  const endRow = () => {
+  const endRow = (at: number) => {
     endField();
-    if (keepBlankLines || row.length > 1 || row[0] !== "") rows.push(row);
+    if (keepBlankLines || row.length > 1 || row[0] !== "") {
+      rows.push(row);
+      onRow?.(text.slice(rowStart, at).replace(/\r+$/, ""));
+    }
     row = [];
+    rowStart = at + 1;
   };
   const quoted = new RegExp(`"[^"]*(?:""[^"]*)*"[ \\t]*(?=[\\r\\n${delimiter}]|$)`, "y");
   /** One without an end on its line or before a delimiter would swallow all rows up to the next quote. */
@@ -72,7 +79,8 @@ export function parseCsvRows(
     text[at] === "\n" || (text[at] === "\r" && !/^\r?\n/.test(text.slice(at + 1, at + 3)));
 
   // A byte-order mark would become part of the first column's name.
-  for (let at = text.startsWith("\uFEFF") ? 1 : 0; at < text.length; at++) {
+  let rowStart = text.startsWith("\uFEFF") ? 1 : 0;
+  for (let at = rowStart; at < text.length; at++) {
     const character = text.charAt(at);
     if (isQuoted && character === '"' && text[at + 1] === '"') field += text.charAt(++at);
     else if (isQuoted && character === '"') isQuoted = false;
@@ -80,12 +88,12 @@ export function parseCsvRows(
     // After text it is an inch mark, as in 27" monitor.
     else if (character === '"' && !hasText && opensField(at)) isQuoted = hadQuotes = hasText = true;
     else if (character === delimiter) endField();
-    else if (endsRow(at)) endRow();
+    else if (endsRow(at)) endRow(at);
     else if (character !== "\r") {
       field += character;
       hasText ||= character.trim() !== "";
     }
   }
-  if (field !== "" || row.length > 0) endRow();
+  if (field !== "" || row.length > 0) endRow(text.length);
   return rows;
 }

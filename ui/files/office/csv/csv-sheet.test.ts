@@ -14,6 +14,8 @@ test.each([
   // As banks write them: everything in quotes, or texts only, and a heading of fewer fields.
   ["a.csv", '"id";"b"\n"A";"1,50"\n"";""\n"B";""\n', '"2";"b"\n"A";"1,50"\n"";""\n"B";""\n'],
   ["a.csv", 'id;"b"\n"A";1,50\n', '2;"b"\n"A";1,50\n'],
+  ["a.csv", 'id;b;c\n"01";"A";1\nB;" C ";"2"\n', '2;b;c\n"01";"A";1\nB;" C ";"2"\n'],
+  ["a.csv", 'id;"04"\n"01";1\n"02";2\n', '2;"04"\n"01";1\n"02";2\n'],
   ["a.csv", "id;b\r\n\r\nA;1", "2;b\r\n\r\nA;1"],
   ["a.csv", "id;b\nA;\n;\n\n\n", "2;b\nA;\n;\n\n\n"],
   ["a.csv", "id;b\n\nA;1;;\nB;2;;\n", "2;b\n\nA;1;;\nB;2;;\n"],

@@ -44,16 +44,19 @@ export interface CsvDialect {
   isRagged: boolean;
 }
 
-type FieldKind = "empty" | "number" | "text";
+type FieldKind = "empty" | "code" | "number" | "text";
 
-const kindOf = (field: string): FieldKind =>
-  field === "" ? "empty" : /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
+function kindOf(field: string): FieldKind {
+  if (field === "") return "empty";
+  if (/^0\d+$/.test(field)) return "code";
+  return /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
+}
 
 /** A file that does not show its ways yet gets those of the user. */
 export function csvDialect(filePath: string, text: string): CsvDialect {
   const usual = userForms.decimalSign === "," ? ";" : ",";
   const delimiter = /\.tsv$/i.test(filePath) ? "\t" : (findCsvDelimiter(text) ?? usual);
-  const counts = { empty: 0, number: 0, text: 0 };
+  const counts = { empty: 0, code: 0, number: 0, text: 0 };
   const rows = parseCsvRows(text, {
     delimiter,
     onField(field, hadQuotes) {
@@ -119,13 +122,23 @@ function toCell(text: string | undefined, forms: CountryForms): SheetCell {
 const isDateOrTime = (format: string | undefined) =>
   ["date", "datetime", "time"].includes(formatKind(format));
 
+/** The lines of files, by the rows that they became. An edited row is another one. */
+const linesAsRead = new WeakMap<readonly SheetCell[], { line: string; length: number }>();
+
 export function readCsvSheet(text: string, { delimiter, forms }: CsvDialect): SheetModel {
-  const lines = parseCsvRows(text, { delimiter, keepBlankLines: true });
+  const written: string[] = [];
+  const lines = parseCsvRows(text, {
+    delimiter,
+    keepBlankLines: true,
+    onRow: (line) => written.push(line),
+  });
   const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
   const { rows, cols } = gridSizeFor({ rows: lines.length, cols: longest });
   const grid = Array.from({ length: rows }, (_row, row) =>
     Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], forms)),
   );
+  for (const [row, { length }] of lines.entries())
+    linesAsRead.set(grid[row] ?? [], { line: written[row] ?? "", length });
   return { id: "csv", name: "Sheet1", grid };
 }
 
@@ -184,6 +197,8 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);
   const rows = Math.max(lengths.findLastIndex((length) => length > 0) + 1, 1);
   const written = lines.slice(0, rows).map((fields, row) => {
+    const read = linesAsRead.get(sheet.grid[row] ?? []);
+    if (read && (isRagged || read.length === cols)) return read.line;
     if (cols > 1 && lengths[row] === 1 && fields[0] === "") return "";
     const kept = fields.slice(0, isRagged ? lengths[row] : cols);
     return joinFields(kept, delimiter, (field) => quoted.has(kindOf(field)));
