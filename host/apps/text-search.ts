@@ -14,7 +14,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
-import { decodeText, decoderOf, oldEncodingOf } from "#host/base/text-encoding.ts";
+import { decodeText, decoderOf, oldEncodingsOf } from "#host/base/text-encoding.ts";
 import { readTextForModel } from "./files/bounded-reader.ts";
 
 const log = createLogger("ripgrep_utils");
@@ -162,7 +162,7 @@ async function searchFiles<Found>(
     );
   // Letters such as "ü", and the blank in an amount, have other bytes in a text that an old program has saved.
   const isPlain = Buffer.byteLength(query) === query.length && !/\d \d/.test(query);
-  const encodings = isPlain ? [] : new Set([oldEncodingOf(), "windows-1252"]);
+  const encodings = isPlain ? [] : new Set([...oldEncodingsOf(), "windows-1252"]);
   const [found, ...inOldTexts] = await Promise.all([
     run(),
     ...Array.from(encodings, (encoding) => run("--encoding", encoding)),

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeText, describeNewEncoding, encodeLike, oldEncodingOf } from "./text-encoding.ts";
+import { decodeText, describeNewEncoding, encodeLike, oldEncodingsOf } from "./text-encoding.ts";
 
 const bytes = (...codes: number[]) => Buffer.from(codes);
 const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
@@ -51,11 +51,18 @@ test.each([
   ["zh-CN", "C0 EE 99 31 D9 37 CD F5 82 30 B7 31", "李𬍛王㛃"],
   ["zh-TW", "AA F7 C3 42 A4 51", "金額十"],
   ["de-DE", "FC 80", "ü€"],
+  ["fr-MA", "C7 E1 C7 D3 E3 20 E9 74 E9", "الاسم été"],
+  ["fr-MA", "C0 20 43 52 C9 C9", "À CRÉÉ"],
+  ["ar-MA", "44 C9 42 49 54 3B E0", "DÉBIT;à"],
+  ["ar-MA", "E1 C7", "لا"],
+  ["en-IL", "F9 EC E5 ED", "שלום"],
 ])("what programs wrote in %s is read there, and written back", (locale, codes, text) => {
   const file = Buffer.from(codes.replaceAll(" ", ""), "hex");
-  const local = oldEncodingOf(...locale.split(" "));
-  expect(decodeText(file, local)?.text).toBe(text);
-  expect(encodeLike(file, `${text};1`, local)).toEqual(Buffer.concat([file, Buffer.from(";1")]));
+  const locals = oldEncodingsOf(...locale.split(" "));
+  expect(decodeText(file, ...locals)?.text).toBe(text);
+  expect(encodeLike(file, `${text};1`, ...locals)).toEqual(
+    Buffer.concat([file, Buffer.from(";1")]),
+  );
 });
 
 test("the lines around a change keep their codes, also where a character has two", () => {
@@ -66,4 +73,52 @@ test("the lines around a change keep their codes, also where a character has two
   expect(write("€\n€\n")).toBe("a2e30a800a");
   expect(write("€\n北\n€\n东")).toBe("a2e30ab1b10a800ab6ab");
   expect(write("")).toBe("");
+});
+
+const page = (charset: string, text: string) =>
+  `<html>\n<meta http-equiv="Content-Type" content="text/html; charset=${charset}">\n<p>${text}</p>\n`;
+const inLatin = (text: string) => Buffer.from(text, "latin1");
+const arabic = (text: string) => Buffer.from(page("windows-1256", text), "latin1");
+
+test.each([
+  [
+    "an Arabic one",
+    arabic("\xc8\xed\xca"),
+    page("windows-1256", "بيت لا"),
+    arabic("\xc8\xed\xca \xe1\xc7"),
+  ],
+  [
+    "a Polish one",
+    inLatin(page("iso-8859-2", "\xb1")),
+    page("ISO-8859-2", "ąś"),
+    inLatin(page("ISO-8859-2", "\xb1\xb6")),
+  ],
+  [
+    "one without accents",
+    inLatin(page("iso-8859-1", "a")),
+    page("iso-8859-1", "é"),
+    inLatin(page("iso-8859-1", "é")),
+  ],
+  ["a new one", inLatin(""), page("iso-8859-1", "é"), inLatin(page("iso-8859-1", "é"))],
+  [
+    "one that becomes UTF-8",
+    inLatin(page("iso-8859-1", "é")),
+    page("utf-8", "é"),
+    Buffer.from(page("utf-8", "é")),
+  ],
+  [
+    "one that its server calls UTF-8",
+    Buffer.from(page("iso-8859-1", "é")),
+    page("iso-8859-1", "è"),
+    Buffer.from(page("iso-8859-1", "è")),
+  ],
+  [
+    "one with a new letter",
+    inLatin(page("iso-8859-1", "é")),
+    page("iso-8859-1", "ب"),
+    Buffer.from(`\uFEFF${page("iso-8859-1", "ب")}`),
+  ],
+])("a browser reads a page as it was written: %s", (_, file, text, written) => {
+  expect(encodeLike(file, text)).toEqual(written);
+  expect(decodeText(written)?.text).toBe(text);
 });

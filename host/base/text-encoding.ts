@@ -1,3 +1,4 @@
+import { isAscii } from "node:buffer";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { findCountryLocale } from "./country-locale.ts";
@@ -21,14 +22,20 @@ const languagesByEncoding = {
   shift_jis: "ja",
   big5: "zh-Hant",
   gb18030: "zh",
+  // Only what names its encoding is in these.
+  "iso-8859-2": "",
+  "iso-8859-7": "",
+  "iso-8859-15": "",
+  "koi8-r": "",
+  "koi8-u": "",
 };
 type OldEncoding = keyof typeof languagesByEncoding;
 
 /** Many people work in English, and their older files come from programs of their country. */
 const localesOfUser = () => [plainLocale(), findCountryLocale() ?? "en"];
 
-export function oldEncodingOf(...locales: string[]): OldEncoding {
-  for (const locale of locales.length > 0 ? locales : localesOfUser()) {
+function oldEncodingOf(...locales: string[]): OldEncoding {
+  for (const locale of locales) {
     const { language, script } = new Intl.Locale(locale).maximize();
     const find = (name: string) =>
       (Object.keys(languagesByEncoding) as OldEncoding[]).find((encoding) =>
@@ -40,23 +47,67 @@ export function oldEncodingOf(...locales: string[]): OldEncoding {
   return "windows-1252";
 }
 
+/** That of the user's language, and that of his country's: who works in French in Morocco gets Arabic files, too. */
+export function oldEncodingsOf(...named: string[]): OldEncoding[] {
+  const locales = named.length > 0 ? named : localesOfUser();
+  const countries = locales.map((locale) => `und-${new Intl.Locale(locale).maximize().region}`);
+  return [oldEncodingOf(...locales), oldEncodingOf(...countries)];
+}
+
 const byteOrderMark = "\uFEFF";
 // oxlint-disable-next-line no-control-regex
 const controlCharacter = /[\0-\x08\x0e-\x1a\x1c-\x1f]/;
 /** Places that an old encoding leaves empty. */
 const unassigned = /[\x80-\x9f]/;
 
-let ofThisMachine: OldEncoding | undefined;
+/** Words of Western Europe have no three letters beyond ASCII in a row, and seldom two. */
+function likeliestOf(text: string, own: OldEncoding, ofCountry: OldEncoding): OldEncoding {
+  if (own === "windows-1252") return /[\xc0-\xff]{3}/.test(text) ? ofCountry : own;
+  // It has Arabic letters in the places of "É" and "À", so a French text would seem to be one in it.
+  const isFrench = /[\xc0-\xff]/.test(text) && !/[\xc0-\xff]{2}/.test(text);
+  return own === "windows-1256" && isFrench ? "windows-1252" : own;
+}
 
-/** The encodings that a text may be in, by its first bytes. Only UTF-16 has to say what it is. */
-export function possibleEncodings(
-  [first, second]: Uint8Array,
-  local = (ofThisMachine ??= oldEncodingOf()),
-): TextEncoding[] {
-  if (first === 0xff && second === 0xfe) return ["utf-16le"];
-  return first === 0xfe && second === 0xff
-    ? ["utf-16be"]
-    : ["utf-8", ...new Set([local, "windows-1252" as const])];
+/** What a page, a style sheet or an XML file says of itself, where browsers look for it. */
+const declaration =
+  /^\s*(?:@charset\s*"|<\?xml\b[^>]*?\bencoding\s*=\s*["']|(?=<)[^]*?<meta\b[^>]*?\bcharset\s*=\s*["']?)([\w-]+)/i;
+
+function declaredEncoding(text: string): "utf-8" | OldEncoding | undefined {
+  const label = declaration.exec(text.slice(0, 1024))?.[1];
+  if (!label) return undefined;
+  try {
+    const { encoding } = new TextDecoder(label);
+    if (encoding === "gbk") return "gb18030";
+    const isKnown = encoding === "utf-8" || encoding in languagesByEncoding;
+    return isKnown ? (encoding as "utf-8" | OldEncoding) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+let ofThisMachine: OldEncoding[] | undefined;
+
+/** The encodings that a text may be in, by how it begins. Only UTF-16 has to say what it is. */
+export function* possibleEncodings(
+  beginning: Uint8Array,
+  ...locals: OldEncoding[]
+): Generator<TextEncoding> {
+  const [first, second] = beginning;
+  if (first === 0xff && second === 0xfe) {
+    yield "utf-16le";
+    return;
+  }
+  if (first === 0xfe && second === 0xff) {
+    yield "utf-16be";
+    return;
+  }
+  yield "utf-8";
+  const text = Buffer.from(beginning).toString("latin1");
+  const [own = "windows-1252", ofCountry = own] =
+    locals.length > 0 ? locals : (ofThisMachine ??= oldEncodingsOf());
+  const likeliest = likeliestOf(text, own, ofCountry);
+  for (const encoding of new Set([declaredEncoding(text), likeliest, "windows-1252" as const]))
+    if (encoding && encoding !== "utf-8") yield encoding;
 }
 
 /**
@@ -145,13 +196,13 @@ export class StrictDecoder {
 
 /**
  * Returns null for what is no text. What is not in UTF-8 is mostly from a program that saves in the old
- * encoding of the user's language.
+ * encoding of the user's language, unless it names another one.
  */
 export function decodeText(
   bytes: Uint8Array,
-  local?: OldEncoding,
+  ...locals: OldEncoding[]
 ): { text: string; encoding: TextEncoding } | null {
-  for (const encoding of possibleEncodings(bytes, local))
+  for (const encoding of possibleEncodings(bytes, ...locals))
     try {
       const decoder = new StrictDecoder(encoding);
       return { text: decoder.decode(bytes) + decoder.end(), encoding };
@@ -167,7 +218,7 @@ const range = (from: number, to: number) =>
 /** The codes beyond ASCII. Of two for one character, that which programs write comes first. */
 function codesOf(encoding: OldEncoding): number[][] {
   const single = range(0x80, 0xff).map((byte) => [byte]);
-  if (encoding.startsWith("windows")) return single;
+  if (/^(?:windows|iso|koi8)-/.test(encoding)) return single;
   const double = single.flatMap(([first = 0]) => range(0x40, 0xfe).map((next) => [first, next]));
   if (encoding === "big5") return double.toReversed();
   // Those at 0xED and 0xEE are second codes, as of 髙, which Windows only reads.
@@ -265,26 +316,41 @@ function encodeChange(
 
 const hasMark = (bytes: Uint8Array) => Buffer.from(byteOrderMark).equals(bytes.subarray(0, 3));
 
-/** Encodes a text as the file that it replaces, so that the programs that read that go on doing so. */
-export function encodeLike(previous: Uint8Array, text: string, local?: OldEncoding): Uint8Array {
-  const { text: before = "", encoding = "utf-8" } = decodeText(previous, local) ?? {};
+/**
+ * Encodes a text as the file that it replaces, so that the programs that read that go on doing so. A browser
+ * follows what a page says of itself: one that is written anew may name another encoding than the old one.
+ */
+export function encodeLike(
+  previous: Uint8Array,
+  text: string,
+  ...locals: OldEncoding[]
+): Uint8Array {
+  const { text: before = "", encoding: former = "utf-8" } = decodeText(previous, ...locals) ?? {};
   const marked = text.startsWith(byteOrderMark) ? text : byteOrderMark + text;
+  if (former === "utf-16le" || former === "utf-16be") {
+    const bytes = Buffer.from(marked, "utf16le");
+    return former === "utf-16be" ? bytes.swap16() : bytes;
+  }
+  const declared = declaredEncoding(text);
+  // A page may be in UTF-8 whatever it says, where its server tells so.
+  const isOverruled =
+    former === "utf-8" && !isAscii(previous) && declared === declaredEncoding(before);
+  const encoding = isOverruled ? former : (declared ?? former);
   if (encoding === "utf-8") return Buffer.from(hasMark(previous) ? marked : text);
   // A program that expects the old encoding sees by the mark that it is another one now.
-  if (encoding !== "utf-16le" && encoding !== "utf-16be")
-    return encodeChange(previous, before, text, encoding) ?? Buffer.from(marked);
-  const bytes = Buffer.from(marked, "utf16le");
-  return encoding === "utf-16be" ? bytes.swap16() : bytes;
+  const isSame = encoding === former || isAscii(previous);
+  const change = isSame ? ([previous, before] as const) : ([new Uint8Array(), ""] as const);
+  return encodeChange(...change, text, encoding) ?? Buffer.from(marked);
 }
 
 /** What to tell whoever has written a text that its file could not hold as it was stored until then. */
 export function describeNewEncoding(
   previous: Uint8Array,
   written: Uint8Array,
-  local?: OldEncoding,
+  ...locals: OldEncoding[]
 ): string | undefined {
   if (!hasMark(written) || hasMark(previous)) return undefined;
-  const encoding = decodeText(previous, local)?.encoding ?? "utf-8";
+  const encoding = decodeText(previous, ...locals)?.encoding ?? "utf-8";
   if (encoding === "utf-8" || encoding === "utf-16le" || encoding === "utf-16be") return undefined;
   const longest = longestCode(previous);
   const name = encoding === "gb18030" && longest === 2 ? "gbk" : encoding;

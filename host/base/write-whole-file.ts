@@ -11,7 +11,7 @@ type Content = string | Uint8Array;
 export interface WriteOptions {
   flushNew?: boolean;
   mode?: number;
-  /** A text gets the encoding of the one that it replaces. Our own files are always in UTF-8. */
+  /** A text gets the encoding that it names, or that of the one that it replaces. Our own are always in UTF-8. */
   keepEncoding?: boolean;
 }
 
@@ -39,13 +39,13 @@ export async function writeWholeFile(
   const previous = statSync(path, { throwIfNoEntry: false });
   if (!previous && !flushNew && content.length <= smallBytes) {
     await pauseWhenBusy();
-    writeWholeFileSync(path, content, { flushNew, mode });
+    writeWholeFileSync(path, content, { flushNew, mode, keepEncoding });
     return undefined;
   }
   const temporary = temporaryBeside(path);
   try {
-    const hasEncoding = keepEncoding && typeof content === "string" && previous?.isFile();
-    const replaced = hasEncoding ? await readFile(path) : null;
+    const isText = keepEncoding && typeof content === "string" && previous?.isFile() !== false;
+    const replaced = isText ? (previous ? await readFile(path) : new Uint8Array()) : null;
     const encoded = replaced ? encodeLike(replaced, String(content)) : content;
     await writeFile(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) await chmod(temporary, previous.mode);
@@ -68,8 +68,9 @@ export function writeWholeFileSync(
   const temporary = temporaryBeside(path);
   try {
     const previous = statSync(path, { throwIfNoEntry: false });
-    const hasEncoding = keepEncoding && typeof content === "string" && previous?.isFile();
-    const encoded = hasEncoding ? encodeLike(readFileSync(path), content) : content;
+    const isText = keepEncoding && typeof content === "string" && previous?.isFile() !== false;
+    const replaced = isText && previous ? readFileSync(path) : new Uint8Array();
+    const encoded = isText ? encodeLike(replaced, content) : content;
     writeFileSync(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) chmodSync(temporary, previous.mode);
     renamePathSync(temporary, path);

@@ -101,7 +101,7 @@ async function readGuestFile(appPath: string, path: string, options: unknown): P
       const whole = decodeText(bytes);
       if (whole) return whole.text;
     }
-    return decodePart(bytes, masked ?? (await readBytes(file.handle, 0, 2)));
+    return decodePart(bytes, masked ?? (await readBytes(file.handle, 0, 8 * 1024)));
   });
 }
 

@@ -193,7 +193,7 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   expect(read("a.txt")).toBe("one\ntwo\n");
 });
 
-test("an edit that the old encoding of a file cannot hold says that it is another one now", async () => {
+test("a page gets the encoding that it names, and an edit says when a file gets another one", async () => {
   const { app, call } = open({});
   writeFileSync(join(app.folder, "axis.st"), Buffer.from("(* für Säge *)\n", "latin1"));
   const edit = (search: string, replace: string) =>
@@ -202,6 +202,10 @@ test("an edit that the old encoding of a file cannot hold says that it is anothe
   expect(await edit("Größe", "Größe ≥ 3 €")).toMatch(
     /UTF-8 from now on: windows-1252.* lacks ≥\. /,
   );
+
+  const page = '<meta charset="iso-8859-1">\n<p>Öl</p>\n';
+  await call("write_file", { file_path: "new.html", content: page });
+  expect(readFileSync(join(app.folder, "new.html"), "latin1")).toBe(page);
 });
 
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
