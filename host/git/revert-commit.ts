@@ -1,3 +1,6 @@
+import { lstatSync } from "node:fs";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import type { Repository } from "./arguments.ts";
 import { selectIgnored } from "./ignored-files.ts";
@@ -9,6 +12,7 @@ import { commitTree, withTemporaryIndex, writeTree } from "./temporary-index.ts"
 
 /** A file in a commit; undefined where there is none. */
 type Entry = { mode: string; blob: string } | undefined;
+type Change = [file: string, change: { before: Entry; after: Entry }];
 
 const failure = "Failed to change the files back";
 
@@ -42,20 +46,28 @@ export async function gitCommitUpon({
  * Commits the opposite of a commit, for each file that is still as that commit left it, and leaves
  * the files on the disk alone. Of those that were committed again since, it commits what is on the disk for
  * `takenBack`. Returns null when there is none, and for a merge: its opposite would also take back what
- * others have done.
+ * others have done. With `own`, other files take part only where the disk already holds what is committed.
  */
 export async function gitRevertCommit({
   path,
   commit,
   takenBack,
-}: Repository & { commit: string; takenBack: string[] }): Promise<string | null> {
+  own,
+}: Repository & {
+  commit: string;
+  takenBack: string[];
+  own?: ReadonlySet<string> | undefined;
+}): Promise<string | null> {
   const head = await gitResolveRef({ path });
   const parent = await gitParentCommit({ path, commitHash: commit });
   if (parent === null || (await gitCommitExists({ path, commitHash: `${commit}^2` }))) return null;
   const later = await gitCompare({ path, from: commit, to: head });
-  const files = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
+  const opposite = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
     ([file]) => !later.has(file),
   );
+  const isOwn = ([file]: Change) => own?.has(file) ?? true;
+  const others = opposite.filter((change) => !isOwn(change));
+  const files = [...opposite.filter(isOwn), ...(await selectPresent(path, head, others))];
   // One that the last version lacks may be the user's own.
   const changedSince = takenBack.filter((file) => later.get(file)?.after);
   files.push(...(await compareWithDisk(path, head, changedSince)));
@@ -71,10 +83,22 @@ export async function gitRevertCommit({
   return reverted;
 }
 
+/** The changes that the disk already holds. */
+async function selectPresent(path: string, commit: string, changes: Change[]): Promise<Change[]> {
+  const isFolder = (file: string) =>
+    lstatSync(join(path, file), { throwIfNoEntry: false })?.isDirectory();
+  const files = changes.flatMap(([file]) => (isFolder(file) ? [] : file));
+  const onDisk = await compareWithDisk(path, commit, files);
+  return changes.filter(([file, { after }]) => {
+    const present = onDisk.get(file);
+    return present && isDeepStrictEqual(present.after, after);
+  });
+}
+
 async function compareWithDisk(path: string, commit: string, files: string[]) {
   if (files.length === 0) return new Map<string, never>();
   return withTemporaryIndex(path, commit, async (env) => {
-    const update = ["update-index", "--remove", "-z", "--stdin"];
+    const update = ["update-index", "--add", "--remove", "-z", "--stdin"];
     const stdin = files.map((file) => `${file}\0`).join("");
     await runGitChecked(update, path, failure, { env, stdin });
     const tree = (await readGit(["write-tree"], path, failure, { env })).trim();

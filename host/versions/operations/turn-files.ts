@@ -127,8 +127,10 @@ export async function takeBackFiles(
       : await carry();
     forget(busy);
     const takenBack = files.filter((file) => !uncommitted.has(file));
+    // The version that a redo brings back may hold drafts of the user, who has thrown them away since.
+    const own = record ? undefined : new Set(changes.map((change) => change.path));
     const revertCommit =
-      isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack }) : null;
+      isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack, own }) : null;
     if (isVersioned) {
       await gitUnstagePaths({ path, files });
       await gitReopenConflicts(path, files);

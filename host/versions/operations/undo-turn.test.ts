@@ -777,6 +777,22 @@ test("an undo commits what it changes in files that were committed again since, 
   expect(status()).toBe("M b.js");
 });
 
+test("a redo commits none of the user's drafts that he has thrown away since the undo", async () => {
+  const { app, status, undo, redo, buildWrites } = await setUp({
+    "page.ts": "one\n",
+    "mine.txt": "",
+  });
+  const drafts = { "mine.txt": "draft\n", "kept.txt": "kept\n", "secret.txt": "secret\n" };
+  app.write(drafts);
+  await buildWrites("page.ts", "built\n");
+  await undo();
+  rmSync(join(app.folder, "secret.txt"));
+  app.write({ "mine.txt": "" });
+  await redo();
+  expect(status()).toBe("");
+  expect(app.git("show", "--name-only", "--format=")).toBe("kept.txt\npage.ts");
+});
+
 test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, read, undo, redo, agentWrites } = await setUp({ "list.txt": lines });
