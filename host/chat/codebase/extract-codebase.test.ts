@@ -201,6 +201,17 @@ test("many small files leave room for the one that was changed last", async ({
   expect(formattedOutput.length).toBeLessThan(6100);
 });
 
+test("many small files leave room for those that use what the user names", async () => {
+  const small = Array.from({ length: 200 }, (_, index) => [`vendor/${index}.js`, "let x"]);
+  const own = { "limit.ts": "lågGrense".padEnd(400), "row.tsx": "lågGrense()".padEnd(400) };
+  const { folder: appPath } = host.addApp({ ...own, ...Object.fromEntries(small) });
+  const prompts = "Call lågGrense nedreGrense";
+  const chatContext = parseChatContext(null);
+  const { shown } = await extractCodebase({ appPath, chatContext, room: 6000, prompts });
+  const contents = shown.map(({ content }) => content);
+  expect(contents).toEqual(expect.arrayContaining(Object.values(own)));
+});
+
 test("many small records leave room for the code, whatever was changed last", async () => {
   const records = Array.from({ length: 300 }, (_, index) => [`parts/${index}.json`, "{}"]);
   const code = { "apps/list.tsx": "list".repeat(100), "apps/page.tsx": "page".repeat(100) };

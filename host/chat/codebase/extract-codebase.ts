@@ -89,7 +89,7 @@ interface CodebaseRequest {
   knownFolder?: string;
   /** How many characters there may be. Beyond that the model reads only names: of data first, then of large files. */
   room?: number;
-  /** What the user has written. It mentions files to be shown, and those that it names are left out last. */
+  /** What the user has written. It mentions files to be shown. Those that it names, or that hold a name of code in it, are left out last. */
   prompts?: string;
 }
 
@@ -213,7 +213,7 @@ function withoutLargest(
 
   const kept = new Set<ShownFile>();
   // If these took all of the room, the model would see nothing else.
-  const keep = (candidates: typeof all, share: number) => {
+  const keep = (candidates: Iterable<(typeof all)[number]>, share: number) => {
     let left = room * share;
     for (const { file, length } of candidates) {
       if (length > left) continue;
@@ -221,11 +221,12 @@ function withoutLargest(
       left -= length;
     }
   };
-  const named = all.filter(({ place }) => place >= 0);
-  keep(
-    named.toSorted((a, b) => b.place - a.place),
-    0.75,
-  );
+  const named = all.filter(({ place }) => place >= 0).toSorted((a, b) => b.place - a.place);
+  // The rarer a name is, the more its files tell.
+  const using = codeNamesIn(prompts)
+    .map((name) => all.filter(({ file }) => file.content.includes(name)))
+    .toSorted((a, b) => a.length - b.length);
+  keep(new Set([...named, ...using.flat()]), 0.75);
   // Those that were changed last. Beside many small files of others, the user's own are large.
   keep(all.toReversed(), 0.2);
 
@@ -248,6 +249,12 @@ function withoutLargest(
   return files.map((file) =>
     omitted.has(file) ? { ...file, content: OMITTED_CONTENT_MARKER } : file,
   );
+}
+
+/** The last names such as `findLimit` or `max_size`: each is looked for in all files. */
+function codeNamesIn(prompts: string): string[] {
+  const words = prompts.match(/[\p{L}\p{N}_]+/gu) ?? [];
+  return [...new Set(words.filter((word) => /\p{Ll}\p{Lu}|\p{L}_\p{L}/u.test(word)))].slice(-20);
 }
 
 /** The composer writes a mention of a file so. */
