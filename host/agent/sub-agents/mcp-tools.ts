@@ -117,6 +117,7 @@ function guardSubAgentMcpToolCall(
     }
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
     try {
+      if (callOptions.toolCallId) options.onToolCallBegun?.(callOptions.toolCallId);
       const call = () => tool.execute(input, callOptions);
       const result = capMcpResult(await (isLocal ? recordCall(options, input, call) : call()), cap);
       end(result);

@@ -17,6 +17,7 @@ import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import type { AgentTool } from "../tool-set/tool.ts";
 import { runBuiltInLoop } from "./built-in-loop.ts";
+import { createCallRecorder } from "./record-calls.ts";
 import { createMcpCallJudge } from "./mcp-call-judge.ts";
 import { searchWhenMany } from "./mcp-tool-search.ts";
 import { loadSubAgentMcpTools } from "./mcp-tools.ts";
@@ -90,6 +91,7 @@ async function buildTools(
 ): Promise<SubtaskTools> {
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
   const { inFolder, appId, chatId, requestId, chatMode, sender, onFilesChanged } = turn;
+  const { onToolCallBegun, recordCalls } = createCallRecorder(taskId, toolbox);
   const options: LocalAgentToolOptions = {
     inFolder,
     appId,
@@ -102,6 +104,7 @@ async function buildTools(
     // The calls of a sub-agent are not in the chat's answer.
     requestToolConsent: (request) => turn.requestToolConsent({ ...request, toolCallId: undefined }),
     writeTag: turn.writeTag,
+    onToolCallBegun,
     readConsents: () => readSettings().agentToolConsents,
     prompt: `${task.description}\n${task.context ?? ""}`,
     agentTaskContext: {
@@ -115,14 +118,15 @@ async function buildTools(
       botName,
     },
   };
-  const tools = buildLocalAgentTools(toolbox, options);
+  const tools = recordCalls(buildLocalAgentTools(toolbox, options));
   if (!task.mcpServers?.length) return { tools };
 
   const { settings } = turn;
   const judge = settings.autoApproveSafeMcpTools ? createMcpCallJudge(turn) : undefined;
   const served = await loadSubAgentMcpTools(mcp, task.mcpServers, { role, options, judge });
   const maySearch = settings.enableMcpToolSearch && settings.enableSandboxScriptExecution;
-  const offer = maySearch ? searchWhenMany(served.tools) : served;
+  const servedTools = recordCalls(served.tools);
+  const offer = maySearch ? searchWhenMany(servedTools) : { tools: servedTools };
   return { ...offer, tools: { ...tools, ...offer.tools }, missing: served.missing };
 }
 

@@ -14,9 +14,9 @@ import {
   toSubAgentRole,
 } from "./roles.ts";
 import { runSubtask, type SubAgentRuntimeContext, type SubAgentTask } from "./run-subtask.ts";
-import { previewOf, type SubtaskResult } from "./subtask.ts";
+import { maxKeptActions, previewOf, type SubtaskResult } from "./subtask.ts";
 import { runTaskGraph, type TaskGraph } from "./task-graph.ts";
-import { recordTaskEnd, recordTaskStart } from "./task-records.ts";
+import { readActionsOfTask, recordTaskEnd, recordTaskStart } from "./task-records.ts";
 
 const defaultConcurrency = 3;
 const maxStepLimit = 30;
@@ -121,9 +121,14 @@ function finishFromCache(task: SubAgentTask, envelope: string): string {
 
 function finishBlocked(task: SubAgentTask, error: string): string {
   const failure = { outputs: { error }, notes: "Sub-agent crashed or errored." };
+  const actionsTaken = readActionsOfTask(task.taskId).slice(-maxKeptActions);
   recordTaskEnd(task.taskId, "blocked", {
     artifact: { status: "blocked", role: task.role, ...modelOf(task), ...failure },
     event: { error },
   });
-  return JSON.stringify({ status: "blocked", ...failure, ...modelOf(task) });
+  const report = { status: "blocked", ...failure, ...modelOf(task) };
+  // Whoever tries again must not repeat them.
+  return JSON.stringify(
+    actionsTaken.length > 0 ? { taskId: task.taskId, ...report, actionsTaken } : report,
+  );
 }

@@ -12,6 +12,7 @@ import {
   tasks as scheduledTasks,
 } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { describeUnreportedCalls } from "#host/chat/history/sub-agent-calls.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { missionApprovalEvents, settleMissionApproval } from "../missions/approvals.ts";
@@ -337,6 +338,35 @@ describe("the tools of MCP servers", () => {
     expect(turn.execute).toHaveBeenCalledTimes(3);
     expect(turn.execute).toHaveBeenCalledWith({ to: "a", copies: 2 }, expect.anything());
     expect(turn.tools).not.toHaveProperty("My-Docs__send");
+  });
+
+  test("are told of when a stop or a failing model has ended the run, so that nothing is sent twice", async () => {
+    const turn = openWithServer("Mail");
+    turn.execute.mockImplementationOnce(async () => {
+      model.fail(500, "Overloaded", { times: 2 });
+      return "Sent as no. 7";
+    });
+    const [sent, waiting] = [{ to: "Ada" }, { to: "Bob" }];
+    model.reply({ tools: { Mail__send: sent } });
+    const failed = turn.spawn({ description: "Send", mcp_servers: ["Mail"] });
+    await turn.nextRequest({ kind: "mcp-consent", decision: "accept-once" });
+    const action = {
+      tool: "Mail__send",
+      input: sent,
+      outputPreview: expect.stringMatching("no. 7"),
+    };
+    const { taskId, ...report } = await failed;
+    expect(report).toMatchObject({ status: "blocked", actionsTaken: [action] });
+
+    model.reply({ tools: { Mail__send: waiting } });
+    const rest = { description: "Send", mcp_servers: ["Mail"], resume_from: taskId };
+    const stopped = turn.spawn(rest);
+    await turn.nextRequest();
+    turn.cancel();
+    expect(await stopped).not.toHaveProperty("actionsTaken");
+    expect(model.requests.at(-1)?.messages[1]?.content).toMatch(/do NOT repeat[^]*no\. 7/);
+    const told = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
+    expect(told).toEqual([expect.stringMatching(/Mail__send {"to":"Ada"}: [^]*no\. 7/)]);
   });
 
   test("in the chat of a task, come only from the servers that the user has chosen for it", async () => {

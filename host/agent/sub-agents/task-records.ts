@@ -9,6 +9,11 @@ import {
   db,
   messages,
 } from "#host/core/database/index.ts";
+import {
+  readCallsOfSubAgent,
+  type SubAgentCall,
+  subAgentCallEvent,
+} from "#host/chat/history/sub-agent-calls.ts";
 
 type NewTask = Omit<typeof agentTasks.$inferInsert, "dependencies" | "status">;
 
@@ -52,6 +57,19 @@ export function recordTaskEnd(
   });
 }
 
+/** Returns what notes the output of the call. */
+export function recordCall(taskId: string, call: SubAgentCall): (outputPreview: string) => void {
+  const { id } = db
+    .insert(agentEvents)
+    .values({ taskId, eventType: subAgentCallEvent, payload: call })
+    .returning({ id: agentEvents.id })
+    .get();
+  return (outputPreview) => {
+    const payload = { ...call, outputPreview };
+    db.update(agentEvents).set({ payload }).where(eq(agentEvents.id, id)).run();
+  };
+}
+
 /** For the start of the host: a window would poll forever for a run that ended with the last one. */
 export function failInterruptedTasks(): void {
   db.update(agentTasks)
@@ -67,7 +85,8 @@ export function readActionsOfTask(taskId: string): unknown[] {
     .where(eq(agentArtifacts.taskId, taskId))
     .orderBy(desc(agentArtifacts.id))
     .get();
-  return readArtifact(newest?.result).actionsTaken;
+  const { actionsTaken } = readArtifact(newest?.result);
+  return actionsTaken.length > 0 ? actionsTaken : readCallsOfSubAgent(taskId);
 }
 
 /** Newest first, without those of answers that were undone or removed. */

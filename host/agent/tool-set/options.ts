@@ -8,13 +8,13 @@ type Place = Pick<
   TurnToolContext,
   "inFolder" | "appId" | "chatId" | "requestId" | "knownFiles" | "chatMode" | "sender"
 >;
-/** A sub-agent lacks the first four. */
+/** A sub-agent lacks the first three. */
 type Conversation = Pick<
   TurnToolContext,
   | "onTodosUpdate"
-  | "onToolCallBegun"
   | "onToolCallFailed"
   | "requestQuestionnaire"
+  | "onToolCallBegun"
   | "requestToolConsent"
   | "writeTag"
 >;

@@ -14,7 +14,11 @@ test("an app is found once, by the closest that was said in it", async () => {
       db.insert(messages).values({ chatId: chat.id, role: "user", content }).run();
   };
   add("Sale 50%", 1, "Prices", ["nothing"]);
-  add("Shop", 2, "Cheaper by 50%", ["Take 50% off", "or 50% more"]);
+  add("Shop", 2, "Cheaper by 50%", [
+    "Take 50% off",
+    "or 50% more",
+    "Hi\n\n<system-reminder>\nA card: 50%\n</system-reminder>",
+  ]);
   add("Blog", 3, "A 50% title", ["500 posts"]);
   add("Other", 4, "50 percent", ["5_0%"]);
   const search = async (text: string) => {

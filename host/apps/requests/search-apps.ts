@@ -1,7 +1,7 @@
 import { desc, eq, inArray, max } from "drizzle-orm";
 import { type AppSearchHit, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, chats, contains, db, messages } from "#host/core/database/index.ts";
+import { apps, chats, contains, db, messageContains, messages } from "#host/core/database/index.ts";
 
 const appColumns = { id: apps.id, name: apps.name, createdAt: apps.createdAt };
 
@@ -44,7 +44,7 @@ function searchMessages(text: string): AppSearchHit[] {
     .select({ id: max(messages.id) })
     .from(messages)
     .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(contains(messages.content, text))
+    .where(messageContains(messages.content, text))
     .groupBy(chats.appId);
   return db
     .select({

@@ -38,6 +38,7 @@ async function conversation(
       ...reader,
     },
     maxEarlierTurns: 3,
+    describeUnreportedCalls: ({ requestId }) => [`Already done in ${requestId}.`],
     presentPrompt: async (text) => user(text),
     own: { id: texts.length - 1, message: user(texts.at(-1)!) },
   });
@@ -110,10 +111,11 @@ test.each([
 ])("the model hears how a call without a result ended: %s%s", async (tool, mark, told) => {
   const call = toolCall("a", tool, { command: "make" });
   const answer = `I build.${call.replace(">", `${mark}>`)}`;
+  const done = tool === "spawn_subagent" ? ["Already done in request-1."] : [];
   expect(await conversation(["Go", answer, "More"])).toEqual([
     user(`Go${reminder()}`),
     assistant("I build."),
-    user(`More${reminder(`${told}: ${tool} {"command":"make"}`)}`),
+    user(`More${reminder(`${told}: ${tool} {"command":"make"}`, ...done)}`),
   ]);
 });
 

@@ -4,6 +4,7 @@ import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { type CallStep, readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
 import {
+  hasCutSubAgent,
   type HistoryReader,
   nameRevisionBefore,
   type StoredAnswer,
@@ -35,6 +36,8 @@ export type HistoryRow = Pick<
 interface ConversationOptions {
   reader: HistoryReader;
   maxEarlierTurns: number;
+  /** Tells what the sub-agents of an answer did whose reports it lacks. */
+  describeUnreportedCalls(answer: HistoryRow): string[];
   /** Turns a stored prompt into what was sent in its own turn. */
   presentPrompt(text: string, id: number): Promise<UserModelMessage>;
   /** The turn's own message, in place of its stored text. */
@@ -78,7 +81,7 @@ export function sentPromptIds(rows: readonly HistoryRow[], maxEarlierTurns: numb
 /** The messages of a chat as the model reads them. `rows` begin with the summary, if there is one. */
 export async function buildConversation(
   rows: readonly HistoryRow[],
-  { reader, maxEarlierTurns, presentPrompt, own }: ConversationOptions,
+  { reader, maxEarlierTurns, describeUnreportedCalls, presentPrompt, own }: ConversationOptions,
 ): Promise<ModelMessage[]> {
   const summary = rows.find(({ isCompactionSummary }) => isCompactionSummary);
   const { turns, leftOut, firstWhole } = selectTurns(omitStalePageSnapshots(rows), maxEarlierTurns);
@@ -95,7 +98,8 @@ export async function buildConversation(
   const answers = turns.map((turn) =>
     turn.answers.map((answer): StoredAnswer => {
       const steps = readAnswerSteps(answer.content);
-      return { ...answer, steps, verdict: verdictOf(answer) };
+      const unreportedCalls = hasCutSubAgent(steps) ? describeUnreportedCalls(answer) : [];
+      return { ...answer, steps, verdict: verdictOf(answer), unreportedCalls };
     }),
   );
   const findOutdated = (all: StoredAnswer[][]) =>

@@ -56,6 +56,8 @@ changingTools.delete("planning_questionnaire");
 export type StoredAnswer = Pick<MessageRow, "id" | "content" | "model" | "requestId"> & {
   steps: readonly AnswerStep[];
   verdict: Verdict;
+  /** What its sub-agents did that have not reported. */
+  unreportedCalls: string[];
 };
 
 interface View {
@@ -118,8 +120,18 @@ export function viewEarlierAnswer(
   if (shown.length === 0 && didSomething) shown.push({ type: "text", text: "OK." });
   for (const [end, calls] of Map.groupBy(openCalls, describeOpenEnd))
     outcomes.push(`${end}: ${calls.map(name).join(" ")}`);
+  outcomes.push(...answer.unreportedCalls);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(shown), outcomes };
+}
+
+const delegatingTools = new Set(["spawn_subagent", "plan_task_graph"]);
+/** Whether an answer ended while its sub-agents worked. */
+export function hasCutSubAgent(steps: readonly AnswerStep[]): boolean {
+  const resultOf = pairCalls(steps);
+  return steps.some(
+    (step) => step.type === "call" && delegatingTools.has(step.tool) && !resultOf.has(step),
+  );
 }
 
 export const mayHaveChanged = (steps: readonly AnswerStep[]): boolean =>

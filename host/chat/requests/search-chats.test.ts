@@ -24,11 +24,12 @@ test("finds titles and messages of one app, one hit a chat, newest first", async
     .run();
   addChat(1, "The cart", 1, "make the CART blue", "and the header");
   addChat(1, "Carton", 3, "boxes");
-  addChat(1, "Header", 2, "above the cart");
+  const forModel = "\n\n<system-reminder>\nA card: cart\n</system-reminder>";
+  addChat(1, "Header", 2, `above the cart${forModel}`, `and${forModel}`);
   addChat(2, "Cart of another app", 4, "cart");
   expect(await search("cart")).toEqual([
     ["Carton", null],
-    ["Header", "above the cart"],
+    ["Header", `above the cart${forModel}`],
     ["The cart", "make the CART blue"],
   ]);
   // While the next word is on its way.

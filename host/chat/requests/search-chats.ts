@@ -1,7 +1,7 @@
 import { and, desc, eq, sql } from "drizzle-orm";
 import { type ChatSearchHit, chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { chats, contains, db, messages } from "#host/core/database/index.ts";
+import { chats, contains, db, messageContains, messages } from "#host/core/database/index.ts";
 
 const maxHitsOfAKind = 10;
 
@@ -49,7 +49,9 @@ function searchMessages(appId: number, query: string): ChatSearchHit[] {
   const newestInChat = db
     .select({ matchedMessageContent: messages.content })
     .from(messages)
-    .where(and(eq(messages.chatId, sql.placeholder("chatId")), contains(messages.content, query)))
+    .where(
+      and(eq(messages.chatId, sql.placeholder("chatId")), messageContains(messages.content, query)),
+    )
     .orderBy(desc(messages.id))
     .limit(1)
     .prepare();

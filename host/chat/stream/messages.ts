@@ -18,6 +18,7 @@ import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { SentCodebase } from "../codebase/sent-codebase.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
 import { buildConversation, type HistoryRow, surround } from "../history/conversation.ts";
+import { describeUnreportedCalls } from "../history/sub-agent-calls.ts";
 import { buildAiMessagesJson } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports, stripVelkrinTags } from "../history/text.ts";
 import { formatTranscript } from "../history/transcript.ts";
@@ -137,7 +138,10 @@ function appPathsNote(mode: ChatMode): string {
   return mode === "local-agent" ? `${note} \`copy_file\` copies files from there.` : note;
 }
 
-type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {
+type HistoryOptions = Omit<
+  Parameters<typeof buildConversation>[1],
+  "presentPrompt" | "describeUnreportedCalls"
+> & {
   mode: ChatMode;
   withPictures: boolean;
   textRoom?: number;
@@ -161,6 +165,7 @@ function buildHistory(
     const maskPrinted = await readPrintedMask(folder);
     return buildConversation(rows, {
       ...options,
+      describeUnreportedCalls,
       async presentPrompt(stored, id) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
         const files = { folder, attachments, withImages: withPictures, textRoom };

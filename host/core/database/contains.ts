@@ -10,6 +10,13 @@ export function contains(column: SQLWrapper, text: string): SQL {
   return sql`(${column} LIKE ${pattern} ESCAPE '\\' OR (${hasOthers} AND any_case(${column}, ${wanted})))`;
 }
 
+/** The same of a stored message, without what a prompt holds for the model alone (`splitPrompt`). */
+export function messageContains(content: SQLWrapper, text: string): SQL {
+  const additions = sql`instr(${content}, ${"\n\n<system-reminder>\n"})`;
+  const written = sql`substr(${content}, 1, ${additions} - 1)`;
+  return sql`(${contains(content, text)} AND (${additions} = 0 OR ${contains(written, text)}))`;
+}
+
 /** What `contains` calls. */
 export const anyCaseFunction = (text: unknown, wanted: string): number =>
   Number(typeof text === "string" && anyCase(text).includes(wanted));

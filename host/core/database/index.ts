@@ -3,7 +3,7 @@ import { getDatabasePath } from "./location.ts";
 import { openDatabase, type Database } from "./open.ts";
 
 export * from "./schema/index.ts";
-export { contains } from "./contains.ts";
+export { contains, messageContains } from "./contains.ts";
 export { getDatabasePath } from "./location.ts";
 export type { Database } from "./open.ts";
 
