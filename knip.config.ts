@@ -6,7 +6,7 @@ export default {
   entry: [
     "host/main/index.ts",
     "ui/app/{main,gallery/main}.tsx",
-    "bridge/bridge-script/{isolated-world,main-world,view-actions,view-page,view-window}.ts",
+    "bridge/bridge-script/{isolated-world,main-world,move-app-data,view-actions,view-page,view-window}.ts",
     ...Object.values(workerEntries),
     "worker/page-scripts/*/index.ts",
     "worker/page-scripts/network/{register,service-worker}.ts",

@@ -126,6 +126,17 @@ test("the toolbar follows and steers the page", async () => {
   await expect.poll(() => inApp("innerWidth")).toBeGreaterThan(375);
 });
 
+test("a window that the app opens has what the preview has stored", async () => {
+  const opened = page.context().waitForEvent("page");
+  await inApp(`localStorage.orders = "3", open("/?print=1").name`);
+  const invoice = await opened;
+  await invoice.waitForURL("**/?print=1");
+  expect(await invoice.evaluate("localStorage.orders")).toBe("3");
+  await invoice.evaluate(`localStorage.orders = "4"`);
+  await invoice.close();
+  await expect.poll(() => inApp("localStorage.orders")).toBe("4");
+});
+
 test("a frame in the page that wants the focus gets nothing of what is typed beside it", async () => {
   const greedy = "<input id=i onblur=i.focus()><script>setInterval(() => i.focus(), 20)</script>";
   const field = page.locator("[data-composer-editor]");

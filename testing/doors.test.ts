@@ -206,6 +206,8 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
     files: [
       "host/agent/browser/tessorin/bridge.ts",
       "host/base/user-server.ts",
+      // Has one script for everybody, and takes nothing.
+      "host/desktop/app-data.ts",
       "host/desktop/instance-lock.ts",
       "host/desktop/server/page-server.ts",
     ],

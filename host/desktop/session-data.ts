@@ -35,7 +35,7 @@ export class SessionData implements Session {
       ({ domain, sourcePort }) => domain === hostname && sourcePort === Number(port),
     );
     await page.send("Storage.clearDataForOrigin", { origin, storageTypes });
-    // An app in a frame has a storage of its own, apart from what it keeps in a window.
+    // Where a frame's data was kept by earlier versions, and still is if it could not be moved.
     const storageKey = `${origin}/^0${pageOrigin}`;
     await page.send("Storage.clearDataForStorageKey", { storageKey, storageTypes });
   }

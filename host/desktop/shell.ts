@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
 import type { BridgeScripts, ViewScripts } from "#bridge/bridge-script/settings.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { type AppDataMove, uniteAppData, storagePartitioning } from "./app-data.ts";
 import { BrowserNotFoundError, type BrowserPath, findBrowser } from "./browser-path.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
 import type { WindowBrowser } from "./browser/mac-browser.ts";
@@ -34,6 +35,8 @@ export interface ShellOptions {
   icon: string;
   /** Called when the first embedded view opens. */
   readViewScripts(): ViewScripts;
+  /** Called at the first start after an earlier version. */
+  readAppDataMove(): Promise<AppDataMove>;
   /** A browser that the user has chosen; else the first that is found. */
   browserPath?: string;
   /** Runs without a visible window; so it does anyway where there is no display. */
@@ -59,15 +62,21 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     entry: options.entry,
     pageServer: options.pageServer,
   });
+  const profile = join(options.userData, "browser");
+  const { crashDumps } = options;
+  const isUnited = await uniteAppData({ ...program, profile, crashDumps }, options.readAppDataMove);
   const browser = new BrowserKeeper({
     ...program,
-    profile: join(options.userData, "browser"),
-    crashDumps: options.crashDumps,
+    profile,
+    crashDumps,
     hostRules: hostRules(await server.listen()),
     headless: options.headless ?? !hasDisplay(),
     openToTests: options.openToTests ?? false,
-    // Modules that are fetched in the background are compiled at every start, despite the code cache.
-    disabledFeatures: ["BackgroundResourceFetch"],
+    disabledFeatures: [
+      // Modules that are fetched in the background are compiled at every start, despite the code cache.
+      "BackgroundResourceFetch",
+      ...(isUnited ? [storagePartitioning] : []),
+    ],
     // Lets the preview keep the app's page, and all frames in it, from taking what the user types.
     enabledFeatures: ["BlockingFocusWithoutUserActivation"],
     hold: (url) => server.hold(url),

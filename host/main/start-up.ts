@@ -118,6 +118,10 @@ function startDesktop(userData: string, channels: Promise<ChannelLists>): Promis
       viewActions: readScript("viewActions"),
       viewWindow: readScript("viewWindow"),
     }),
+    async readAppDataMove() {
+      const { previewOrigins } = await import("./preview-origins.ts");
+      return { script: readScript("moveAppData"), origins: previewOrigins() };
+    },
     ...(pageServer && { pageServer: new URL(pageServer) }),
     ...(browserPath && { browserPath }),
   });

@@ -43,6 +43,7 @@ export class TestShell {
         },
       },
       readViewScripts: () => scripts,
+      readAppDataMove: async () => ({ script: scripts.moveAppData, origins: [] }),
       openToTests: true,
       exit() {},
     };

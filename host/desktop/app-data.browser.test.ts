@@ -1,0 +1,114 @@
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
+import { uniteAppData, storagePartitioning } from "./app-data.ts";
+import { findBrowser } from "./browser-path.ts";
+import { startBrowser } from "./browser/browser-process.ts";
+import { hostRules, pageOrigin } from "./server/access.ts";
+import { attachToBrowser } from "./test-support/patient-browser.ts";
+
+/** Runs in the app's page: what it stores, and what it finds there. */
+const appScript = `
+  const finished = (request) => new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+  async function store() {
+    localStorage.orders = "3";
+    const opening = indexedDB.open("shop", 4);
+    opening.onupgradeneeded = () => {
+      const orders = opening.result.createObjectStore("orders", { keyPath: "id", autoIncrement: true });
+      orders.createIndex("by-tag", "tags", { multiEntry: true });
+      orders.put({ tags: ["new", "paid"], at: new Date(0) });
+      opening.result.createObjectStore("notes").put(new Blob(["Thanks"]), ["a", 1]);
+    };
+    (await finished(opening)).close();
+    const folder = await navigator.storage.getDirectory();
+    const file = await (await folder.getDirectoryHandle("a", { create: true })).getFileHandle("b", { create: true });
+    const writing = await file.createWritable();
+    await writing.write("Bytes");
+    await writing.close();
+  }
+  async function read() {
+    const shop = await finished(indexedDB.open("shop"));
+    const reading = shop.transaction(["orders", "notes"]);
+    const orders = reading.objectStore("orders");
+    const [paid, note] = await Promise.all([
+      finished(orders.index("by-tag").get("paid")),
+      finished(reading.objectStore("notes").get(["a", 1])),
+    ]);
+    const folder = await navigator.storage.getDirectory();
+    const file = await (await folder.getDirectoryHandle("a")).getFileHandle("b");
+    return [{ ...localStorage }, shop.version, orders.autoIncrement, paid, await note.text(),
+      await (await file.getFile()).text()];
+  }`;
+
+test("an app finds in the preview and in its windows what the preview stored in earlier versions", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "app-data-"));
+  const server = createServer((_request, response) => {
+    response.setHeader("Content-Type", "text/html");
+    response.end(`<!doctype html><body><script>${appScript}</script>`);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const app = `http://localhost:${port}`;
+  onTestFinished(() => {
+    server.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
+  const program = findBrowser()!.path;
+  const profile = join(folder, "profile");
+
+  /** Evaluates in the app, in a frame of our page and in a window of its own. */
+  const evaluate = async (inFrame: string, inWindow: string, disabledFeatures: string[] = []) => {
+    const running = await startBrowser({
+      program,
+      profile,
+      crashDumps: folder,
+      hostRules: hostRules(port),
+      headless: true,
+      openToTests: true,
+      disabledFeatures,
+    });
+    const [debuggingPort] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
+    const browser = await attachToBrowser(debuggingPort!);
+    const [product, window] = [
+      await browser.contexts()[0]!.newPage(),
+      await browser.contexts()[0]!.newPage(),
+    ];
+    await Promise.all([product.goto(pageOrigin), window.goto(app)]);
+    await product.evaluate(`document.body.innerHTML = "<iframe src=${app}></iframe>"`);
+    const frame = product.locator("iframe").contentFrame().locator("body");
+    const results = [await frame.evaluate(inFrame), await window.evaluate(inWindow)];
+    await browser.close();
+    await running.stop();
+    return results;
+  };
+
+  await evaluate("store()", `Object.assign(localStorage, { orders: "1", size: "A4" })`);
+  const { moveAppData: script } = await buildBridgeScripts();
+  const together = (from: string) =>
+    uniteAppData({ program: from, profile, crashDumps: folder }, async () => ({
+      script,
+      origins: ["http://localhost:1024", app],
+    }));
+  expect(await together("/bin/false")).toBe(false);
+  expect(await together(program)).toBe(true);
+  // Only the first start has anything to move.
+  expect(await together("/bin/false")).toBe(true);
+
+  const found = [
+    { orders: "3", size: "A4" },
+    4,
+    true,
+    { id: 1, tags: ["new", "paid"], at: new Date(0) },
+    "Thanks",
+    "Bytes",
+  ];
+  expect(await evaluate("read()", "read()", [storagePartitioning])).toEqual([found, found]);
+});

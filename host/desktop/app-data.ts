@@ -1,0 +1,98 @@
+import { once } from "node:events";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { createLogger } from "#host/base/logging.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
+import { type BrowserOptions, startBrowser } from "./browser/browser-process.ts";
+import { pageOrigin } from "./server/access.ts";
+import { http } from "./server/node-http.ts";
+
+const logger = createLogger("desktop");
+
+const patienceMs = 60_000;
+
+/** What it takes to move the data of apps. */
+export interface AppDataMove {
+  /** The bridge script of this name. */
+  script: string;
+  /** Where previews have been shown so far. */
+  origins: string[];
+}
+
+type Browser = Pick<BrowserOptions, "program" | "profile" | "crashDumps" | "flags">;
+
+/**
+ * By this feature, the browser keeps what an app stores in the preview's frame from the windows that the
+ * app opens: an invoice that it shows there would be empty.
+ */
+export const storagePartitioning = "ThirdPartyStoragePartitioning";
+
+/**
+ * Moves what apps have stored to where a browser without `storagePartitioning` looks for it, in a profile
+ * that was used with it. Returns false if that failed: then the feature is still needed, and the next
+ * start tries again.
+ */
+export async function uniteAppData(
+  browser: Browser,
+  readMove: () => Promise<AppDataMove>,
+): Promise<boolean> {
+  const { profile } = browser;
+  const marker = join(profile, "app-data-united");
+  if (existsSync(marker)) return true;
+  try {
+    if (existsSync(join(profile, "Default"))) await moveAppData(browser, await readMove());
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    writeFileSync(marker, "");
+    return true;
+  } catch (error) {
+    logger.error("The data of apps could not be moved:", error);
+    return false;
+  }
+}
+
+async function moveAppData(browser: Browser, { script, origins }: AppDataMove): Promise<void> {
+  const server = http.createServer((_request, response) => {
+    response.setHeader("Content-Type", "text/html");
+    response.end(`<!doctype html><body><script>${script}</script>`);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  try {
+    const { client, exited, stop } = await startBrowser({
+      ...browser,
+      hostRules: `MAP * 127.0.0.1:${(server.address() as AddressInfo).port}`,
+      headless: true,
+      openToTests: false,
+      flags: [...(browser.flags ?? []), "--disable-popup-blocking"],
+    });
+    const move = async () => {
+      const { targetId } = await client.send("Target.createTarget", { url: "about:blank" });
+      const target = { targetId, flatten: true };
+      const page = client.session((await client.send("Target.attachToTarget", target)).sessionId);
+      await page.send("Page.enable");
+      const loaded = new Promise((resolve) => page.on("Page.loadEventFired", resolve));
+      await page.send("Page.navigate", { url: `${pageOrigin}/move-app-data` });
+      await loaded;
+      await Promise.all(
+        origins.map(async (origin) => {
+          const storageKey = `${origin}/^0${pageOrigin}`;
+          // An app's own would answer in the place of our server.
+          const storageTypes = "service_workers";
+          await page.send("Storage.clearDataForStorageKey", { storageKey, storageTypes });
+          const { exceptionDetails } = await page.send("Runtime.evaluate", {
+            expression: `bundled.moveAppData(${JSON.stringify(origin)})`,
+            awaitPromise: true,
+          });
+          if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+        }),
+      );
+      // What the pages have stored is only written for sure when the browser ends by itself.
+      client.send("Browser.close").catch(() => {});
+      const { exitCode } = await exited;
+      if (exitCode !== 0) throw new Error("The browser has died.");
+    };
+    await withTimeLimit(move(), patienceMs).finally(stop);
+  } finally {
+    server.close();
+  }
+}
