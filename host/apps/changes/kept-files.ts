@@ -84,7 +84,7 @@ function keepFilesOf(folder: string) {
   const forget = (files: string[]) => files.forEach((file) => names.delete(file));
   const note = () => {
     if (names.size === 0) return undefined;
-    return `Changes in ${nameSome([...names.keys()])} were replaced. They are kept in the folder ${places.join(" and ")}`;
+    return `Changes in ${nameSome([...names.keys()].toSorted())} were replaced. They are kept in the folder ${places.join(" and ")}`;
   };
   const dropIfUntouched = async () => {
     for (const [file, changedAt] of names)
