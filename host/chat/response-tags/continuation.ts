@@ -11,19 +11,25 @@ const markdownFile = /\.mdx?$/i;
 const openingFence = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]*\n/;
 
 /**
- * What the beginning of a continuation adds to an element that was cut off. Models repeat the line
- * of the cut, open a code block for the rest, or write the whole element again (`restarts`).
+ * What the beginning of a continuation adds to an element that was cut off, and how much of that is `kept`.
+ * Models repeat the line of the cut, open a code block for the rest, or begin the element or its text again.
  */
-export function joinContinuation(cut: string, more: string): { restarts: boolean; text: string } {
+export function joinContinuation(cut: string, more: string): { kept: number; text: string } {
   const opened = readOpeningTag(cut, 0, true);
   const again = more.search(new RegExp(`<velkrin-studio-${opened?.kind}[\\s>]`, "i"));
   const restart = again < 0 ? undefined : readOpeningTag(more, again, true);
   if (restart && restart.attributes.path === opened?.attributes.path)
-    return { restarts: true, text: more.slice(again) };
+    return { kept: 0, text: more.slice(again) };
 
   const mayHoldFences = markdownFile.test(opened?.attributes.path ?? "") && cut.endsWith("\n");
   const code = mayHoldFences ? more : more.replace(openingFence, "");
-  return { restarts: false, text: withoutOverlap(cut, code) };
+  const text = cut.slice(opened?.end).trimStart();
+  const beginning = text.slice(0, shownCutLength);
+  // A single line may well stand twice.
+  const isLong = beginning.length === shownCutLength && beginning.includes("\n");
+  if (isLong && code.trimStart().startsWith(beginning))
+    return { kept: cut.length - text.length, text: code.trimStart() };
+  return { kept: cut.length, text: withoutOverlap(cut, code) };
 }
 
 /** As `joinContinuation`, for what is no element. */

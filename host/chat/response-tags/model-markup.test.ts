@@ -216,6 +216,12 @@ test.each([
   ["goes on with a list", 'a = ["red", ', '"red", "blue"]', 'a = ["red", "red", "blue"]'],
   ["opens a code block", "const a", `Here is the rest:\n\n${fence}tsx\n = 1;`, "const a = 1;"],
   ["writes the file again", "const a", `Once more:\n${opened}const a = 1;`, "const a = 1;"],
+  [
+    "writes its text again",
+    `\n${"x".repeat(40)}\n${"y".repeat(40)}\nconst a\n`,
+    `All of it:\n${fence}tsx\n${"x".repeat(40)}\n${"y".repeat(40)}\nconst a = 1;`,
+    `\n${"x".repeat(40)}\n${"y".repeat(40)}\nconst a = 1;`,
+  ],
 ])("joins a continuation that %s", (_, cut, more, whole) => {
   for (const size of [1, 7, 500]) {
     const answer = new Answer();

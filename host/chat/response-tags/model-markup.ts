@@ -140,11 +140,12 @@ export class ModelMarkup {
       return;
     }
     const { written } = this.#element;
-    const { restarts, text } = joinContinuation(written, this.#held);
+    const { kept, text } = joinContinuation(written, this.#held);
     this.#held = text;
-    if (!restarts) return;
-    this.#replaceEnd(written.length, "");
-    this.#element = undefined;
+    if (kept === written.length) return;
+    this.#replaceEnd(written.length - kept, "");
+    this.#element.written = written.slice(0, kept);
+    if (kept === 0) this.#element = undefined;
   }
 
   // Each of these returns whether it can go on with what is held.
