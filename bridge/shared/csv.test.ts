@@ -28,6 +28,7 @@ test.each([
       ["1", "2"],
     ],
   ],
+  ['"1,5"\t"b"\n  \n"2,5"\t"c"', {}, [["1,5", "b"], ["  "], ["2,5", "c"]]],
   ["a,b\tc\n\nd", { delimiter: "\t", keepBlankLines: true }, [["a,b", "c"], [""], ["d"]]],
 ])("%j is read with %j", (text, options, rows) => {
   expect(parseCsvRows(text, options)).toEqual(rows);

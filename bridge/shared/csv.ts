@@ -18,7 +18,7 @@ export const findCsvLineEnd = (text: string): string | undefined =>
 export function findCsvDelimiter(text: string): string | undefined {
   const lines = withoutQuoted(text)
     .split(lineEnd, linesToCompare)
-    .filter((line) => line.trim() !== "");
+    .filter((line) => /[^ ]/.test(line));
   const scores = delimiters.map((delimiter) => {
     const counts = Map.groupBy(lines, (line) => line.split(delimiter).length - 1);
     counts.delete(0);
