@@ -1,6 +1,7 @@
 import type { ClientBase } from "pg";
 import { z } from "zod";
 import { type DataChange, findDataChanges } from "../sql/data-changes.ts";
+import { timeSettings } from "./catalog/queries.ts";
 import { quoteLiteral } from "./names.ts";
 
 // A schema does not tell what happened to the rows: whether 30.00 became 30 or 3000 when a price got
@@ -22,9 +23,13 @@ const noChange = {
   read: [],
   isGeneral: false,
   calculates: false,
+  counter: null,
 };
 
-/** With each change goes what its table is at that moment. A role that may not note it goes on. */
+/**
+ * With each change goes what its table is at that moment, and by which settings it reads times. A role that may
+ * not note it goes on.
+ */
 function noteChange(change: DataChange): string {
   return `DO ${quoteLiteral(`
 DECLARE
@@ -34,7 +39,7 @@ BEGIN
   ${createDataChanges}
   PERFORM set_config('search_path', '', true);
   INSERT INTO ${dataChanges} (change, identity, columns)
-  SELECT ${quoteLiteral(JSON.stringify(change))}, concat_ws(' ', changed::oid, (SELECT xmin FROM pg_attribute WHERE attrelid = changed AND attnum = -1)),
+  SELECT ${quoteLiteral(JSON.stringify(change))}::jsonb || jsonb_build_object('timeSettings', ${timeSettings}), concat_ws(' ', changed::oid, (SELECT xmin FROM pg_attribute WHERE attrelid = changed AND attnum = -1)),
     json_agg(json_build_array(attnum, attname, format_type(atttypid, atttypmod)))
   FROM pg_attribute WHERE attrelid = changed AND attnum > 0 AND NOT attisdropped HAVING count(*) > 0;
   PERFORM set_config('search_path', path, true);
@@ -72,6 +77,8 @@ const notedChangeSchema = z.object({
     read: z.array(z.string()),
     isGeneral: z.boolean(),
     calculates: z.boolean().default(false),
+    counter: z.string().nullable().default(null),
+    timeSettings: z.string().optional(),
   }),
 });
 export type NotedChange = z.infer<typeof notedChangeSchema>;

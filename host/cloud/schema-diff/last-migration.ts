@@ -6,6 +6,7 @@ import {
   type ColumnRow,
   columnsByTable,
   type RelationRow,
+  sequencesOf,
   type TableColumns,
   tablesOf,
 } from "./catalog/rows.ts";
@@ -14,9 +15,9 @@ import { qualifiedName } from "./names.ts";
 
 // A schema does not tell what was renamed. So after each migration, when both databases call
 // everything alike, each gets a list of those names, with what a rename leaves as it is: the
-// identity of the table and the position of the column. Being in the database itself, the list
-// stays true: an older version of the development branch comes back with the list of its time, and
-// a new one that is made from production has production's.
+// identity of the table or sequence, and the position of the column. Being in the database itself,
+// the list stays true: an older version of the development branch comes back with the list of its
+// time, and a new one that is made from production has production's.
 
 const tableNamesSchema = z.object({
   identity: z.string(),
@@ -80,7 +81,7 @@ export async function writeLastMigration(
 
 export function readTableNames(rows: CatalogRows): TableNames[] {
   const columns = columnsByTable(rows);
-  return tablesOf(rows).map(({ oid, identity, schema, name }) => ({
+  return [...tablesOf(rows), ...sequencesOf(rows)].map(({ oid, identity, schema, name }) => ({
     identity,
     name: qualifiedName(schema, name),
     columns: (columns.get(oid) ?? []).map((column) => [column.position, column.name]),
@@ -124,6 +125,24 @@ export function matchKnownTables(
     });
   };
   return matchKnown(remember(before, current), remember(after, desired));
+}
+
+/** A renamed sequence counts on. A new one in its place would give its first numbers once more. */
+export function matchKnownSequences(
+  before: CatalogRows,
+  after: CatalogRows,
+  { current, desired }: KnownNames,
+): [RelationRow, RelationRow][] {
+  const byLastName = (rows: CatalogRows, last: TableNames[]) => {
+    const names = new Map(last.map(({ identity, name }) => [identity, name]));
+    // A branch begins as a copy of its parent, with the same identities.
+    return new Map(sequencesOf(rows).map((row) => [names.get(row.identity) ?? row.identity, row]));
+  };
+  const successors = byLastName(after, desired);
+  return [...byLastName(before, current)].flatMap(([name, row]) => {
+    const next = successors.get(name);
+    return next ? [[row, next]] : [];
+  });
 }
 
 /** For two tables that `matchKnownTables` has matched. */

@@ -62,6 +62,10 @@ const castTo = (type: string, value: Value) =>
 /** What development has done to the rows of the tables that both databases have. */
 export class NotedChanges {
   readonly #tables: Map<string, ChangedTable>;
+  /** By the names of the sequences. */
+  readonly #counters: [string, NotedChange][];
+  /** Production's. */
+  readonly #timeSettings: string;
   readonly #old: Catalog;
   readonly #next: Catalog;
 
@@ -91,6 +95,11 @@ export class NotedChanges {
         return [table, { changes: own, formerChanges, positionInProduction }];
       }),
     );
+    this.#counters = nextRows.relations.flatMap(({ kind, identity, schema, name }) => {
+      const own = kind === "S" ? byIdentity.get(identity)?.at(-1) : undefined;
+      return own ? [[qualifiedName(schema, name), own]] : [];
+    });
+    this.#timeSettings = oldRows.times.settings;
     this.#old = old;
     this.#next = next;
   }
@@ -111,9 +120,24 @@ export class NotedChanges {
       const isLeftOut =
         find(changes[index + 1]?.columns)?.[2] === origin.type &&
         change.conversions.some((one) => one.column === place[1] && one.using !== null);
-      return isFilled || isLeftOut;
+      return isFilled || isLeftOut || this.#readsTimesOtherwise(change, place, column);
     });
     return { value: value.isPlain ? null : value.sql, isDoubtful };
+  }
+
+  /** After a SET, for example, 05/12 may have been another day there, and 9:00 another time. */
+  #readsTimesOtherwise(
+    { conversions, timeSettings }: NotedChange["change"],
+    place: Place,
+    { type }: Column,
+  ) {
+    const own = conversions.find(({ column }) => column === place[1]);
+    const mentioned = [place[2], type, ...(own?.using ?? [])].join(" ");
+    return (
+      own !== undefined &&
+      (timeSettings ?? this.#timeSettings) !== this.#timeSettings &&
+      /date|time|interval/i.test(mentioned)
+    );
   }
 
   /**
@@ -248,7 +272,13 @@ export class NotedChanges {
   ): LeftOutChange[] {
     const isDone = (sql: string) => done.some(({ change }) => change.sql === sql);
     const nameOf: NameOf = (column) => production.columnNow(column);
-    return [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
+    const counters = this.#counters.flatMap(([target, { at, change }]) => {
+      // To go back there would give numbers once more.
+      const rows = `${production.tableNow(target)} WHERE last_value < ${change.counter}`;
+      const isThere = this.#old.has(idOf({ kind: "sequence", target }));
+      return isThere ? { at: [at], rows, text: describeCounter(change.sql) } : [];
+    });
+    const tables = [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);
       if (!this.#old.has(idOf({ kind: "table", target: table }))) return [];
@@ -282,6 +312,7 @@ export class NotedChanges {
       const former = formerChanges.filter((one) => !repeated.has(one.at));
       return [...anew, ...others, ...describeFormer(former, production.tableNow(table))];
     });
+    return [...counters, ...tables];
   }
 
   #losesLabels(type: string): boolean {
@@ -376,3 +407,10 @@ const describeStatement = (
   before = "A migration does not repeat this statement, which has changed rows of development:",
   after = "If the rows of production need it too, run it there after the migration.",
 ) => [before, sql.length > 500 ? `${sql.slice(0, 500)} …` : sql, after].join("\n");
+
+const describeCounter = (sql: string) =>
+  describeStatement(
+    sql,
+    "Production goes on counting from its own number. A migration does not repeat this statement:",
+    "If production is to go on from there too, run it there after the migration.",
+  );

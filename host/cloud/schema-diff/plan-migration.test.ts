@@ -266,6 +266,36 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(await postgres.query(current, "TABLE t")).toEqual([{ v: after }]);
     });
 
+    test("tells which counters production does not set, unless it is further on", async () => {
+      const sequences =
+        "CREATE SEQUENCE bills; CREATE SEQUENCE orders; CREATE TABLE t (id serial);";
+      await setUp(`${sequences} SELECT setval('orders', 80)`, sequences);
+      const statements = [
+        "ALTER SEQUENCE bills RESTART WITH 5000",
+        "SELECT setval('public.orders', 3)",
+        "SELECT setval(pg_get_serial_sequence('t', 'id'), 9)",
+      ];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      expect((await plan()).notes).toEqual([expect.stringContaining(statements[0]!)]);
+      await postgres.query(current, statements[0]!);
+      expect((await plan()).notes).toEqual([]);
+    });
+
+    test("tells of a time zone that only development has, and finds the same times", async () => {
+      const table =
+        "CREATE TABLE t (at timestamptz DEFAULT '2026-01-01 00:00-05') PARTITION BY RANGE (at);";
+      const part =
+        "CREATE TABLE p PARTITION OF t FOR VALUES FROM ('2026-01-01 00:00-05') TO (MAXVALUE)";
+      await setUp(table + part, table + part);
+      const { desiredDatabaseUrl } = databases();
+      const inLima = `${desiredDatabaseUrl}?options=-c%20TimeZone%3DAmerica/Lima`;
+      expect(await plan({ desiredDatabaseUrl: inLima })).toMatchObject({
+        statements: [],
+        notes: [expect.stringContaining("SET timezone TO 'America/Lima'")],
+      });
+      expect((await plan()).notes).toEqual([]);
+    });
+
     test("asks whether a label was renamed, as its type may have been made anew", async () => {
       const table = "CREATE TABLE t (a role, b role[]);";
       const production = `CREATE TYPE role AS ENUM ('user', 'editor'); ${table}`;
@@ -314,6 +344,19 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       await postgres.query(desired, (await withNotedChanges([toInteger])).join("; "));
       expect((await plan()).effects).toMatchObject([
         { isKnown: false, examples: [["30.00", "3000"]] },
+      ]);
+
+      // Production reads 05/12 as a day in May.
+      const days = "CREATE TABLE days (at text, n text);";
+      await setUp(`${days} INSERT INTO days VALUES ('05/12/2026', '1')`, days);
+      const toDates = [
+        "SET LOCAL datestyle TO DMY",
+        "ALTER TABLE days ALTER at TYPE date USING at::date, ALTER n TYPE int USING n::int * 2",
+      ];
+      await postgres.query(desired, (await withNotedChanges(toDates)).join("; "));
+      expect((await plan()).effects).toMatchObject([
+        { isKnown: false, examples: [["05/12/2026", "2026-05-12"]] },
+        { isKnown: true, examples: [["1", "2"]] },
       ]);
 
       // A table that is made anew may be another thing, of the same name.

@@ -18,7 +18,7 @@ import {
   unchangedTables,
   writeLastMigration,
 } from "./last-migration.ts";
-import { idOf } from "./names.ts";
+import { idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import { NotedChanges } from "./noted-changes.ts";
 import { ProductionRows } from "./production-rows.ts";
 import { applyRenames, type Renames } from "./renames.ts";
@@ -98,6 +98,7 @@ export async function planSchemaMigration(
       ...notes,
       ...rows.leftOut.map(({ text }) => text),
       ...describeMissingTables(current.rows, desired.rows, request),
+      ...describeTimeZone(current.rows, desired.rows),
     ],
     effects: rows.effects,
     guards: rows.guards,
@@ -191,6 +192,16 @@ function describeMissingTables(
   if (missing.length === 0) return [];
   return [
     `Production does not get ${missing.join(", ")}: a migration leaves this schema alone. If the app needs it, ask in the chat to move it to the schema public.`,
+  ];
+}
+
+/** It belongs to the database and not to its schema, and decides which day it is. */
+function describeTimeZone({ times, server }: CatalogRows, desired: CatalogRows): string[] {
+  const { zone, settings } = desired.times;
+  if (times.zone === zone || times.settings === settings) return [];
+  const database = quoteIdentifier(server[0]?.database ?? "");
+  return [
+    `Production keeps its time zone, which is ${times.zone}. In development it is ${zone}, so a day begins at another time there. If production needs the same, run there:\nALTER DATABASE ${database} SET timezone TO ${quoteLiteral(zone)}`,
   ];
 }
 

@@ -8,7 +8,12 @@ import {
   tablesOf,
 } from "./catalog/rows.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
-import { type KnownNames, matchKnownColumns, matchKnownTables } from "./last-migration.ts";
+import {
+  type KnownNames,
+  matchKnownColumns,
+  matchKnownSequences,
+  matchKnownTables,
+} from "./last-migration.ts";
 import { qualifiedName, quoteIdentifier } from "./names.ts";
 import {
   describeReplacedColumns,
@@ -39,6 +44,7 @@ export interface Renames {
 /** Gives the old rows the new names. */
 export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNames): Renames {
   const renaming = new Renaming(old);
+  renaming.renameTables(matchKnownSequences(old, next, names));
   const tables = matchKnownTables(old, next, names);
   const known = tables.isCertain ? tables.matches : new Map<RelationRow, RelationRow>();
   renaming.renameTables(known);

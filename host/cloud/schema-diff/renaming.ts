@@ -1,12 +1,12 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CatalogRows, ColumnRow, RelationRow, TableColumns } from "./catalog/rows.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
-import { columnId, qualifiedName, quoteIdentifier } from "./names.ts";
+import { columnId, qualifiedName, quoteIdentifier, quoteLiteral } from "./names.ts";
 import { type MigrationStatement, safe } from "./statement.ts";
 
 type Name = Pick<ColumnRow, "name" | "printedName">;
 
-/** Gives production's tables and columns other names: by statements, and in its rows. */
+/** Gives production's tables, sequences and columns other names: by statements, and in its rows. */
 export class Renaming {
   readonly statements: MigrationStatement[] = [];
   readonly #rows: CatalogRows;
@@ -25,8 +25,10 @@ export class Renaming {
       this.#refuseTakenNames(schema, relations, renamed);
       renameAll(relations, renamed, this.#retire, (table, to) => {
         const from = qualifiedName(schema, table.name);
-        this.statements.push(safe(`ALTER TABLE ${from} RENAME TO ${quoteIdentifier(to.name)}`));
-        renameType(this.#rows, table.printedName, to.printedName);
+        const kind = table.kind === "S" ? "SEQUENCE" : "TABLE";
+        this.statements.push(safe(`ALTER ${kind} ${from} RENAME TO ${quoteIdentifier(to.name)}`));
+        if (table.kind === "S") renameInDefaults(this.#rows, table.printedName, to.printedName);
+        else renameType(this.#rows, table.printedName, to.printedName);
         setName(table, to);
       });
     }
@@ -126,6 +128,12 @@ function renameType(rows: CatalogRows, from: string, to: string): void {
   for (const column of rows.columns) column.type = rename(column.type);
   for (const index of rows.indexes)
     index.definition = index.definition.replace(` ${from} USING `, () => ` ${to} USING `);
+}
+
+function renameInDefaults(rows: CatalogRows, from: string, to: string): void {
+  const [before, after] = [from, to].map((name) => `${quoteLiteral(name)}::regclass`);
+  for (const column of rows.columns)
+    column.expression = column.expression && column.expression.replaceAll(before!, () => after!);
 }
 
 /** What belongs to the table alone names the column only there. */

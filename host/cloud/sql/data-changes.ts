@@ -22,9 +22,18 @@ export interface DataChange {
   isGeneral: boolean;
   /** The rows go to another table, with values that are calculated on the way. */
   calculates: boolean;
+  /** The table is a sequence, which goes on from this number. */
+  counter: string | null;
 }
 
-const nothing = { conversions: [], filled: [], read: [], isGeneral: true, calculates: false };
+const nothing = {
+  conversions: [],
+  filled: [],
+  read: [],
+  isGeneral: true,
+  calculates: false,
+  counter: null,
+};
 
 /** Rows that are added with their values are left out: they are data. */
 export async function findDataChanges(sql: string): Promise<DataChange[]> {
@@ -67,12 +76,30 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
     const calculates = query !== undefined && calculatesValues(query);
     return relation ? { relation, read: columnsOf(query), isGeneral, calculates } : [];
   });
-  return [...updates, ...copies].map(({ relation, ...change }) => ({
-    ...nothing,
+  const rows = [...updates, ...copies].map(({ relation, ...change }) => ({
     ...change,
-    sql,
     table: nameOf(relation),
   }));
+  return [...rows, ...findCounters(parts)].map((change) => ({ ...nothing, ...change, sql }));
+}
+
+/** Sequences that get a given number. One that is calculated follows the rows. */
+function findCounters(parts: SqlParts): { table: string; counter: string }[] {
+  const restarted = parts.all("AlterSeqStmt").map(({ sequence, options = [] }) => {
+    const restart = options.find((one) => "DefElem" in one && one.DefElem.defname === "restart");
+    return { table: nameOf(sequence), value: restart };
+  });
+  const set = parts.all("FuncCall").flatMap(({ funcname = [], args: [name, value] = [] }) => {
+    const last = funcname.at(-1);
+    const isSet = last && "String" in last && last.String.sval === "setval";
+    const constant = name && withoutCasts(name);
+    const table = constant && "A_Const" in constant ? constant.A_Const.sval?.sval : undefined;
+    return isSet && table && value && "A_Const" in value ? { table, value } : [];
+  });
+  return [...restarted, ...set].flatMap(({ table, value }) => {
+    const counter = /"[if]val":"?(\d+)/.exec(JSON.stringify(value) ?? "")?.[1];
+    return counter ? { table, counter } : [];
+  });
 }
 
 /** Whether a conversion only casts the column, and so says no more than the new type does. */

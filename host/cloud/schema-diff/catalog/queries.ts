@@ -30,13 +30,18 @@ const isYoungerThanTable = (entry: string) => `${entry}.xmin <> ${creation} AS "
 const columnOptions =
   "ARRAY(SELECT option FROM unnest(a.attoptions) option WHERE option LIKE 'n\\_distinct%')";
 
+/** By what a session reads and writes times: its settings, and how far its zone is from UTC. */
+export const timeSettings = `concat_ws(' ', current_setting('DateStyle'),
+  to_char('2000-01-01'::timestamptz, 'OF'), to_char('2000-07-01'::timestamptz, 'OF'))`;
+
 const owner = (role: string) => `pg_get_userbyid(${role}) AS owner`;
 
 export const catalogQueries = {
   server: `
     SELECT current_user AS "user", ARRAY(SELECT rolname::text FROM pg_roles) AS roles,
       (SELECT json_object_agg(relname, oid::int8) FROM pg_class
-        WHERE relnamespace = 'pg_catalog'::regnamespace AND relkind = 'r') AS catalogs`,
+        WHERE relnamespace = 'pg_catalog'::regnamespace AND relkind = 'r') AS catalogs,
+      current_database() AS database`,
 
   schemas: `
     SELECT n.oid, n.nspname AS name, ${owner("n.nspowner")}, ${grants("n.nspacl", "n.nspowner")}

@@ -2,7 +2,7 @@ import type { ClientBase } from "pg";
 import { isRecord } from "#bridge/shared/json.ts";
 import { UnsupportedPostgresVersionError } from "../errors.ts";
 import type { Grant } from "../model.ts";
-import { catalogQueries } from "./queries.ts";
+import { catalogQueries, timeSettings } from "./queries.ts";
 
 interface Granted {
   grants: Grant[] | null;
@@ -149,7 +149,9 @@ export interface PolicyRow extends Omit<Part, "definition"> {
 }
 
 export interface CatalogRows {
-  server: { user: string; roles: string[]; catalogs: Record<string, number> }[];
+  /** How an ordinary session reads and writes times. */
+  times: { settings: string; zone: string };
+  server: { user: string; roles: string[]; catalogs: Record<string, number>; database: string }[];
   schemas: ({ oid: number; name: string; owner: string } & Granted)[];
   extensions: (Named & { version: string })[];
   types: TypeRow[];
@@ -181,16 +183,29 @@ export function columnsByTable({ columns }: CatalogRows): Map<number, ColumnRow[
 export const tablesOf = ({ relations }: CatalogRows) =>
   relations.filter(({ kind }) => kind === "r" || kind === "p");
 
+/** Without those of identity columns, which follow their column. */
+export function sequencesOf({ relations, sequences }: CatalogRows): RelationRow[] {
+  const ofIdentities = new Set(
+    sequences.filter(({ isIdentity }) => isIdentity).map(({ relation }) => relation),
+  );
+  return relations.filter(({ kind, oid }) => kind === "S" && !ofIdentities.has(oid));
+}
+
 /** What the server returns as the user wrote it. */
 const ownTexts = new Set(["routines", "comments"]);
 
 const oldestSupportedVersion = 140_000;
 
 export async function readCatalogRows(client: Pick<ClientBase, "query">): Promise<CatalogRows> {
-  const version = await client.query<{ server_version_num: string }>("SHOW server_version_num");
-  assertSupportedVersion(Number.parseInt(version.rows[0]?.server_version_num ?? "", 10));
+  const session = await client.query<CatalogRows["times"] & { version: string }>(
+    `SELECT current_setting('server_version_num') AS version, ${timeSettings} AS settings,
+      current_setting('TimeZone') AS zone`,
+  );
+  const [times] = session.rows;
+  assertSupportedVersion(Number.parseInt(times?.version ?? "", 10));
 
-  await client.query("SELECT set_config('search_path', '', false)");
+  // Two databases write the same time in the same way only then.
+  await client.query("SET search_path TO ''; SET TimeZone TO 'UTC'; SET DateStyle TO 'ISO, MDY'");
   // Several statements in one text give a list of results.
   const results = (await client.query(Object.values(catalogQueries).join(";"))) as unknown as {
     rows: unknown[];
@@ -199,7 +214,7 @@ export async function readCatalogRows(client: Pick<ClientBase, "query">): Promis
     const found = results[position]?.rows;
     return [name, ownTexts.has(name) ? found : settle(found)];
   });
-  return Object.fromEntries(rows) as unknown as CatalogRows;
+  return { ...Object.fromEntries(rows), times } as unknown as CatalogRows;
 }
 
 /**

@@ -373,6 +373,16 @@ export const knownRenames: [
     '[{"a":"b","b":"a","id":1}]',
   ],
   [
+    "renamed sequences, which count on",
+    `CREATE SEQUENCE s; CREATE SEQUENCE other;
+      CREATE TABLE t (id int, a text, b text, number text DEFAULT 'B-' || nextval('s'), key serial)`,
+    [
+      'ALTER SEQUENCE s RENAME TO "Bills"; ALTER SEQUENCE t_key_seq RENAME TO keys; CREATE SEQUENCE s',
+    ],
+    "INSERT INTO t (id) VALUES (2) RETURNING number, key",
+    '[{"number":"B-2","key":2}]',
+  ],
+  [
     "a column that was also renamed in production",
     t,
     ["ALTER TABLE t RENAME a TO x"],
