@@ -1,5 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
+import type { SubAgentCall } from "#host/chat/history/sub-agent-calls.ts";
 import type { AgentTool, AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
 import { previewOf } from "./subtask.ts";
 import { recordCall } from "./task-records.ts";
@@ -12,15 +13,16 @@ export function createCallRecorder(taskId: string, toolbox: readonly AgentTool[]
   const reading = new Set(
     toolbox.filter(({ effect }) => effect === "reads").map(({ name }) => name),
   );
-  const calls = new Map<string, { tool: string; input: unknown }>();
+  const calls = new Map<string, SubAgentCall>();
   const ends = new Map<string, (outputPreview: string) => void>();
 
   const record =
-    (tool: string, execute: ToolExecutor): ToolExecutor =>
+    (tool: string, execute: ToolExecutor, ofPlugin: boolean): ToolExecutor =>
     async (input, callOptions) => {
       const { toolCallId = "", abortSignal } = callOptions;
       // Whole files can be read.
-      calls.set(toolCallId, { tool, input: mapTexts(input, (text) => previewOf(text)) });
+      const shown = mapTexts(input, (text) => previewOf(text));
+      calls.set(toolCallId, { tool, input: shown, ...(ofPlugin && { ofPlugin }) });
       try {
         const output = await execute(input, callOptions);
         ends.get(toolCallId)?.(previewOf(output));
@@ -41,11 +43,11 @@ export function createCallRecorder(taskId: string, toolbox: readonly AgentTool[]
       const call = calls.get(toolCallId);
       if (call && !ends.has(toolCallId)) ends.set(toolCallId, recordCall(taskId, call));
     },
-    recordCalls: (tools: AgentToolSet): AgentToolSet =>
+    recordCalls: (tools: AgentToolSet, { ofPlugin = false } = {}): AgentToolSet =>
       Object.fromEntries(
         Object.entries(tools).map(([name, tool]) => [
           name,
-          reading.has(name) ? tool : { ...tool, execute: record(name, tool.execute) },
+          reading.has(name) ? tool : { ...tool, execute: record(name, tool.execute, ofPlugin) },
         ]),
       ),
   };

@@ -125,7 +125,7 @@ async function buildTools(
   const judge = settings.autoApproveSafeMcpTools ? createMcpCallJudge(turn) : undefined;
   const served = await loadSubAgentMcpTools(mcp, task.mcpServers, { role, options, judge });
   const maySearch = settings.enableMcpToolSearch && settings.enableSandboxScriptExecution;
-  const servedTools = recordCalls(served.tools);
+  const servedTools = recordCalls(served.tools, { ofPlugin: true });
   const offer = maySearch ? searchWhenMany(servedTools) : { tools: servedTools };
   return { ...offer, tools: { ...tools, ...offer.tools }, missing: served.missing };
 }

@@ -13,13 +13,14 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { recordCall } from "#host/agent/sub-agents/task-records.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { createCard, listCards, updateCard } from "#host/automation/planner/cards.ts";
 import { listNewestTasks, updateTask } from "#host/automation/tasks/records.ts";
 import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
 import { writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
-import { db, messages as messageRows } from "#host/core/database/index.ts";
+import { agentTasks, db, messages as messageRows } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { createSkill, findSkillByName } from "#host/office/skills/store.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
@@ -116,6 +117,27 @@ test("the sub-agents of an undone answer are listed only after a redo", async ()
   expect(await listed()).toEqual(["First"]);
   await redo();
   expect(await listed()).toEqual(["Second", "First"]);
+});
+
+test("a prompt after an undo tells what plugins have done for the answer that is gone", async () => {
+  const { chat, undo, send } = await setUp();
+  model.reply({ tools: { spawn_subagent: { description: "Book" } } }, "Booked.", "Done.");
+  await send("Book", "local-agent");
+  const task = db.select().from(agentTasks).where(eq(agentTasks.chatId, chat.id)).get()!;
+  const note = (tool: string, more = {}) =>
+    recordCall(task.id, { tool, input: { seats: 4 }, ...more })("No. 7");
+  note("write_file");
+  note("box_office__book", { ofPlugin: true });
+  await undo();
+  for (const prompt of ["Book", "Thanks"]) {
+    model.reply("Yes.");
+    await send(prompt, "local-agent");
+  }
+  const [retried, later] = model.requests.slice(-2).map(({ messages }) => JSON.stringify(messages));
+  expect(retried).toContain("No undo reaches");
+  expect(retried).toMatch(/box_office__book [^\n]*No\. 7/);
+  expect(retried).not.toContain("write_file {");
+  expect(later?.split("No undo reaches")).toHaveLength(2);
 });
 
 test("a chat that loses its summary with a turn is compacted again", async () => {

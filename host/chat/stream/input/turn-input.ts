@@ -5,6 +5,7 @@ import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
 import { nameMentionedMedia, resolveMediaMentions } from "../../mentions/media.ts";
 import { describeCalledSkills } from "../../mentions/skills.ts";
+import { describeLastingCalls } from "../../history/sub-agent-calls.ts";
 import {
   formatAttachmentTag,
   storeTurnAttachments,
@@ -50,7 +51,9 @@ async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnIn
     describeCalledSkills(written),
   ].filter(Boolean);
   // A prompt that is sent again brings its own.
-  const forModel = additions || (added.length > 0 ? remind(added.join("\n\n")) : "");
+  const own = additions || (added.length > 0 ? remind(added.join("\n\n")) : "");
+  const lasting = describeLastingCalls(request.chatId, request.redo === true);
+  const forModel = own + (lasting && remind(lasting));
   const text =
     (plan ?? putBack(written)) + forModel + (request.isSpoken ? spokenAnswerReminder : "");
 
