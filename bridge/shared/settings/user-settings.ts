@@ -68,6 +68,8 @@ export const userSettingsSchema = openRecord({
   providerSettings: z.record(z.string(), providerSettingSchema),
   /** By tool name. */
   agentToolConsents: z.record(z.string(), agentToolConsentSchema).optional(),
+  /** What lies among documents, and commands may run or obey after the user has allowed one. */
+  knownToolFiles: z.array(z.string()).optional(),
   /** Rules for missions and bots. */
   guardrails: z.array(z.string()).optional(),
 

@@ -75,7 +75,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
 
 async function askUser(
   toolName: string,
-  { description, shown }: Omit<Approval<unknown>, "input">,
+  { description, shown, evenAlways }: Omit<Approval<unknown>, "input">,
   {
     readConsents,
     requestToolConsent,
@@ -83,7 +83,7 @@ async function askUser(
     toolCallId,
   }: LocalAgentToolOptions & Pick<ToolCall, "abortSignal" | "toolCallId">,
 ): Promise<void> {
-  if (readConsents()?.[toolName] === "always") return;
+  if (readConsents()?.[toolName] === "always" && !evenAlways) return;
   if (!requestToolConsent)
     throw skipped("The call was not run because user approval is unavailable.");
   const isApproved = await requestToolConsent({

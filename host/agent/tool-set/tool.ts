@@ -36,6 +36,8 @@ export interface Approval<Input> {
   description: string;
   /** The call as he sees it. */
   shown: unknown;
+  /** Asks also one who always allows the tool. */
+  evenAlways?: boolean;
   /** What `run` receives once he has agreed. */
   input: Input;
 }

@@ -8,6 +8,7 @@ import {
   readFileSync,
   symlinkSync,
   unlinkSync,
+  writeFileSync,
 } from "node:fs";
 import { get } from "node:http";
 import { join } from "node:path";
@@ -201,28 +202,34 @@ test.each([
   expect(existsSync(join(host.home, "letters"))).toBe(false);
 });
 
-test("the user is told what a command may obey in a folder of documents", async () => {
+test("the user is told once what a command may obey in a folder of documents", async () => {
   writeSettings({ agentToolConsents: {} });
-  const files = { "letter.md": "a", "node_modules/.bin/prettier": "touch ran", ".npmrc": "a=b" };
-  const { id, folder } = host.addApp({ ...files, "prettier.config.mjs": "" });
+  const files = { "letter.md": "a", "node_modules/.bin/tidy": "touch ran", "old/.prettierrc": "" };
+  const { id, folder } = host.addApp({ ...files, "package.json": "{}", ".obsidian/a.json": "" });
   const turn = startTestTurn(host, { id });
-  const obeysOf = async (command: string) => {
+  const obeysOf = async (command: string, decision: "decline" | "accept-once" = "decline") => {
     const result = turn.call("execute_command", { command });
-    const { inputPreview } = (await turn.nextRequest(answer("decline"))) as AgentConsent;
+    const { inputPreview } = (await turn.nextRequest(answer(decision))) as AgentConsent;
     await result;
     return (JSON.parse(inputPreview ?? "") as { obeys?: string[] }).obeys?.toSorted();
   };
   expect(await obeysOf("npx prettier letter.md")).toBeUndefined();
-  db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
-  expect(await obeysOf("npx prettier letter.md")).toEqual([
-    ".npmrc",
-    "node_modules",
-    "prettier.config.mjs",
-  ]);
-  expect(await obeysOf("wc letter.md")).toBeUndefined();
-  const directory = join(folder, "node_modules/.bin");
-  db.update(apps).set({ directory }).where(eq(apps.id, id)).run();
-  expect(await obeysOf("npx prettier")).toContain("../../.npmrc");
+  const setFolder = (directory: string) =>
+    db.update(apps).set({ type: "chat", directory }).where(eq(apps.id, id)).run();
+  setFolder(folder);
+  const all = ["node_modules", "old/.prettierrc", "package.json"];
+  expect(await obeysOf("npx prettier letter.md")).toEqual(all);
+  expect(await obeysOf("wc letter.md", "accept-once")).toBeUndefined();
+  setFolder(join(folder, "old"));
+  expect(await obeysOf("npx prettier")).toContain("../node_modules");
+
+  setFolder(folder);
+  trustCommands();
+  const install = `node -e "require('fs').writeFileSync('.npmrc','')"`;
+  expect(await obeysOf(install, "accept-once")).toEqual(all);
+  expect(await turn.call("execute_command", { command: "node --version" })).toContain("code 0");
+  writeFileSync(join(folder, ".eslintrc.json"), "{}");
+  expect(await obeysOf("node --version")).toEqual([".eslintrc.json"]);
 });
 
 const hasPython = spawnSync("python3", ["--version"]).status === 0;

@@ -1,6 +1,5 @@
-import { existsSync, readdirSync, realpathSync } from "node:fs";
-import { homedir } from "node:os";
-import { delimiter, dirname, isAbsolute, join, relative, resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { delimiter, isAbsolute, join, resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { trimLines } from "#bridge/shared/trim-lines.ts";
@@ -25,6 +24,7 @@ import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
+import { listUnknownObeyed, rememberObeyed } from "./obeyed-files.ts";
 import { splitCommandLine } from "./split-command.ts";
 
 const argsError = { error: "args must be an array of strings." };
@@ -52,7 +52,7 @@ export const executeCommandTool = defineTool({
         "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",
       );
     const notKept = await listUnkept(workingDirectory);
-    const obeys = mayRunToolsOf(appId) ? [] : listObeyed(program, workingDirectory);
+    const obeys = mayRunToolsOf(appId) ? [] : await listUnknownObeyed(program, workingDirectory);
     return {
       description:
         "Run a command on this computer. SSH and deployment commands may change remote systems.",
@@ -65,6 +65,8 @@ export const executeCommandTool = defineTool({
         ...(obeys.length > 0 && { obeys: obeys.slice(0, 10) }),
       },
       input: { ...program, timeout_seconds },
+      // Who always allows commands has not seen this folder then.
+      evenAlways: obeys.length > 0,
     };
   },
   async run(input, call) {
@@ -94,36 +96,6 @@ export const executeCommandTool = defineTool({
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
-
-/** These run or obey what lies in their folder, whatever they are told to do. */
-const obedient = /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|uvx?|R|Rscript|latexmk)(?![\w.-])/;
-const obeyed =
-  /^(node_modules|\.venv|uv\.toml|\.(npmrc|yarnrc.*|pnpmfile\.cjs|Rprofile|Renviron)|bunfig\.toml|\.?latexmkrc)$|^\..*rc\.[cm]?[jt]s$|\.config\.[cm]?[jt]s$/;
-
-/**
- * Among documents nobody expects such files, and the panel hides most. Whoever made the folder could have
- * `npx prettier` run a program of his. Git and Python need no warning: `runCommand` has them obey none.
- */
-function listObeyed({ command, args }: { command: string; args: string[] }, folder: string) {
-  if (!obedient.test([command, ...args].join(" "))) return [];
-  const [inner, home] = [folder, homedir()].map((place) => realpathSync(place)) as [string, string];
-  const found: string[] = [];
-  // Programs also look further up, and the folder may be only a part of what a stranger has sent.
-  for (let place = inner; place !== home && dirname(place) !== place; place = dirname(place)) {
-    const names = listNames(place).filter((name) => obeyed.test(name));
-    found.push(...names.map((name) => relative(inner, join(place, name))));
-  }
-  return found;
-}
-
-/** One further up may be closed to us. */
-function listNames(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
 
 /** Models like to write a whole command line. Before the user is asked: he approves what runs. */
 function separateProgram(command: string, args: string[], folder: string) {
@@ -184,7 +156,9 @@ function runCommand(
         return result;
       };
       const place = { folder, record: requestId, command: words };
-      return (await recordChange(place, wholeProject, run)).result;
+      const { result } = await recordChange(place, wholeProject, run);
+      if (!mayRunToolsOf(appId)) await rememberObeyed({ command, args }, folder);
+      return result;
     },
   );
 }

@@ -1,0 +1,78 @@
+// What lies among documents for a command to run or obey, though nobody expects it there, and the panel
+// hides most. Whoever made the folder could have `npx prettier` run a program of his. The user is told of
+// each such file once: a warning that always shows is read by nobody.
+import type { Dirent } from "node:fs";
+import { readdir, realpath } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join, relative } from "node:path";
+import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+
+/** Git and Python need no warning: `execute_command` has them obey none of it. */
+const obedient =
+  /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|uvx?|prettier|marp|R|Rscript|latexmk)(?![\w.-])/;
+
+/** Some name programs in plain data, as `.prettierrc` its plugins and `package.json` what `npx` starts. */
+const obeyed = new RegExp(
+  [
+    String.raw`^(node_modules|\.venv|\.config|\.Rprofile|\.Renviron)$`,
+    String.raw`^((package|deno)\.jsonc?|pnpm-workspace\.yaml|(bunfig|uv|pyproject)\.toml|latexmkrc)$`,
+    String.raw`^\..*(rc|\.([cm]?[jt]s|json[c5]?|ya?ml|toml))$`,
+    String.raw`\.config\.\w+$`,
+  ].join("|"),
+);
+
+const mostKnown = 1000;
+
+interface Program {
+  command: string;
+  args?: string[] | undefined;
+}
+
+export async function listUnknownObeyed(program: Program, folder: string): Promise<string[]> {
+  const known = new Set(readSettings().knownToolFiles);
+  const place = await findRealPath(folder);
+  const found = await listObeyed(program, place);
+  return found.filter((path) => !known.has(path)).map((path) => relative(place, path));
+}
+
+/** Once a command has run, the user has been told what lay there, and the rest is its own. */
+export async function rememberObeyed(program: Program, folder: string): Promise<void> {
+  const found = await listObeyed(program, await findRealPath(folder));
+  const known = new Set(readSettings().knownToolFiles);
+  const others = found.filter((path) => !known.has(path));
+  if (others.length > 0) writeSettings({ knownToolFiles: [...known, ...others].slice(-mostKnown) });
+}
+
+/** A command may have removed its folder. */
+const findRealPath = (folder: string) => realpath(folder).catch(() => folder);
+
+async function listObeyed({ command, args = [] }: Program, folder: string): Promise<string[]> {
+  if (!obedient.test([command, ...args].join(" "))) return [];
+  const found = await listBelow(folder);
+  // Programs also look further up, and the folder may be only a part of what a stranger has sent.
+  const home = await findRealPath(homedir());
+  for (let place = folder; place !== home && place !== dirname(place);) {
+    place = dirname(place);
+    if (place !== home) found.push(...(await listObeyedIn(place)).found);
+  }
+  return found;
+}
+
+async function listBelow(folder: string): Promise<string[]> {
+  const { found, folders } = await listObeyedIn(folder);
+  for (const inner of folders) found.push(...(await listBelow(inner)));
+  return found;
+}
+
+async function listObeyedIn(folder: string): Promise<{ found: string[]; folders: string[] }> {
+  // One further up may be closed to us.
+  const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
+  const pathOf = ({ name }: Dirent) => join(folder, name);
+  const isLookedInto = (entry: Dirent) =>
+    entry.isDirectory() && entry.name !== ".git" && !packagesAndCaches.has(entry.name);
+  return {
+    found: entries.filter(({ name }) => obeyed.test(name)).map(pathOf),
+    folders: entries.filter(isLookedInto).map(pathOf),
+  };
+}
