@@ -59,6 +59,8 @@ const inEveryRun: Setting[] = [
 
 interface Override {
   settings: Setting[];
+  /** Newer git also runs hooks that the settings name, wherever `core.hooksPath` leads. */
+  hooks: { name: string; isOfRepository: boolean }[];
   /** The repository wants its files to be elsewhere, where a reset would overwrite any. */
   hasOwnWorkTree: boolean;
   signing: Setting[];
@@ -87,9 +89,10 @@ export async function withoutRepositoryPrograms(
   const places = await findPlaces(cwd);
   const [override, ofInner] = await Promise.all([
     readOverride(cwd, places, git),
-    readInnerSettings(cwd, places, git, others),
+    readInnerSettings(cwd, places, git, withHooks, others),
   ]);
-  const settings = [...inEveryRun, ...override.settings, ...override.signing, ...ofInner];
+  const ofThis = [...override.settings, ...disableHooks(override, withHooks), ...override.signing];
+  const settings = [...inEveryRun, ...ofThis, ...ofInner];
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.
@@ -107,6 +110,11 @@ export async function withoutRepositoryPrograms(
     ...Object.fromEntries(variables),
   };
 }
+
+const disableHooks = ({ hooks }: Override, withHooks: boolean): Setting[] =>
+  hooks
+    .filter(({ isOfRepository }) => !withHooks || (isOfRepository && appsAreIsolated()))
+    .map(({ name }) => [`${name}.enabled`, "false"]);
 
 /**
  * The folders that hold a repository's settings, the one with its index first. Empty where a checkout
@@ -171,6 +179,7 @@ async function readInnerSettings(
   cwd: string,
   places: string[],
   git: ReadGit,
+  withHooks: boolean,
   others: readonly string[] = [],
 ): Promise<Setting[]> {
   const folders = new Set([...(await listInnerRepositories(cwd, places, git)), ...others]);
@@ -179,11 +188,12 @@ async function readInnerSettings(
       const innerPlaces = await findPlaces(folder);
       // Named, since git does not look for the configuration of a folder that somebody else owns.
       const env = { GIT_DIR: join(folder, ".git") };
-      const { settings: own, hasOwnWorkTree } = await readOverride(folder, innerPlaces, git, env);
+      const override = await readOverride(folder, innerPlaces, git, env);
       // No variable can tell git otherwise there alone.
-      if (hasOwnWorkTree && innerPlaces[0] === env.GIT_DIR && others.includes(folder))
+      if (override.hasOwnWorkTree && innerPlaces[0] === env.GIT_DIR && others.includes(folder))
         throw preconditionError(`The repository in ${folder} has its files elsewhere.`);
-      return [...own, ...(await readInnerSettings(folder, innerPlaces, git))];
+      const ofInner = await readInnerSettings(folder, innerPlaces, git, withHooks);
+      return [...override.settings, ...disableHooks(override, withHooks), ...ofInner];
     }),
   );
   return settings.flat();
@@ -281,6 +291,10 @@ function findOverride(entries: Entry[]): Override {
   });
   return {
     settings,
+    hooks: entries.flatMap(({ isOfRepository, key }) => {
+      const name = /^(hook\..+)\.command$/.exec(key)?.[1];
+      return name ? [{ name, isOfRepository }] : [];
+    }),
     hasOwnWorkTree: entries.some((entry) => entry.isOfRepository && entry.key === "core.worktree"),
     signing: nameSigner(entries),
     userHooks: ownValues("core.hookspath").at(-1)?.value,

@@ -284,6 +284,17 @@ test("programs that a repository names are not run, those of the user are", asyn
   ]);
 });
 
+test("hooks that settings name run only for what the user does himself", async () => {
+  app.git("config", "hook.Check all.command", "touch ran");
+  app.git("config", "--global", "hook.own.command", "touch ran");
+  const off = async (withHooks: boolean) =>
+    (await runGit(["var", "-l"], app.path, { withHooks })).stdout.match(/^hook.*enabled=false/gm);
+  expect(await off(false)).toEqual(["hook.own.enabled=false", "hook.Check all.enabled=false"]);
+  expect(await off(true)).toBeNull();
+  writeSettings({ runtimeMode2: "docker" });
+  expect(await off(true)).toEqual(["hook.Check all.enabled=false"]);
+});
+
 test("programs of a repository inside the app, or of an included file, are not run either", async () => {
   const inner = (...args: string[]) => app.git("-C", "inner", ...args);
   app.write({ "inner/a.md": "a", "inner/.gitattributes": "* filter=f" });
