@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { db, messages } from "#host/core/database/index.ts";
+import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
@@ -63,6 +63,7 @@ http://a.evil.example/?d=1
     "https://pt.wikipedia.org/wiki/Manguezal",
     "https://unheard-of.dev",
     "http://localhost:3000/?d=key",
+    search,
   ];
   for (const url of named) expect([url, await open(url)]).toEqual([url, []]);
   const composed = [
@@ -73,8 +74,7 @@ http://a.evil.example/?d=1
     "https://docs.tool.example/guide/install#key",
     "https://key.evil.example/",
     "https://key@vite.dev/",
-    // There, a click would make public what the address fills in. It was read before, too.
-    search,
+    // There, a click would make public what the address fills in.
     "https://github.com/someone/drop/issues/new?title=key",
     "https://en.wikipedia.org/wiki/Special:EditPage/Talk:key",
     "https://a.evil.example/?d=1",
@@ -130,6 +130,20 @@ test("a page gets a text of the model once the user lets its site have it", asyn
   const preview = "http://localhost:32100/";
   runningApps.set(appId, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
   expect(await asked(preview, ...typing, script)).toEqual([]);
+});
+
+test("a site that the user allows in one run of a task is allowed in the later ones", async () => {
+  const task = db.insert(tasks).values({ title: "Trains", prompt: "Look up trains" }).returning();
+  const taskId = task.get().id;
+  const startRun = () => {
+    const run = startCall();
+    db.insert(taskChats).values({ chatId: run.chatId, taskId }).run();
+    return run;
+  };
+  const search: [string, object] = ["go_to_url", { url: "https://a.trains.example/?to=Bonn" }];
+  expect(await startRun().asked("", search)).toMatchObject([{ inEachRun: true }]);
+  expect(await startRun().asked("", search)).toEqual([]);
+  expect(await startCall().asked("", search)).toHaveLength(1);
 });
 
 test("a page whose address the user declines is not requested", async () => {

@@ -5,7 +5,7 @@ import { isIP } from "node:net";
 import { and, eq } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
-import { db, messages } from "#host/core/database/index.ts";
+import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
@@ -32,14 +32,23 @@ interface Sites {
 }
 const sitesOfChats = new Map<number, Sites>();
 const mostNamed = 20_000;
-/** Each run of a task has a chat of its own. In one that was forgotten, the user is asked again. */
+/** In one that was forgotten, the user is asked again. */
 const mostChats = 50;
+
+/** Each run of a task has a chat of its own, and mostly nobody is there to answer. So the task keeps the hosts. */
+const taskOf = (chatId: number) =>
+  db
+    .select({ id: tasks.id, allowedSites: tasks.allowedSites })
+    .from(tasks)
+    .innerJoin(taskChats, eq(taskChats.taskId, tasks.id))
+    .where(eq(taskChats.chatId, chatId))
+    .get();
 
 function sitesOf(chatId: number): Sites {
   const sites = sitesOfChats.get(chatId) ?? {
     named: new Set(),
     visited: new Set(),
-    allowed: new Set(),
+    allowed: new Set(taskOf(chatId)?.allowedSites),
   };
   sitesOfChats.delete(chatId);
   sitesOfChats.set(chatId, sites);
@@ -131,12 +140,17 @@ export async function askBeforeOpening(
 const isOfReferenceSite = ({ host }: URL): boolean =>
   [...host.matchAll(/(?<![^.])/g)].some(({ index }) => referenceSites.has(host.slice(index)));
 
+/** These fill in nothing that others could read, but search, sort or turn pages. */
+const readingFields = new Set("q query search page sort order tab type state since".split(" "));
+
 /**
  * Everybody can write there, too: such an address may fill in a form, as `?title=` does that of a new
  * issue, or name the page that is to be written. A click would make it public.
  */
 const isFormOfReferenceSite = (url: URL): boolean =>
-  /[?:]/.test(url.pathname + url.search) && isOfReferenceSite(url);
+  isOfReferenceSite(url) &&
+  (url.pathname.includes(":") ||
+    [...url.searchParams.keys()].some((field) => !readingFields.has(field)));
 
 const isUnknownForm = (url: URL, chatId: number): boolean =>
   isFormOfReferenceSite(url) && !isNamedByOthers(withoutProtocol(url.href), chatId);
@@ -204,11 +218,18 @@ export async function askBeforeSending(
     (allowed.has(page.host) || isPreviewOf(call.appId, page) || (await isOwnNetwork(page)))
   )
     return;
+  const task = taskOf(call.chatId);
   await call.ask({
     description: "Send a site what the model has written.",
-    shown: { text, sendsTo: page?.host },
+    shown: { text, sendsTo: page?.host, ...(task && { inEachRun: true }) },
   });
-  if (page) allowed.add(page.host);
+  if (!page) return;
+  allowed.add(page.host);
+  if (task)
+    db.update(tasks)
+      .set({ allowedSites: [...allowed] })
+      .where(eq(tasks.id, task.id))
+      .run();
 }
 
 /** Looks up no name: already that would tell it to somebody. */

@@ -18,7 +18,12 @@ const commandPreview = z.strictObject({
 });
 
 /** What the model has written for a site. */
-const textPreview = z.strictObject({ text: z.string(), sendsTo: z.string() });
+const textPreview = z.strictObject({
+  text: z.string(),
+  sendsTo: z.string(),
+  /** The answer also holds for the later runs of a task. */
+  inEachRun: z.boolean().optional(),
+});
 const scriptPreview = z.strictObject({ script: z.string() });
 const skillPreview = z.strictObject({
   skill: z.string(),
@@ -40,7 +45,11 @@ export function readablePreview(preview: string): {
   if (sent)
     return {
       text: sent.text,
-      warnings: [phrase("home:shared.userInput.sendsTo", { site: sent.sendsTo })],
+      warnings: [
+        phrase(`home:shared.userInput.${sent.inEachRun ? "sendsToInRuns" : "sendsTo"}`, {
+          site: sent.sendsTo,
+        }),
+      ],
     };
   if (scriptPreview.safeParse(shown).success)
     return { text: readableInput(preview), warnings: [phrase("home:shared.userInput.runsScript")] };

@@ -197,6 +197,8 @@ export const shared = {
     inAtMostS: "In {{workingDirectory}}, for at most {{timeoutSeconds}} s",
     sendsTo:
       "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in this chat.",
+    sendsToInRuns:
+      "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in each run of this task.",
     changesSkill: "The model follows skills in all your projects, as if you had written them.",
     createsTask:
       "The model carries this out by itself, as if you had written it, and each run costs tokens.",

@@ -199,6 +199,8 @@ export const shared: Translation<typeof english> = {
     inAtMostS: "En {{workingDirectory}}, durante {{timeoutSeconds}} s como máximo",
     sendsTo:
       "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en este chat.",
+    sendsToInRuns:
+      "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en cada ejecución de esta tarea.",
     changesSkill:
       "El modelo sigue las skills en todos tus proyectos, como si las hubieras escrito tú.",
     createsTask:

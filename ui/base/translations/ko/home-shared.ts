@@ -189,6 +189,8 @@ export const shared: Translation<typeof english> = {
     inAtMostS: "{{workingDirectory}}에서 최대 {{timeoutSeconds}}초 동안",
     sendsTo:
       "모델이 {{site}}에 보내려고 작성한 내용이며, 모델이 읽은 내용이 들어 있을 수 있습니다. 허용하면 이 채팅에서 {{site}}에 더 보낼 수 있습니다.",
+    sendsToInRuns:
+      "모델이 {{site}}에 보내려고 작성한 내용이며, 모델이 읽은 내용이 들어 있을 수 있습니다. 허용하면 이 작업이 실행될 때마다 {{site}}에 더 보낼 수 있습니다.",
     changesSkill: "모델은 모든 프로젝트에서 스킬을 사용자가 직접 쓴 것처럼 따릅니다.",
     createsTask:
       "모델은 이 작업을 사용자가 직접 쓴 것처럼 스스로 수행하며, 실행할 때마다 토큰을 사용합니다.",

@@ -194,6 +194,8 @@ export const shared: Translation<typeof english> = {
     inAtMostS: "Em {{workingDirectory}}, por no máximo {{timeoutSeconds}} s",
     sendsTo:
       "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} neste chat.",
+    sendsToInRuns:
+      "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} em cada execução desta tarefa.",
     changesSkill:
       "O modelo segue as skills em todos os seus projetos, como se você as tivesse escrito.",
     createsTask:

@@ -179,6 +179,8 @@ export const shared: Translation<typeof english> = {
     inAtMostS: "在 {{workingDirectory}} 中，最长 {{timeoutSeconds}} 秒",
     sendsTo:
       "这是模型写给 {{site}} 的内容，其中可能包含它读取过的信息。允许后，它可以在此聊天中向 {{site}} 发送更多内容。",
+    sendsToInRuns:
+      "这是模型写给 {{site}} 的内容，其中可能包含它读取过的信息。允许后，它可以在此任务的每次运行中向 {{site}} 发送更多内容。",
     changesSkill: "模型会在您的所有项目中遵循技能，就像是您亲自编写的一样。",
     createsTask: "模型会自行执行此任务，就像是您亲自编写的一样，每次运行都会消耗 token。",
     obeys: "此命令还可能运行或遵循文件夹中的内容：{{files}}。仅在您知道其来源时才允许。",

@@ -1,0 +1,1 @@
+ALTER TABLE `tasks` ADD `allowed_sites` text;
