@@ -4,6 +4,7 @@ import { findEntry as findOnDisk } from "#host/base/safe-paths.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { toGitPath } from "../arguments.ts";
+import { GitExecutionError } from "../run.ts";
 import { type BoundedGitOutput, boundOutput } from "./bounded-output.ts";
 import { checkPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
 
@@ -105,15 +106,19 @@ async function readBlob(
   const size = sizeRun.stdout.trim();
   if (!/^\d+$/.test(size))
     throw externalError(`Git returned an invalid size for historical file: ${file}`);
-  if (Number(size) > maxFileBytes) {
-    throw validationError(
-      `Historical file is too large to ${purpose} safely: ${file} (${size} bytes; ${maxFileBytes} byte limit)`,
+  const tooLarge = (found: string) =>
+    validationError(
+      `Historical file is too large to ${purpose} safely: ${file} (${found} bytes; ${maxFileBytes} byte limit)`,
     );
-  }
+  if (Number(size) > maxFileBytes) throw tooLarge(size);
   const failure = `Failed to read ${purpose === "read" ? "historical Git file" : file}`;
-  const { stdout } = await inspect(repo, ["cat-file", "blob", oid], failure, {
+  // A commit may hold another encoding than the file, or only a pointer to it.
+  const form = purpose === "read" ? ["blob"] : ["--filters", `--path=${file}`];
+  const { stdout } = await inspect(repo, ["cat-file", ...form, oid], failure, {
     encoding: "latin1",
     maxBuffer: maxFileBytes + 1024,
+  }).catch((error: unknown) => {
+    throw error instanceof GitExecutionError && error.isStdoutOverflow ? tooLarge("more") : error;
   });
   return Buffer.from(stdout, "latin1");
 }

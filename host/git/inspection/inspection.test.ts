@@ -2,6 +2,7 @@ import {
   chmodSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -188,6 +189,16 @@ test("restores a file's bytes and mode into a folder that is gone", async () => 
   expect(readdirSync(join(repo.path, "src"))).toEqual(["run"]);
   expect(statSync(join(repo.path, "src/run")).mode & 0o777).toBe(0o755);
   expect(repo.git("status", "--short")).toBe("D src/app.ts");
+});
+
+test("restores a file as a checkout does, where the commit holds it in another form", async () => {
+  const bytes = Buffer.from("Caf\u00e9\r\n", "latin1");
+  repo.write({ ".gitattributes": "*.htm text eol=crlf working-tree-encoding=ISO-8859-1\n" });
+  writeFileSync(join(repo.path, "old.htm"), bytes);
+  repo.commit();
+  writeFileSync(join(repo.path, "old.htm"), "");
+  await restoreGitFile(at("old.htm"));
+  expect(readFileSync(join(repo.path, "old.htm"))).toEqual(bytes);
 });
 
 test("nothing that a repository names runs while the status and the changes are read", async () => {
