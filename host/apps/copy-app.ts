@@ -53,7 +53,7 @@ export async function copyApp(
       await copyFiles(folder, staging, withHistory);
       // The history of a worktree stays with its original.
       if (!existsSync(join(staging, ".git")))
-        await gitService.initRepoWithInitialCommit({ path: staging });
+        await gitService.initRepoWithInitialCommit({ path: staging, isMadeHere: false });
 
       return placeFolder(staging, () => {
         assertNameIsFree(name);

@@ -76,11 +76,12 @@ test("a copy has the files and the history, but neither packages nor outside ser
   ]);
 });
 
-test("a copy without history begins with one commit", async () => {
-  const shop = host.add("shop", files, { withGit: true });
+test("a copy without history begins with one commit, which has the files as they are", async () => {
+  const shop = host.add("shop", { ...files, "form.txt": "1\r\n2" }, { withGit: true });
   shop.git("commit", "--allow-empty", "-m", "Second");
   await copy(shop.id, false);
   expect(gitOfCopy("log", "--format=%s")).toBe("Init Morvint Studio app");
+  expect(gitOfCopy("show", "HEAD:form.txt")).toBe("1\r\n2");
   expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
 });
 
