@@ -36,6 +36,7 @@ import {
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
+import { prepareNpmInstall } from "./npm-install.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
 const logger = createLogger("add_dependency");
@@ -76,6 +77,7 @@ export async function executeAddDependency(
     warningMessages.push(...warnings);
     const { manager } = installer;
     const ownFlags = await installFlags(appPath, manager);
+    if (manager === "npm") await prepareNpmInstall(appPath);
     // npm warns of each of pnpm's settings in its environment.
     const env = manager === "pnpm" ? managedPnpmEnv() : userEnvironment();
     const runInApp = (line: CommandLine, useFirewall: boolean) => {

@@ -11,6 +11,7 @@ import { createLogger } from "#host/base/logging.ts";
 import type { AppOutput, AppRunOutputSink } from "../app-run/output-sink.ts";
 import type { RestartOptions } from "../app-run/state.ts";
 import { restartCloudAppInPlace } from "../cloud/run.ts";
+import { removeNodeModules } from "../dependencies/npm-install.ts";
 import { removeDockerVolumes } from "./docker.ts";
 import { freeAppPort } from "./free-port.ts";
 import { getAppPort } from "./ports.ts";
@@ -22,7 +23,6 @@ import {
   runningApps,
   waitForAppPreviewReady,
 } from "./running-apps.ts";
-import { removeNodeModules } from "./start-local.ts";
 import { appStartOf, startAppProcess } from "./start.ts";
 import { endInstall, stopRunningApp } from "./stop.ts";
 import { ensureTestBranchRestored } from "./test-environment.ts";

@@ -191,6 +191,41 @@ test("npm installs packages that contradict each other, and ignores that only th
   );
 });
 
+test("packages that a killed npm has left incomplete are installed again, and others are kept", async () => {
+  const app = addRunnableApp(
+    host,
+    {
+      "package.json": `{ "packageManager": "npm@10.2.0" }`,
+      "package-lock.json": "",
+      // Stands in for one that takes a package for complete once it has a folder.
+      "bin/npm": `#!/bin/sh
+        case "$*" in
+          install*)
+            if ! test -e node_modules/@a/b; then
+              mkdir -p node_modules/@a/b
+              test -e go || sleep 600
+              echo >> node_modules/@a/b/index.js
+            fi
+            touch node_modules/.package-lock.json;;
+          run*) exec node server.cjs $(cat port);;
+        esac`,
+    },
+    {},
+  );
+  chmodSync(join(app.folder, "bin/npm"), 0o755);
+  vi.stubEnv("PATH", join(app.folder, "bin") + delimiter + process.env.PATH);
+  const start = app.start();
+  await expect.poll(() => existsSync(join(app.folder, "node_modules/@a/b"))).toBe(true);
+  await Promise.allSettled([app.stop(), start]);
+  app.write({ go: "" });
+  await app.start();
+  expect(app.read("node_modules/@a/b/index.js")).toBe("\n");
+
+  app.write({ "node_modules/@a/b/generated.js": "" });
+  await app.restart();
+  expect(app.read("node_modules/@a/b/generated.js")).toBe("");
+});
+
 test("a script that knows none of our options starts without them", async () => {
   const server = `
     if (process.argv[2]) throw "unexpected argument '" + process.argv[2] + "' found";

@@ -4,8 +4,8 @@ import { startingAgain } from "#bridge/shared/machines/app-run.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
-import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -31,6 +31,10 @@ export async function startLocalApp(
   const command = await resolveDevCommand(start, wantedMode);
   const mode = command.isOurs ? "host" : wantedMode;
   if (mode === "docker") await prepareContainer(start.appId, start.appPath, signal);
+  else if (command.packageManager === "npm" && !command.isOurs) {
+    const message = "The last installation was cut short. Installing all packages again...";
+    if (await prepareNpmInstall(start.appPath)) start.output.send({ type: "stdout", message });
+  }
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
   await launch({ ...start, previewUrl }, mode, command, {});
@@ -191,8 +195,4 @@ async function spawnFailure(
   const failure = `Failed to spawn ${mode === "host" ? "process" : "Docker container"} for app ${appId}.`;
   log.error(`${failure} CWD="${appPath}", ${details}`);
   return new Error(`${failure}\nDetails: ${details}`, { cause });
-}
-
-export function removeNodeModules(appPath: string): Promise<void> {
-  return removeProjectEntry(appPath, "node_modules");
 }
