@@ -12,7 +12,7 @@ export function numberVersions(versions: readonly VersionRecord[]): VersionEntry
   const numbers = new Map(versions.map(({ oid }, index) => [oid, versions.length - index]));
   return versions.map((version, index) => {
     let message = version.message.trim();
-    if (message.startsWith(revertMessagePrefix))
+    if (message.includes(revertMessagePrefix))
       message = message.replace(/[0-9a-f]{40,64}/, (oid) => String(numbers.get(oid) ?? oid));
     return { ...version, message, number: versions.length - index };
   });

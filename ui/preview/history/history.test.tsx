@@ -32,7 +32,7 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
   ];
   const unmarked = { timestamp: 0, isFavorite: false, note: null };
   const versions = [
-    { ...unmarked, oid: oidOf("c"), message: revertMessagePrefix + oidOf("a") },
+    { ...unmarked, oid: oidOf("c"), message: `Undo: ${revertMessagePrefix}${oidOf("a")}` },
     { ...unmarked, oid: oidOf("b"), message: "Add the Shop", note: "kept" },
     { ...unmarked, oid: oidOf("a"), message: "First" },
   ];
