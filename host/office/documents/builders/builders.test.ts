@@ -222,6 +222,10 @@ describe("workbooks", () => {
       "",
     ]);
     expect(describeUnshownCells({ sheets }, tree)).toBe('It does not show "Lost".');
+    const withChart = [{ name: "A", headers, charts: [{ type: "bar", dataRange: "A1:B3" }] }];
+    expect(describeUnshownCells({ sheets: withChart }, tree)).toBe(
+      "It has no chart: no tool here can make one.",
+    );
   });
 
   test("totals cover exactly the data rows of the columns with numbers, and the file is valid", async () => {

@@ -19,10 +19,12 @@ export function describeMissing(
   shown: string,
   { name, isOther, linesOf }: Reading,
 ): string {
+  let hasChart = false;
   const texts: unknown = JSON.parse(
-    JSON.stringify(content, (key, value: unknown) =>
-      looks.test(key) || isOther?.(key, value) ? undefined : value,
-    ),
+    JSON.stringify(content, (key, value: unknown) => {
+      hasChart ||= /^charts?$/i.test(key) && value instanceof Object;
+      return looks.test(key) || isOther?.(key, value) ? undefined : value;
+    }),
   );
   const shownLetters = letters(shown);
   const missing = new Set<string>();
@@ -31,5 +33,10 @@ export function describeMissing(
       missing.add(JSON.stringify(text));
     return text;
   });
-  return missing.size > 0 ? `${name} does not show ${[...missing].join(", ")}.` : "";
+  return [
+    missing.size > 0 && `${name} does not show ${[...missing].join(", ")}.`,
+    hasChart && `${name} has no chart: no tool here can make one.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
 }
