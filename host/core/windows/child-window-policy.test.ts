@@ -13,6 +13,8 @@ const makerSites = ["https://maker.example"];
 test.each([
   ["a plain popup of the preview", {}, true],
   ["harmless features", { features: "width=300,nodeIntegration=no,sandbox" }, true],
+  ["an empty window, for a printout", { url: "about:blank" }, true],
+  ["a file that the app has made", { url: "blob:http://localhost:3000/5f0c" }, true],
   ["the opener's own frame", { frameName: " _TOP " }, false],
   ["a name with a line break", { frameName: "a\nb" }, false],
   ["a local file", { url: "file:///etc/passwd" }, false],

@@ -28,12 +28,15 @@ export function decideChildWindowOpen(
   return (
     !framesOfTheOpener.has(frameName.trim().toLowerCase()) &&
     !["\0", "\r", "\n"].some((character) => frameName.includes(character)) &&
-    isHttpUrl(url) &&
+    (isHttpUrl(url) || isOfOpener(url)) &&
     isHttpUrl(referrer) &&
     ![pageOrigin, ...makerSiteOrigins].includes(new URL(referrer).origin) &&
     !hasDangerousWindowFeatures(features)
   );
 }
+
+/** Apps write printouts into an empty window, or open a file that they have just made. */
+const isOfOpener = (url: string) => url === "about:blank" || url.startsWith("blob:");
 
 function isHttpUrl(url: string): boolean {
   const protocol = URL.parse(url)?.protocol;
