@@ -10,10 +10,12 @@ async function run(subtasks: TaskGraphSubtask[]) {
     if (request.description === "throws") throw new Error("Disk full");
     const outputs =
       request.description === "blocked" ? { error: "no" } : { result: `did ${requests.length}` };
+    const actionsTaken = [{ tool: "execute_command" }];
     return JSON.stringify({
       taskId: `agent-task:${requests.length}`,
       status: request.description,
       outputs,
+      ...(request.description === "blocked" && { actionsTaken }),
       inputTokens: 10,
       outputTokens: 1,
       costUsd: 0.1,
@@ -38,6 +40,12 @@ test("passes outputs on, also partial ones, and sums the figures", async () => {
     inputTokens: 30,
     outputTokens: 3,
     costUsd: 0.3,
+  });
+});
+
+test("names what a blocked subtask has done", async () => {
+  expect((await run([{ id: "a", goal: "blocked" }])).outputs).toEqual({
+    a: 'ERROR: no\nAlready done: [{"tool":"execute_command"}]',
   });
 });
 

@@ -26,6 +26,7 @@ const envelopeSchema = z.object({
   taskId: text,
   status: z.enum(["complete", "partial", "blocked"]).catch("complete"),
   outputs: z.object({ result: text, error: text }).catch({}),
+  actionsTaken: z.array(z.unknown()).catch([]),
   inputTokens: figure,
   outputTokens: figure,
   costUsd: figure,
@@ -98,9 +99,10 @@ function skipEnvelope(id: string, blocker: string): string {
 }
 
 function readEnvelope(envelope: string) {
-  const { outputs, ...fields } =
+  const { outputs, actionsTaken, ...fields } =
     envelopeSchema.safeParse(parseJson(envelope)).data ?? envelopeSchema.parse({});
-  const error = outputs.error === undefined ? undefined : `ERROR: ${outputs.error}`;
+  const done = actionsTaken.length > 0 ? `\nAlready done: ${JSON.stringify(actionsTaken)}` : "";
+  const error = outputs.error === undefined ? undefined : `ERROR: ${outputs.error}${done}`;
   return { ...fields, output: outputs.result ?? error ?? envelope };
 }
 
