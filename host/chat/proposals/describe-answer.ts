@@ -1,5 +1,7 @@
 import { posix } from "node:path";
 import type { CodeProposal, SuggestedAction } from "#bridge/contracts/proposal.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
+import { listAppFiles } from "#host/apps/files/list-files.ts";
 import { isSupabaseFunctionPath } from "#host/cloud/supabase/function-paths.ts";
 import { stripVelkrinTags } from "../history/text.ts";
 import * as tags from "../response-tags/parsers.ts";
@@ -36,10 +38,28 @@ export function codeProposalOf(answer: string): CodeProposal | undefined {
   };
 }
 
+/** A folder that would be deleted is shown as the files that are in it. */
+export async function listDeletedFiles(
+  folder: string,
+  proposal: CodeProposal,
+): Promise<CodeProposal> {
+  if (!proposal.filesChanged.some(({ type }) => type === "delete")) return proposal;
+  const all = await listAppFiles(folder, folder);
+  const filesOf = async (change: FileChange) => {
+    const entry = await locateEntry(folder, change.path).catch(() => null);
+    if (change.type !== "delete" || !entry) return [change];
+    const inside = all.filter((path) => path.startsWith(`${entry.relativePath}/`));
+    return inside.length > 0 ? inside.map((path) => ({ ...change, ...named(path) })) : [change];
+  };
+  const filesChanged = await Promise.all(proposal.filesChanged.map(filesOf));
+  return { ...proposal, filesChanged: filesChanged.flat() };
+}
+
+const named = (path: string) => ({ name: posix.basename(path), path });
+
 function fileChange(type: FileChange["type"], path: string, summary: string): FileChange {
   return {
-    name: posix.basename(path),
-    path,
+    ...named(path),
     summary,
     type,
     isServerFunction: isSupabaseFunctionPath(path),

@@ -9,7 +9,12 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { estimateMessagesTokens, getModelContextWindow } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { measureCodebase } from "../codebase/extract-codebase.ts";
-import { actionsSuggestedBy, codeProposalOf } from "../proposals/describe-answer.ts";
+import {
+  actionsSuggestedBy,
+  codeProposalOf,
+  listDeletedFiles,
+} from "../proposals/describe-answer.ts";
+import { loadChatWithApp } from "../records/load-chat.ts";
 import { waitsForDecision } from "../proposals/waiting-sql.ts";
 
 const logger = createLogger("proposal_handlers");
@@ -51,7 +56,10 @@ function latestAnswers(chatId: number) {
 
 async function proposalFor(chatId: number, answer: Answer): Promise<ChatProposal> {
   const changes = answer.approvalState ? undefined : codeProposalOf(answer.content);
-  if (changes) return changes;
+  if (changes) {
+    const { app } = loadChatWithApp(chatId);
+    return listDeletedFiles(resolveAppDirectory(app), changes);
+  }
   const actions = actionsSuggestedBy(answer.content);
   if (await isLong(chatId)) actions.push({ id: "summarize-in-new-chat" });
   return { type: "action-proposal", actions: [...actions, { id: "keep-going" }] };

@@ -17,11 +17,13 @@ async function suggestions(chatId: number) {
 }
 
 test("lists the changes of the latest answer until it is rejected", async () => {
-  const chatId = host.addChat(host.addApp().id);
+  const files = { "pages/a.ts": "", "pages/b.ts": "", "pages.ts": "" };
+  const chatId = host.addChat(host.addApp(files).id);
   expect(await window.request(getProposal, { chatId })).toBeNull();
   const answer = addAnswer(
     chatId,
     tag("delete", { path: "old.ts" }) +
+      tag("delete", { path: "pages/" }) +
       tag("write", { path: "supabase/functions/pay/index.ts" }, "\n;".repeat(501)) +
       tag("add-dependency", { packages: "zod" }) +
       tag("command", { type: "restart" }),
@@ -34,6 +36,8 @@ test("lists the changes of the latest answer until it is rejected", async () => 
       filesChanged: [
         { name: "index.ts", summary: "(no change summary found)", isServerFunction: true },
         { type: "delete", summary: "Delete file", isServerFunction: false },
+        { type: "delete", name: "a.ts", path: "pages/a.ts" },
+        { type: "delete", name: "b.ts", path: "pages/b.ts" },
       ],
     },
   });
