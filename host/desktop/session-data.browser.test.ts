@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { storagePartitioning } from "./app-data.ts";
 import { findBrowser } from "./browser-path.ts";
 import { type BrowserProcess, startBrowser } from "./browser/browser-process.ts";
 import type { ProtocolSession } from "./browser/protocol-client.ts";
@@ -40,6 +41,7 @@ beforeAll(async () => {
     hostRules: hostRules(await serve("<!doctype html><p>Product</p>")),
     headless: true,
     openToTests: false,
+    disabledFeatures: [storagePartitioning],
   });
   const { targetId } = await browser.client.send("Target.createTarget", { url: pageOrigin });
   const attached = await browser.client.send("Target.attachToTarget", { targetId, flatten: true });

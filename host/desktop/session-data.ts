@@ -35,9 +35,10 @@ export class SessionData implements Session {
       ({ domain, sourcePort }) => domain === hostname && sourcePort === Number(port),
     );
     await page.send("Storage.clearDataForOrigin", { origin, storageTypes });
-    // Where a frame's data was kept by earlier versions, and still is if it could not be moved.
+    // The data of frames is still apart if it could not be moved. Otherwise the browser knows no such key.
     const storageKey = `${origin}/^0${pageOrigin}`;
-    await page.send("Storage.clearDataForStorageKey", { storageKey, storageTypes });
+    const apart = { storageKey, storageTypes };
+    await page.send("Storage.clearDataForStorageKey", apart).catch(() => {});
   }
 
   async fetch(url: string, { signal }: { signal: AbortSignal }): Promise<Response> {
