@@ -281,6 +281,18 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([]);
     });
 
+    test("tells what it takes for renamed, as production may have a column of its own", async () => {
+      const table = "CREATE TABLE t (id int);";
+      await setUp(table, table);
+      await postgres.query(current, "ALTER TABLE t ADD phone text; INSERT INTO t VALUES (1, '5')");
+      await postgres.query(desired, "ALTER TABLE t ADD brand text");
+      expect((await plan()).notes).toEqual([expect.stringContaining("add phone to development")]);
+      await postgres.query(desired, "ALTER TABLE t ADD phone text");
+      await expect(plan()).rejects.toThrow("brand of public.t is new in development, and may be");
+      await postgres.query(current, "ALTER TABLE t ADD brand text");
+      expect(await plan()).toMatchObject({ statements: [], notes: [] });
+    });
+
     test("tells of a time zone that only development has, and finds the same times", async () => {
       const table =
         "CREATE TABLE t (at timestamptz DEFAULT '2026-01-01 00:00-05') PARTITION BY RANGE (at);";

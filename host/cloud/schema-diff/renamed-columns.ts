@@ -26,7 +26,7 @@ export function findRenamedColumns(
     return renamed && isNew(renamed) && others.length === 0 ? [[column, renamed]] : [];
   });
   const isCertain = matches !== null && !found.some((pair) => hasRival(pair, before, after));
-  const pairs = isCertain ? found : [];
+  const pairs = isCertain ? found.filter(([column]) => !isOnBothSides(column, namesNow)) : [];
 
   const taken = findTakenNames(before, after);
   const table = after.table.printedName;
@@ -136,7 +136,7 @@ export function describeReplacedColumns(
 export function describeSwappedColumns(before: TableColumns, after: TableColumns): string[] {
   const namesNow = namesOf(after);
   const swapped = [...findTakenNames(before, after)].filter(
-    ([{ name, isInherited }]) => namesNow.has(name) && !isInherited,
+    ([one]) => namesNow.has(one.name) && !one.isInherited && !isOnBothSides(one, namesNow),
   );
   if (swapped.length === 0) return [];
   const changes = swapped.map(([old, now]) => `${old.printedName} is ${now.printedName} now`);
@@ -144,6 +144,10 @@ export function describeSwappedColumns(before: TableColumns, after: TableColumns
     `Columns of ${after.table.printedName} seem to have taken each other's names in development: ${changes.join(", ")}. A migration does not repeat that. Rename them in production too, or the published app takes one for the other.`,
   ];
 }
+
+/** Whether both databases may have got the column by themselves, and others in another order. */
+const isOnBothSides = ({ name, mayBeRenamed }: ColumnRow, namesNow: Set<string>) =>
+  mayBeRenamed && namesNow.has(name);
 
 const namesOf = ({ columns }: TableColumns) => new Set(columns.map(({ name }) => name));
 

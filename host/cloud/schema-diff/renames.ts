@@ -68,10 +68,9 @@ export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNa
     }
     const { pairs, notes: doubts } = findRenamedColumns(before, now, matches);
     // The partitions of a table follow it.
-    renaming.renameColumns(
-      before,
-      pairs.filter(([{ isInherited }]) => !isInherited),
-    );
+    const own = pairs.filter(([{ isInherited }]) => !isInherited);
+    notes.push(...own.flatMap(([from, to]) => describeGuess(from, to, table)));
+    renaming.renameColumns(before, own);
     const swapped = describeSwappedColumns(before, now);
     if (swapped.length > 0) unclear.add(after.identity);
     notes.push(...doubts, ...swapped);
@@ -82,6 +81,18 @@ export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNa
     ...keepGeneratedValues(old, next),
   ];
   return { ...renaming.oldNames(), statements, notes, unclear };
+}
+
+/**
+ * In the same place, each database may have got a column of its own since they parted. One that is as old as
+ * its table in production is none.
+ */
+function describeGuess(from: ColumnRow, to: ColumnRow, table: RelationRow): string[] {
+  if (!from.mayBeRenamed) return [];
+  const [was, is] = [from.printedName, to.printedName];
+  return [
+    `Column ${was} of ${table.printedName} gets the name ${is} in production, and keeps its values. If these are two different things, add ${was} to development and ${is} to production yourself, and migrate again.`,
+  ];
 }
 
 /**
