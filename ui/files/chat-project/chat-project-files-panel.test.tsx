@@ -56,3 +56,11 @@ test("a project whose folder can't be read does not pass for an empty one", asyn
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.element(row("maps.png")).toBeVisible();
 });
+
+test("a name shows what turns its letters round", async () => {
+  const name = "bill\u202Efdp.exe";
+  const entry: ChatProjectEntry = { name, path: name, type: "file" };
+  new TestHost().answer(chatProjectContracts.listFiles, () => [entry]);
+  await renderPanel();
+  await expect.element(row(name)).toHaveTextContent("bill⟨U+202E⟩fdp.exe");
+});

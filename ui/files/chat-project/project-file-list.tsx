@@ -12,6 +12,7 @@ import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import { useFilesWithEdits } from "../editor/edit-states.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
 import { useFileManager } from "../manager/use-file-manager.ts";
@@ -69,7 +70,7 @@ export function ProjectFileList({
 
   const renderName = ({ name, path }: FileTreeNode) => (
     <span className="flex items-center gap-1.5">
-      <span className="truncate">{name}</span>
+      <span className="truncate">{revealTurned(name)}</span>
       {data.markdownPaths.has(path) && (
         <Badge className="group-hover:hidden @max-xs:hidden">{t("files.chatProject.md")}</Badge>
       )}

@@ -5,6 +5,7 @@ import type { AppDetails } from "#bridge/contracts/app.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import { queryKeysForScope } from "#ui/base/data/scope-keys.ts";
 import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -55,7 +56,7 @@ export function CodeViewHeader({
         {path && (
           <span className="flex min-w-0 items-center gap-1.5 icon-14">
             {fileIcon(path)}
-            <span className="truncate">{fileNameOf(path)}</span>
+            <span className="truncate">{revealTurned(fileNameOf(path))}</span>
           </span>
         )}
       </div>

@@ -2,6 +2,7 @@ import { Link2 } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import type { FileChangeMarker } from "./change-markers.ts";
 
 const markers = {
@@ -31,7 +32,7 @@ export function EntryName({ name, marker, isDirectory = false, isLinked = false 
   return (
     <span className="flex items-center gap-1.5">
       <span className={cn("truncate", marker && !isDirectory && markers[marker].nameClass)}>
-        {name}
+        {revealTurned(name)}
       </span>
       {isLinked && (
         <Link2

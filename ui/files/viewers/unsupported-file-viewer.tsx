@@ -1,6 +1,7 @@
 import { Button } from "#ui/kit/button.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fileCategories, fileCategory } from "../file-categories.tsx";
 import { PaneNotice } from "../pane-notice.tsx";
@@ -29,7 +30,7 @@ export function UnsupportedFileViewer({ reason, ...file }: ViewedFile & { reason
           </>
         }
       >
-        <p className="mb-1 font-mono text-code text-1">{fileNameOf(file.filePath)}</p>
+        <p className="mb-1 font-mono text-code text-1">{revealTurned(fileNameOf(file.filePath))}</p>
         {category === "code"
           ? t("files.viewers.velkrinCantRenderThisFile")
           : t("files.viewers.velkrinCantRenderThisFormat", { label: t(label).toLowerCase() })}

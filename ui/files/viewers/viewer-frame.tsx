@@ -4,6 +4,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fileCategories, fileCategory } from "../file-categories.tsx";
 import { fileViewerActions, type ViewedFile } from "./viewed-file.ts";
@@ -39,7 +40,7 @@ function FileViewerToolbar({ file, fileTypeLabel, right }: ToolbarProps) {
     <header className="@container flex min-h-bar shrink-0 flex-wrap items-center gap-1.5 border-b py-1 pr-2 pl-3">
       <span className="text-3 icon-14">{icon}</span>
       <span className="max-w-fit flex-1 basis-12 truncate font-mono text-code">
-        {fileNameOf(file.filePath)}
+        {revealTurned(fileNameOf(file.filePath))}
       </span>
       <Badge className="uppercase @max-lg:hidden">{fileTypeLabel ?? t(label)}</Badge>
       <div className="ml-auto flex flex-wrap items-center justify-end gap-1">

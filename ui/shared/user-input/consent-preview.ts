@@ -107,6 +107,16 @@ export function readableCall(call: string): string {
 export const programLines = (words: readonly string[]): string =>
   words.map((word) => commandLine([word])).join("\n");
 
+const signOf = (character: string) =>
+  `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}⟩`;
+
+/**
+ * A name as lists of files show it: what turns letters round would make a program look like a document.
+ * Other hidden characters belong to names in many scripts.
+ */
+export const revealTurned = (name: string): string =>
+  name.replace(/[\u202a-\u202e\u2066-\u2069]/g, signOf);
+
 /** What is invisible, or turns the text after it round. Line feeds and tabs show as they are. */
 const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
 
@@ -115,16 +125,10 @@ const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa
  * and a gap such as ⟨␣×400⟩ or ⟨↵×50⟩.
  */
 export function revealHidden(text: string): string {
-  return text
-    .replace(
-      hidden,
-      (character) =>
-        `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}⟩`,
-    )
-    .replace(longGap, (gap) => {
-      const lines = gap.split("\n").length - 1;
-      return lines > 0 ? `\n⟨↵×${lines}⟩\n` : ` ⟨␣×${gap.length}⟩ `;
-    });
+  return text.replace(hidden, signOf).replace(longGap, (gap) => {
+    const lines = gap.split("\n").length - 1;
+    return lines > 0 ? `\n⟨↵×${lines}⟩\n` : ` ⟨␣×${gap.length}⟩ `;
+  });
 }
 
 /** Applies `revealHidden` to each text in a record or list that the user decides on. */

@@ -1,6 +1,7 @@
 import { FileMinus, FilePen, FilePlus, FileSymlink } from "lucide-react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { Badge } from "#ui/kit/badge.tsx";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -36,7 +37,7 @@ export function FilePath({ path, className }: { path: string; className?: string
       title={path}
       className={cn("flex-1 truncate text-left font-mono text-code", className)}
     >
-      <bdi dir="ltr">{path}</bdi>
+      <bdi dir="ltr">{revealTurned(path)}</bdi>
     </span>
   );
 }
