@@ -15,11 +15,11 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** A program that notes its arguments; it speaks until the file "spoken" exists. */
+/** A program that notes its arguments and its text; it speaks until the file "spoken" exists. */
 function install(program: keyof typeof programs, exitCode = 0): void {
   const script = `#!/bin/sh
-    printf '%s|' "$@" >> ${folder}/log; echo >> ${folder}/log
-    [ "$1" = --cancel ] && exit
+    [ "$1" = --cancel ] && echo cancel >> ${folder}/log && exit
+    echo "$*|$(cat)|" >> ${folder}/log
     while [ ! -e ${folder}/spoken ]; do sleep 0.02; done
     exit ${exitCode}`;
   writeFileSync(programs[program], script);
@@ -30,12 +30,14 @@ const calls = () =>
   existsSync(join(folder, "log")) ? readFileSync(join(folder, "log"), "utf8").split("\n") : [];
 const endSpeech = () => writeFileSync(join(folder, "spoken"), "");
 
+const spdSayArgs = ["--pipe-mode", "--priority", "text", "--wait"];
+
 test.each<[NodeJS.Platform, (keyof typeof programs)[], string | undefined, string[] | null]>([
-  ["linux", ["espeak", "spdSay"], "de", ["spd-say", "--wait", "--language", "de", "--"]],
-  ["linux", ["espeak"], "de", ["espeak-ng", "-v", "de", "--"]],
-  ["linux", ["espeak"], undefined, ["espeak-ng", "--"]],
+  ["linux", ["espeak", "spdSay"], "de", ["spd-say", ...spdSayArgs, "--language", "de"]],
+  ["linux", ["espeak"], "de", ["espeak-ng", "--stdin", "-v", "de"]],
+  ["linux", ["espeak"], undefined, ["espeak-ng", "--stdin"]],
   ["linux", ["say"], undefined, null],
-  ["darwin", ["say"], "de", ["say", "--"]],
+  ["darwin", ["say"], "de", ["say", "-f", "-"]],
   ["win32", ["say", "spdSay"], undefined, null],
 ])("on %s with %j and language %s the engine is %j", (platform, installed, language, expected) => {
   for (const program of installed) install(program);
@@ -48,17 +50,18 @@ test("a new text takes the place of the one being spoken, and stopping is no fai
   // would move the clock.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const isCalled = async (call: string) => {
-    while (!calls().includes(call)) await setImmediate();
+  const speaks = (text: string) => `${spdSayArgs.join(" ")}|${text}|`;
+  const isSpoken = async (text: string) => {
+    while (!calls().includes(speaks(text))) await setImmediate();
   };
   install("spdSay");
   const speech = new SystemSpeech("linux", programs);
   speech.dispose();
-  const first = speech.speakWithSystemEngine("- one");
-  await isCalled("--wait|--|- one|");
+  const first = speech.speakWithSystemEngine("- one\n!-!QUIT");
+  await isSpoken("- one QUIT");
   const second = speech.speakWithSystemEngine("two");
   await first;
-  await isCalled("--wait|--|two|");
+  await isSpoken("two");
   speech.dispose();
   await second;
   const last = speech.speakWithSystemEngine("three");
@@ -66,13 +69,8 @@ test("a new text takes the place of the one being spoken, and stopping is no fai
   await last;
   // The service is silent before it gets the next text.
   const spoken = calls().filter((call) => call !== "");
-  expect(spoken.slice(0, 4)).toEqual([
-    "--cancel|",
-    "--wait|--|- one|",
-    "--cancel|",
-    "--wait|--|two|",
-  ]);
-  expect(spoken.at(-1)).toBe("--wait|--|three|");
+  expect(spoken.slice(0, 4)).toEqual(["cancel", speaks("- one QUIT"), "cancel", speaks("two")]);
+  expect(spoken.at(-1)).toBe(speaks("three"));
 });
 
 test("says why nothing was spoken", async () => {

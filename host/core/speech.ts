@@ -4,7 +4,10 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { runProgram } from "#host/base/run-program.ts";
 
-/** A program that reads a text aloud; the text is its last argument. */
+/**
+ * A program that reads aloud what it gets on its standard input: other users of the machine see a command
+ * line.
+ */
 export interface SpeechEngine {
   executable: string;
   args: string[];
@@ -58,9 +61,11 @@ export class SystemSpeech {
     // A service that is still told to be silent would drop the new text too.
     await silence;
     if (this.#current !== utterance) return;
-    utterance.speaker = startProcess(engine.executable, [...engine.args, text], {
-      stdio: "ignore",
+    utterance.speaker = startProcess(engine.executable, engine.args, {
+      stdio: ["pipe", "ignore", "ignore"],
     });
+    // For the speech service, each line is a message of its own, and this mark begins a command.
+    utterance.speaker.stdin?.end(`${text.replace(/(?:\s|!-!)+/g, " ")}\n`);
     const failure = await failureOf(utterance.speaker);
     if (this.#current !== utterance) return;
     this.#current = null;
@@ -87,13 +92,15 @@ export class SystemSpeech {
 
   #engines(language: string | undefined): SpeechEngine[] {
     const { spdSay, espeak, say } = this.#programs;
-    // The two dashes end the options: a text may begin with a dash.
     if (this.#platform === "linux")
       return [
-        { executable: spdSay, args: ["--wait", ...option("--language", language), "--"] },
-        { executable: espeak, args: [...option("-v", language), "--"] },
+        {
+          executable: spdSay,
+          args: ["--pipe-mode", "--priority", "text", "--wait", ...option("--language", language)],
+        },
+        { executable: espeak, args: ["--stdin", ...option("-v", language)] },
       ];
-    return this.#platform === "darwin" ? [{ executable: say, args: ["--"] }] : [];
+    return this.#platform === "darwin" ? [{ executable: say, args: ["-f", "-"] }] : [];
   }
 }
 
