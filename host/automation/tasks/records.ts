@@ -3,6 +3,7 @@ import { and, count, desc, eq, isNotNull, isNull, sum } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
+import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { db, messages, taskChats, type TaskRow, tasks } from "#host/core/database/index.ts";
 
 export type NewTask = Omit<typeof tasks.$inferInsert, "id">;
@@ -61,9 +62,10 @@ export function updateTaskIfExists(taskId: number, changes: Partial<NewTask>): T
   return task;
 }
 
-/** The task may have been deleted meanwhile. */
+/** To be called right before each run. It throws for a task that was deleted meanwhile. */
 export function noteTaskChat(taskId: number, chatId: number): void {
-  if (findTask(taskId)) db.insert(taskChats).values({ taskId, chatId }).onConflictDoNothing().run();
+  loadTask(taskId);
+  db.insert(taskChats).values({ taskId, chatId }).onConflictDoNothing().run();
 }
 
 /** The newest chat in which the task has run, also when that run was cut off or has failed. */
@@ -75,9 +77,13 @@ export const findTaskChat = (taskId: number): number | undefined =>
     .orderBy(desc(taskChats.chatId))
     .get()?.chatId;
 
+/** Its run ends with it: once the task is gone, no list leads to that run any more. */
 export function deleteTask(taskId: number): void {
+  const itsChats = db.select().from(taskChats).where(eq(taskChats.taskId, taskId)).all();
   db.delete(tasks).where(eq(tasks.id, taskId)).run();
   announce();
+  for (const { chatId } of itsChats)
+    if (isUnattended(chatId)) void waitForChatActorIdle(chatId, { cancelActive: true });
 }
 
 /**

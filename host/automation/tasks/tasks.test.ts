@@ -7,7 +7,7 @@ import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
-import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -151,6 +151,17 @@ test("a scheduled run waits until the one before has ended", async () => {
   expect(loadTask(id).lastChatId).not.toBe(chatId);
   await waitForChatActorIdle(loadTask(id).lastChatId!);
   updateTask(id, { enabled: false });
+});
+
+test("a run ends with its task; its chat stays", async () => {
+  const { id } = createTask({ title: "Log", prompt: "Write the log" });
+  const work = model.stream("Writing");
+  const { chatId } = await runTask(id);
+  await work.requested;
+  await host.window.request(taskContracts.deleteTask, id);
+  await waitForChatActorIdle(chatId);
+  expect(findLastTurnCompletion(chatId)?.outcome).toBe("cancelled");
+  expect(loadChat(chatId).id).toBe(chatId);
 });
 
 test("a scheduled run that was not allowed what it needs reads as failed", async () => {
