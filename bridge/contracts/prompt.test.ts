@@ -3,6 +3,7 @@ import { promptContracts } from "./prompt.ts";
 
 test.each([
   ["my-Prompt-2", "my-Prompt-2"],
+  ["fișă-翻译", "fișă-翻译"],
   ["", undefined],
   [null, null],
   ["my prompt", "Slug must be letters, numbers, and hyphens only"],

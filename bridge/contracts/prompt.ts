@@ -2,7 +2,7 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { refreshes } from "./scopes.ts";
 
-export const promptSlugPattern = /^[a-zA-Z0-9-]*$/;
+export const promptSlugPattern = /^[\p{L}\p{M}\p{N}-]*$/u;
 
 /** The word under which a prompt is mentioned; an empty one counts as none. */
 const slug = z

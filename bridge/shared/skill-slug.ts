@@ -1,8 +1,9 @@
-/** What parts the words of a slug. Of Latin words it keeps only A to Z, of those in other scripts all. */
-const betweenWords =
-  /[^a-z0-9[[\p{L}\p{M}]--[\p{Script=Latin}\u0300-\u036F\uFE0E\uFE0F\u20E3]]]+/gv;
+/** A "/" command holds letters and digits of every script. An emoji may end with invisible signs. */
+const betweenWords = /[^\p{N}[[\p{L}\p{M}]--[\uFE0E\uFE0F\u20E3]]]+/gv;
 
 /** Names a skill's file, and calls the skill after "/" in a prompt. Empty for an invalid name. */
 export function skillSlug(name: string): string {
-  return name.normalize("NFC").toLowerCase().replaceAll(betweenWords, "-").replaceAll(/^-|-$/g, "");
+  // In small letters, a Turkish "İ" would be an "i" with a second dot.
+  const small = name.normalize("NFC").replaceAll("İ", "i").toLowerCase();
+  return small.replaceAll(betweenWords, "-").replaceAll(/^-|-$/g, "");
 }

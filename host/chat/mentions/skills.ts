@@ -1,7 +1,7 @@
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { listSkills } from "#host/office/skills/store.ts";
+import { findCalledSkills } from "#host/office/skills/store.ts";
 import { slashReference } from "./library-prompts.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -14,9 +14,7 @@ export function describeCalledSkills(text: string): string {
   const slugs = new Set(Array.from(text.matchAll(slashReference), ([word]) => skillSlug(word)));
   if (slugs.size === 0) return "";
   try {
-    const skills = listSkills();
-    return [...slugs]
-      .flatMap((slug) => skills.find(({ name }) => skillSlug(name) === slug) ?? [])
+    return findCalledSkills(slugs)
       .map(
         ({ name, instructions }) =>
           `The user's message calls the skill "${name}". Follow it as far as it fits:\n\n${quoteVelkrinTags(instructions)}`,

@@ -6,6 +6,7 @@ import { db, skills } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { builtInSkills } from "./built-in-skills.ts";
 import { parseSkillFile } from "./skill-file.ts";
+import { findCalledSkills } from "./store.ts";
 
 const host = startTestHost();
 const folder = join(host.userData, "skills");
@@ -93,10 +94,25 @@ test("a file that an older program has saved keeps its letters when it is change
 });
 
 test("names in other scripts are names, each with a file of its own", async () => {
-  for (const name of ["翻译", "写作", "Отчёт 2026", "Договор 2026", "अनुवाद ❤️", "Über uns"])
+  for (const name of [
+    "翻译",
+    "写作",
+    "Отчёт 2026",
+    "Договор 2026",
+    "अनुवाद ❤️",
+    "Fișă",
+    "Fiță",
+    "İade",
+  ])
     expect(await create(name)).toMatchObject({ name });
-  const files = ["翻译.md", "договор-2026.md", "अनुवाद.md", "ber-uns.md"];
+  const files = ["翻译.md", "договор-2026.md", "अनुवाद.md", "fișă.md", "fiță.md", "iade.md"];
   expect(files.filter((file) => !has(file))).toEqual([]);
+});
+
+test("a prompt calls a skill by its name, and by the file that an older version gave it", async () => {
+  write("r-sum.md", "---\nname: Résumé\n---\nShorten");
+  await create("Résumé 2");
+  expect(findCalledSkills(["résumé", "r-sum", "other"])).toMatchObject([{ name: "Résumé" }]);
 });
 
 test("an edited built-in skill stays and lists first; a deleted one comes back", async () => {

@@ -1,5 +1,6 @@
 // Every operation is synchronous, so that two never interleave.
 import { existsSync, rmSync } from "node:fs";
+import { basename } from "node:path";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { conflictError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
@@ -12,6 +13,18 @@ export const listSkills = (): Skill[] => readSkillsFolder().map(({ skill }) => s
 
 /** Ignores case and surrounding blanks. */
 export const findSkillByName = (name: string): Skill | null => findStored(name)?.skill ?? null;
+
+/**
+ * Those that a prompt calls by these slugs. A skill also listens to the name of its file: older versions
+ * left accented letters out of both.
+ */
+export function findCalledSkills(slugs: Iterable<string>): Skill[] {
+  const stored = readSkillsFolder();
+  const find = (slug: string) =>
+    stored.find(({ skill }) => skillSlug(skill.name) === slug) ??
+    stored.find(({ path }) => basename(path) === `${slug}.md`);
+  return [...new Set(Array.from(slugs, find))].flatMap((found) => found?.skill ?? []);
+}
 
 export const getSkill = (name: string): Skill => getStored(name).skill;
 
