@@ -78,8 +78,9 @@ export async function executeAddDependency(
     const { manager } = installer;
     const ownFlags = await installFlags(appPath, manager);
     if (manager === "npm") await prepareNpmInstall(appPath);
-    // npm warns of each of pnpm's settings in its environment.
-    const env = manager === "pnpm" ? managedPnpmEnv() : userEnvironment();
+    // npm warns of each of pnpm's settings in its environment. Yarn would print hundreds of bars.
+    const others = { ...userEnvironment(), YARN_ENABLE_PROGRESS_BARS: "false" };
+    const env = manager === "pnpm" ? managedPnpmEnv() : others;
     const runInApp = (line: CommandLine, useFirewall: boolean) => {
       const start = { ...line, cwd: appPath, env };
       const { command, args, ...place } = inProject(start, { useFirewall });

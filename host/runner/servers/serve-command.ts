@@ -20,6 +20,7 @@ const programs: Record<string, string> = {
   "@angular/cli": "ng serve",
   "@vue/cli-service": "vue-cli-service serve",
   "@11ty/eleventy": "eleventy --serve",
+  hexo: "hexo server",
   "react-scripts": "react-scripts start",
   "@redwoodjs/core": "redwood dev",
 };

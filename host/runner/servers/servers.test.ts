@@ -157,6 +157,11 @@ test.each([
     { program: "ng serve" },
   ],
   [
+    "other names for its scripts",
+    { scripts: { server: "x" }, dependencies: { hexo: "1" } },
+    { program: "hexo server" },
+  ],
+  [
     "phones as its aim",
     { scripts: { start: "x", web: "y" }, dependencies: { expo: "1" } },
     { script: "web" },
