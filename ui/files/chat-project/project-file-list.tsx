@@ -62,6 +62,7 @@ export function ProjectFileList({
   const manager = useFileManager({
     appId: projectId,
     existingPaths: data.paths,
+    onFileCreated: onSelect,
     onMoved(isGone) {
       if (selectedPath !== null && isGone(selectedPath)) onSelect(null);
     },

@@ -29,6 +29,8 @@ type FileDialog =
 interface FileManagerOptions {
   appId: number;
   existingPaths: readonly string[];
+  /** Else the user would type into the file that was open before. */
+  onFileCreated: (path: string) => void;
   /** After a rename, move or deletion. `isGone` also holds for what lay in a folder that went. */
   onMoved: (isGone: (path: string) => boolean) => void;
 }
@@ -39,7 +41,12 @@ export type FileManager = ReturnType<typeof useFileManager>;
  * The file operations of a tree; `FileManagerDialogs` renders the questions that they ask. The
  * host announces each change, which refreshes the list of files.
  */
-export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOptions) {
+export function useFileManager({
+  appId,
+  existingPaths,
+  onFileCreated,
+  onMoved,
+}: FileManagerOptions) {
   const { t } = useTranslator("home");
   const [clipboard, setClipboard] = useState<{ kind: "copy" | "move"; path: string } | null>(null);
   // A dialog keeps its content while it fades out; `opening` gives the next one fresh fields.
@@ -65,7 +72,9 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
         reportMoved([request.path]);
       } else {
         const { createFile, createFolder } = ipcClient.fileManager;
-        await (request.kind === "new-file" ? createFile : createFolder)({ appId, path });
+        const isFile = request.kind === "new-file";
+        await (isFile ? createFile : createFolder)({ appId, path });
+        if (isFile) onFileCreated(path);
       }
     },
     onSuccess: closeDialog,

@@ -166,8 +166,8 @@ test("a long tree renders only the rows in view, and the arrow keys reach beyond
   expect(store.get(selectedCodeFileAtom)?.path).toBe("1030.ts");
 });
 
-test("a refused name keeps its dialog open; renaming the open file closes the file", async () => {
-  const { host, store } = await showTree(["a.ts", "b.ts"]);
+test("a refused name keeps its dialog open; renaming the open file closes it, and a new one opens", async () => {
+  const { host, store } = await showTree(["a.ts", "b.ts", "src/c.ts"]);
   host.answer(fileManagerContracts.movePaths, ({ entries }) => ({
     results: entries.map(({ to }) => ({ path: to, ok: to !== "dist" })),
   }));
@@ -185,6 +185,12 @@ test("a refused name keeps its dialog open; renaming the open file closes the fi
   await submit(" c.ts ");
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   expect(store.get(selectedCodeFileAtom)).toBeNull();
+
+  host.accept(fileManagerContracts.createFile);
+  await row("b.ts").click();
+  await choose("src", "New file");
+  await submit("d.ts");
+  await expect.poll(() => store.get(selectedCodeFileAtom)?.path).toBe("src/d.ts");
 });
 
 test("what was cut can be pasted until it has moved; a cancelled conflict moves nothing", async () => {

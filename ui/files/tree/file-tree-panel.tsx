@@ -40,6 +40,7 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
   const manager = useFileManager({
     appId,
     existingPaths: files,
+    onFileCreated: (path) => setSelected({ path, line: null }),
     onMoved: (isGone) => setSelected((file) => (file && isGone(file.path) ? null : file)),
   });
 
