@@ -95,13 +95,14 @@ export const formsOfNumber = (text: string): CountryForms =>
 
 /**
  * How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. 12.5 alone
- * does not tell of another country: it may be a chapter.
+ * does not tell of another country: it may be a chapter. 12,50 does: Dutch banks quote it between commas.
  */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
   const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
   const isValue = (text: string, forms: CountryForms) => {
     const { value, format } = readValue(text, forms);
-    return typeof value === "number" && (forms === usual || format !== undefined);
+    const isClear = forms === usual || format !== undefined || /^[-+]?\d+,\d\d$/.test(text);
+    return typeof value === "number" && isClear;
   };
   // 2024.1.1 may be a version.
   const hasYearFirst = clear.some((text) => /^\d{4}(?:[/年년]|\. |\.\d\d\.\d\d)/.test(text));

@@ -431,6 +431,20 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     ]);
   });
 
+  test.each([
+    // As Dutch banks write it.
+    `"IBAN","Datum","Bedrag"\n"NL44","2026-10-01","-45,60"\n"NL44","2026-10-02","+2300,00"`,
+    // As Polish ones do.
+    `#Waluta;#Wydatki\nPLN;-45,60\n\n#Data;#Opis;Bedrag;\n${"2026-10-01;A;-45,60;\n2026-10-02;B;2 300,00;\n".repeat(3)}`,
+  ])("a bank's amounts are numbers below the header of their list: %j", (csv) => {
+    const { rows } = buildXlsxFromToolInput({
+      sheets: [{ csv, isCsvFile: true, totals: ["Bedrag"] }],
+    }).worksheets[0]!;
+    const amounts = rows.map(({ cells }) => cells[2]?.value ?? null);
+    expect(amounts.slice(amounts.indexOf("Bedrag")).slice(1, 3)).toEqual([-45.6, 2300]);
+    expect(rows.at(-1)?.cells[2]?.formula).toMatch(/^SUBTOTAL|^SUM/);
+  });
+
   test("amounts are read as their column writes them, and a total shows the cents of each", () => {
     const csv =
       "Datum;Zweck;Betrag;Saldo\n01.03.2026;Miete;-1.450,00;1.500\n02.03.2026;Gehalt;800,5;2.300";

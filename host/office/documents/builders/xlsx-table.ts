@@ -120,8 +120,8 @@ function readCsv(csv: string, keepBlankLines: boolean): string[][] {
 }
 
 /**
- * The first row that has most of the columns. Above it, a bank may write as many of the account's numbers:
- * then the header is the first row that is as long as those of the list.
+ * The first row that has most of the columns. Above it, a bank may write as many of the account's numbers, or
+ * a short list: then the header is the first row that is as long as those of the long list.
  */
 function findHeader(rows: unknown[], forms: CountryForms): number {
   const texts = rows.map((row) => listOf(row).filter(isFilledText));
@@ -129,9 +129,10 @@ function findHeader(rows: unknown[], forms: CountryForms): number {
   const sorted = widths.filter(Boolean).toSorted((a, b) => a - b);
   const first = widths.findIndex((width) => width > (sorted.at(-1) ?? 0) / 2);
   const long = widths.findIndex((width) => width >= (sorted[Math.floor(sorted.length / 2)] ?? 0));
-  const hasNumbers = texts[first]?.some((text) => /\d/.test(text));
+  const isAbove =
+    texts[first]?.some((text) => /\d/.test(text)) || widths.slice(first, long).includes(0);
   const isTitle = (text: string) => typeof readTypedText(text, forms).value !== "number";
-  return Math.max(0, long > first && hasNumbers && texts[long]?.every(isTitle) ? long : first);
+  return Math.max(0, long > first && isAbove && texts[long]?.every(isTitle) ? long : first);
 }
 
 /** Above a list, only what has cents is known to be an amount, such as the opening balance. */
