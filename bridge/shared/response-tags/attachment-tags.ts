@@ -33,6 +33,13 @@ const attachmentLines = new RegExp(`\\n?${attachmentTag.source}\\n?`, "g");
 export const stripAttachmentTags = (text: string): string =>
   text.replaceAll(attachmentLines, "").trim();
 
+/**
+ * For what the model reads beside the user's words. Cards and files that it holds may be by somebody else:
+ * after an end tag of theirs, the rest would pass for the user's.
+ */
+export const systemReminder = (text: string): string =>
+  `<system-reminder>\n${text.replaceAll(/<(?=\/?system-reminder)/gi, "＜")}\n</system-reminder>`;
+
 /** Takes from the end of a prompt what was added for the model. */
 export function splitPrompt(text: string): { written: string; additions: string } {
   const additions = /\n\n<system-reminder>\n[^]*<\/system-reminder>$/.exec(text)?.[0] ?? "";

@@ -1,4 +1,5 @@
 import type { ModelMessage, UserModelMessage } from "ai";
+import { systemReminder } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { type CallStep, readAnswerSteps } from "./answer-steps.ts";
@@ -128,12 +129,8 @@ export async function buildConversation(
   const messages = turns.flatMap(({ prompt, answers: stored }, index): ModelMessage[] => {
     // Each message keeps its own date, so that the newest one is the only new text of a request.
     const news = prompt.knownFiles?.note ?? [];
-    const reminder = [todayIs(prompt.createdAt), ...outcomes].concat(news).join("\n");
-    const prompted = surround(
-      prompts[index]!,
-      before,
-      `<system-reminder>\n${reminder}\n</system-reminder>`,
-    );
+    const reminders = [todayIs(prompt.createdAt), ...outcomes].concat(news);
+    const prompted = surround(prompts[index]!, before, systemReminder(reminders.join("\n")));
     before = "";
     const views = read[index]!;
     outcomes = views.flatMap((view) => view.outcomes);

@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
+import { systemReminder } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { countTokens, estimateCall } from "#host/models/local/window.ts";
 import { surround } from "../history/conversation.ts";
 
@@ -84,7 +85,7 @@ function describeBeginning(calls: readonly string[], todos: readonly AgentTodo[]
     ...(todos.length > 0 ? ["Your task checklist was then:"] : []),
     ...todos.map(({ status, content }) => `- [${status}] ${content}`),
   ];
-  return `<system-reminder>\n${lines.join("\n")}\n</system-reminder>`;
+  return systemReminder(lines.join("\n"));
 }
 
 function describeCalls({ role, content }: ModelMessage): string[] {

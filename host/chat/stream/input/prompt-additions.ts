@@ -5,6 +5,7 @@ import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
+import { systemReminder } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
@@ -17,7 +18,7 @@ const logger = createLogger("chat_stream_handlers");
 const maxPlannerTasks = 200;
 
 /** For what the model reads with a prompt, while windows show only what the user wrote (`splitPrompt`). */
-export const remind = (text: string) => `\n\n<system-reminder>\n${text}\n</system-reminder>`;
+export const remind = (text: string) => `\n\n${systemReminder(text)}`;
 
 export const spokenAnswerReminder = remind(
   "The user speaks with you, and what you write last is read aloud. End with one to three short sentences, without lists, tables, code or addresses.",
