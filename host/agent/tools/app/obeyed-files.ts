@@ -6,6 +6,7 @@ import { readdir, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 
 /** Git and Python need no warning: `execute_command` has them obey none of it. */
@@ -22,7 +23,8 @@ const obeyed = new RegExp(
   ].join("|"),
 );
 
-const mostKnown = 1000;
+const mostListed = 200;
+const mostKnown = 2000;
 
 interface Program {
   command: string;
@@ -48,20 +50,23 @@ export async function rememberObeyed(program: Program, folder: string): Promise<
 const findRealPath = (folder: string) => realpath(folder).catch(() => folder);
 
 async function listObeyed({ command, args = [] }: Program, folder: string): Promise<string[]> {
-  if (!obedient.test([command, ...args].join(" "))) return [];
-  const found = await listBelow(folder);
-  // Programs also look further up, and the folder may be only a part of what a stranger has sent.
   const home = await findRealPath(homedir());
-  for (let place = folder; place !== home && place !== dirname(place);) {
-    place = dirname(place);
-    if (place !== home) found.push(...(await listObeyedIn(place)).found);
+  // What lies in the home folder itself is the user's own.
+  if (!obedient.test([command, ...args].join(" ")) || isWithin(folder, home)) return [];
+  const found: string[] = [];
+  const folders = [folder];
+  for (const place of folders) {
+    // Whoever has so many among his documents is used to them.
+    if (found.length >= mostListed) break;
+    const inPlace = await listObeyedIn(place);
+    found.push(...inPlace.found);
+    folders.push(...inPlace.folders);
   }
-  return found;
-}
-
-async function listBelow(folder: string): Promise<string[]> {
-  const { found, folders } = await listObeyedIn(folder);
-  for (const inner of folders) found.push(...(await listBelow(inner)));
+  // Programs also look further up, and the folder may be only a part of what a stranger has sent.
+  for (let place = dirname(folder); place !== home; place = dirname(place)) {
+    found.push(...(await listObeyedIn(place)).found);
+    if (place === dirname(place)) break;
+  }
   return found;
 }
 
