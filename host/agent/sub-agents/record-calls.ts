@@ -1,6 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
-import type { SubAgentCall } from "#host/chat/history/sub-agent-calls.ts";
+import { isSentInBrowser, type SubAgentCall } from "#host/chat/history/sub-agent-calls.ts";
 import type { AgentTool, AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
 import { previewOf } from "./subtask.ts";
 import { recordCall } from "./task-records.ts";
@@ -19,10 +19,12 @@ export function createCallRecorder(taskId: string, toolbox: readonly AgentTool[]
   const record =
     (tool: string, execute: ToolExecutor, ofPlugin: boolean): ToolExecutor =>
     async (input, callOptions) => {
+      const isLasting = ofPlugin || isSentInBrowser(tool, input);
+      if (reading.has(tool) && !isLasting) return execute(input, callOptions);
       const { toolCallId = "", abortSignal } = callOptions;
       // Whole files can be read.
       const shown = mapTexts(input, (text) => previewOf(text));
-      calls.set(toolCallId, { tool, input: shown, ...(ofPlugin && { ofPlugin }) });
+      calls.set(toolCallId, { tool, input: shown, ...(isLasting && { isLasting }) });
       try {
         const output = await execute(input, callOptions);
         ends.get(toolCallId)?.(previewOf(output));
@@ -47,7 +49,7 @@ export function createCallRecorder(taskId: string, toolbox: readonly AgentTool[]
       Object.fromEntries(
         Object.entries(tools).map(([name, tool]) => [
           name,
-          reading.has(name) ? tool : { ...tool, execute: record(name, tool.execute, ofPlugin) },
+          { ...tool, execute: record(name, tool.execute, ofPlugin) },
         ]),
       ),
   };

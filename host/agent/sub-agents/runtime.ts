@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
+import { readCallsOfSubAgent } from "#host/chat/history/sub-agent-calls.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
 import { missionWorkers } from "../missions/workers.ts";
 import { estimateModelCostUsd } from "./model-prices.ts";
@@ -16,7 +17,7 @@ import {
 import { runSubtask, type SubAgentRuntimeContext, type SubAgentTask } from "./run-subtask.ts";
 import { maxKeptActions, previewOf, type SubtaskResult } from "./subtask.ts";
 import { runTaskGraph, type TaskGraph } from "./task-graph.ts";
-import { readActionsOfTask, recordTaskEnd, recordTaskStart } from "./task-records.ts";
+import { recordTaskEnd, recordTaskStart } from "./task-records.ts";
 
 const defaultConcurrency = 3;
 const maxStepLimit = 30;
@@ -58,7 +59,7 @@ async function runTask(context: SubAgentRuntimeContext, task: SubAgentTask): Pro
   const budget = { ...subAgentRoleBudgets[role], executionBudget: task.maxSteps };
   recordTaskStart(
     { id: taskId, chatId, requestId, description, role, allowedFiles, ...budget },
-    { role, description, ...modelOf(task) },
+    { role, description, resumeFromTaskId, ...modelOf(task) },
   );
 
   // What a plugin tells, such as whether a reply has come, changes without the app.
@@ -121,7 +122,7 @@ function finishFromCache(task: SubAgentTask, envelope: string): string {
 
 function finishBlocked(task: SubAgentTask, error: string): string {
   const failure = { outputs: { error }, notes: "Sub-agent crashed or errored." };
-  const actionsTaken = readActionsOfTask(task.taskId).slice(-maxKeptActions);
+  const actionsTaken = readCallsOfSubAgent(task.taskId).slice(-maxKeptActions);
   recordTaskEnd(task.taskId, "blocked", {
     artifact: { status: "blocked", role: task.role, ...modelOf(task), ...failure },
     event: { error },

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { desc, sql } from "drizzle-orm";
 import { describe, expect, test, vi } from "vitest";
 import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
 import { userInputEvents } from "#bridge/contracts/user-input.ts";
@@ -19,6 +20,7 @@ import { missionApprovalEvents, settleMissionApproval } from "../missions/approv
 import { createMissionLedger } from "../missions/ledger.ts";
 import { createAgentSubsystem } from "../subsystem.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
+import { readActionsOfTask, recordCall } from "./task-records.ts";
 import { noServices, startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 
 const model = scriptModel();
@@ -367,6 +369,18 @@ describe("the tools of MCP servers", () => {
     expect(model.requests.at(-1)?.messages[1]?.content).toMatch(/do NOT repeat[^]*no\. 7/);
     const told = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
     expect(told).toEqual([expect.stringMatching(/Mail__send {"to":"Ada"}: [^]*no\. 7/)]);
+    const [{ id: secondId } = { id: "" }] = db
+      .select()
+      .from(agentTasks)
+      .orderBy(desc(sql`rowid`))
+      .all();
+    expect(readActionsOfTask(secondId)).toEqual([expect.objectContaining(action)]);
+
+    for (let to = 1; to <= 200; to++)
+      recordCall(taskId, { tool: "Mail__send", input: { to, text: "x".repeat(300) } })("Sent");
+    const [many = ""] = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
+    expect(many.match(/Mail__send/g)?.length).toBeGreaterThan(50);
+    expect(many).toMatch(/\d+ earlier calls are left out[^]*{"to":200,/);
   });
 
   test("in the chat of a task, come only from the servers that the user has chosen for it", async () => {

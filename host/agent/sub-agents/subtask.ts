@@ -2,7 +2,7 @@ import type { LanguageModelV4, SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { TokenCounts } from "#host/chat/stream/token-usage.ts";
 import type { AgentToolSet } from "../tool-set/tool.ts";
 
-export const maxKeptActions = 20;
+export const maxKeptActions = 100;
 
 /** What a sub-agent's loop is given, whichever runtime carries it out. */
 export interface Subtask {

@@ -29,6 +29,7 @@ const artifactSchema = z.object({
   cached: orNull(z.boolean()),
   actionsTaken: z.array(z.unknown()).catch([]),
 });
+const startSchema = z.object({ resumeFromTaskId: z.string().optional() });
 const readArtifact = (result: unknown) =>
   artifactSchema.safeParse(result).data ?? artifactSchema.parse({});
 
@@ -78,7 +79,14 @@ export function failInterruptedTasks(): void {
     .run();
 }
 
+/** With those of the tasks that it has resumed itself. */
 export function readActionsOfTask(taskId: string): unknown[] {
+  const start = db
+    .select({ event: agentEvents.payload })
+    .from(agentEvents)
+    .where(and(eq(agentEvents.taskId, taskId), eq(agentEvents.eventType, "started")))
+    .get();
+  const { resumeFromTaskId } = startSchema.parse(start?.event ?? {});
   const newest = db
     .select()
     .from(agentArtifacts)
@@ -86,7 +94,10 @@ export function readActionsOfTask(taskId: string): unknown[] {
     .orderBy(desc(agentArtifacts.id))
     .get();
   const { actionsTaken } = readArtifact(newest?.result);
-  return actionsTaken.length > 0 ? actionsTaken : readCallsOfSubAgent(taskId);
+  return [
+    ...(resumeFromTaskId ? readActionsOfTask(resumeFromTaskId) : []),
+    ...(actionsTaken.length > 0 ? actionsTaken : readCallsOfSubAgent(taskId)),
+  ];
 }
 
 /** Newest first, without those of answers that were undone or removed. */

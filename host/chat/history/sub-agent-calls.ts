@@ -1,4 +1,5 @@
 import { and, asc, eq, gt, inArray, max } from "drizzle-orm";
+import { isRecord } from "#bridge/shared/json.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import {
   agentEvents,
@@ -8,6 +9,7 @@ import {
   messages,
   undoneTurns,
 } from "#host/core/database/index.ts";
+import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
 import { cutOutcome } from "./answer-tags.ts";
 
 /** A call that changes something. One without an output has not ended. */
@@ -15,12 +17,23 @@ export interface SubAgentCall {
   tool: string;
   input: unknown;
   outputPreview?: string;
-  /** What a plugin has done elsewhere, no undo takes back. */
-  ofPlugin?: true;
+  /** What a plugin or a site was told to do, no undo takes back. */
+  isLasting?: true;
 }
 
 export const subAgentCallEvent = "call";
-const maxToldCalls = 10;
+/** Room for some fifty: whoever has sent half of many invitations must know to whom. */
+const maxToldLength = 20_000;
+
+const sendingOperations =
+  /^(?:click|input|send_keys|select_dropdown_option|answer_dialog|execute_js|run_recipe)/;
+
+/** Whether a call may send something to a site. Looking at its pages changes nothing. */
+export const isSentInBrowser = (tool: string, input: unknown): boolean =>
+  tool === "browser_automation" &&
+  isRecord(input) &&
+  typeof input.tool === "string" &&
+  sendingOperations.test(input.tool);
 
 /** Also those of a run that a stop, a failing model or a kill has ended. */
 export const readCallsOfSubAgent = (taskId: string): SubAgentCall[] =>
@@ -45,12 +58,15 @@ export function describeUnreportedCalls({
     .all()
     .filter(({ id }) => !content.includes(id))
     .flatMap(({ id }) => {
-      const calls = readCallsOfSubAgent(id).slice(-maxToldCalls);
+      const calls = readCallsOfSubAgent(id);
       return calls.length > 0 ? `Already done by its sub-agent ${id}: ${describeCalls(calls)}` : [];
     });
 }
 
-/** What plugins have done for the answers that the next prompt replaces, as after an undo. */
+const lastingNote =
+  /The user has taken back your last answer\. No undo reaches.*?(?=\n<\/system-reminder>)/gs;
+
+/** What plugins and sites have done for the answers that the next prompt replaces, as after an undo. */
 export function describeLastingCalls(chatId: number, isRedo: boolean): string {
   const isOfChat = eq(messages.chatId, chatId);
   const newest =
@@ -66,22 +82,51 @@ export function describeLastingCalls(chatId: number, isRedo: boolean): string {
     .all()
     .flatMap(({ turn }) => turn);
   const replaced = isRedo ? db.select().from(messages).where(eq(messages.id, newest)).all() : [];
-  const answers = [...undone, ...replaced].flatMap(({ requestId }) => requestId ?? []);
-  const calls = db
+  const answers = [...undone, ...replaced];
+  const requestIds = answers.flatMap(({ requestId }) => requestId ?? []);
+  const ofSubAgents = db
     .select({ id: agentTasks.id })
     .from(agentTasks)
-    .where(inArray(agentTasks.requestId, answers))
+    .where(inArray(agentTasks.requestId, requestIds))
     .all()
     .flatMap(({ id }) => readCallsOfSubAgent(id))
-    .filter(({ ofPlugin }) => ofPlugin);
-  return calls.length > 0
-    ? `The user has taken back your last answer. No undo reaches what plugins had already done for it: ${describeCalls(calls.slice(-maxToldCalls))}`
-    : "";
+    .filter(({ isLasting }) => isLasting);
+  const calls = [...answers.flatMap(({ content }) => readSentInBrowser(content)), ...ofSubAgents];
+  // An undone prompt may itself have followed an undo.
+  const notes = undone.flatMap(({ role, content }) =>
+    role === "user" ? (content.match(lastingNote) ?? []) : [],
+  );
+  if (calls.length > 0)
+    notes.push(
+      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it: ${describeCalls(calls)}`,
+    );
+  return notes.join("\n\n");
+}
+
+function readSentInBrowser(answer: string): SubAgentCall[] {
+  const steps = readAnswerSteps(answer);
+  const resultOf = pairCalls(steps);
+  let page: string[] = [];
+  return steps.flatMap((step) => {
+    if (step.type !== "call" || step.hasNotBegun) return [];
+    const { tool, input } = step;
+    const result = resultOf.get(step);
+    if (input.tool === "read_page") page = result?.output.split("\n") ?? [];
+    if (!isSentInBrowser(tool, input) || result?.failure === "skipped") return [];
+    // A call names an element only by its number on the page that was read before.
+    const { index } = isRecord(input.args) ? input.args : {};
+    const element = page.find((line) => line.startsWith(`[${Number(index)}] `));
+    return { tool, input: { ...input, element }, outputPreview: result?.output };
+  });
 }
 
 function describeCalls(calls: SubAgentCall[]): string {
   const lines = calls.map(({ tool, input, outputPreview = "cut off, perhaps halfway" }) =>
     cutOutcome(`${tool} ${JSON.stringify(input)}: ${outputPreview}`),
   );
-  return markOutsideText(lines.join("\n"), "calls of a sub-agent");
+  let length = 0;
+  const told = lines.toReversed().filter((line) => (length += line.length) <= maxToldLength);
+  const missing = lines.length - told.length;
+  if (missing > 0) told.push(`(${missing} earlier calls are left out.)`);
+  return markOutsideText(told.toReversed().join("\n"), "earlier calls");
 }

@@ -2,6 +2,8 @@ import { nameAttachments, splitPrompt } from "#bridge/shared/response-tags/attac
 import type { MessageRow } from "#host/core/database/index.ts";
 import { readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
+import { hasCutSubAgent } from "./earlier-answer.ts";
+import { describeUnreportedCalls } from "./sub-agent-calls.ts";
 
 const maxResultLength = 1000;
 const leftOut = "[This answer is left out.]";
@@ -18,9 +20,8 @@ const fileTools = new Set([
   "git_show_file",
 ]);
 
-type TranscriptMessage = Pick<MessageRow, "role" | "content"> & {
-  approvalState?: MessageRow["approvalState"];
-};
+type TranscriptMessage = Pick<MessageRow, "role" | "content"> &
+  Partial<Pick<MessageRow, "approvalState" | "requestId">>;
 
 /**
  * A chat for a model that summarises it: all that the user wrote, and the answers without the texts
@@ -79,9 +80,10 @@ export const describePrompt = (content: string): string =>
   nameAttachments(splitPrompt(nameThePlan(content)).written);
 
 /** Without thoughts, and without the texts of files. */
-export function describeMessage({ role, content, approvalState }: TranscriptMessage) {
+export function describeMessage({ role, content, approvalState, requestId }: TranscriptMessage) {
   if (role !== "assistant") return describePrompt(content);
-  const lines = readAnswerSteps(content).flatMap((step) => {
+  const steps = readAnswerSteps(content);
+  const lines = steps.flatMap((step) => {
     if (step.type === "thought") return [];
     if (step.type === "text") {
       const verdict = approvalState ?? "undecided";
@@ -94,5 +96,7 @@ export function describeMessage({ role, content, approvalState }: TranscriptMess
     }
     return fileTools.has(step.tool) ? [] : step.output.slice(0, maxResultLength).toWellFormed();
   });
+  if (requestId && hasCutSubAgent(steps))
+    lines.push(...describeUnreportedCalls({ requestId, content }));
   return lines.filter((line) => line.trim() !== "").join("\n");
 }

@@ -119,7 +119,7 @@ test("the sub-agents of an undone answer are listed only after a redo", async ()
   expect(await listed()).toEqual(["Second", "First"]);
 });
 
-test("a prompt after an undo tells what plugins have done for the answer that is gone", async () => {
+test("a prompt after an undo tells what plugins and sites have done for the answer that is gone", async () => {
   const { chat, undo, send } = await setUp();
   model.reply({ tools: { spawn_subagent: { description: "Book" } } }, "Booked.", "Done.");
   await send("Book", "local-agent");
@@ -127,7 +127,22 @@ test("a prompt after an undo tells what plugins have done for the answer that is
   const note = (tool: string, more = {}) =>
     recordCall(task.id, { tool, input: { seats: 4 }, ...more })("No. 7");
   note("write_file");
-  note("box_office__book", { ofPlugin: true });
+  note("box_office__book", { isLasting: true });
+  const inBrowser = (id: number, tool: string, output: string) =>
+    ["call", "result"].map((kind) => {
+      const body = kind === "call" ? JSON.stringify({ tool, args: { index: 1 } }) : output;
+      const name = `velkrin-studio-mcp-tool-${kind}`;
+      return `<${name} server="" tool="browser_automation" call-id="${id}">\n${body}\n</${name}>\n`;
+    });
+  const content = [
+    ...inBrowser(1, "read_page", "[0] input 4\n[1] button Order now"),
+    ...inBrowser(2, "click_element", "Clicked"),
+  ].join("");
+  const isAnswer = eq(messageRows.requestId, task.requestId!);
+  db.update(messageRows)
+    .set({ content })
+    .where(and(isAnswer, eq(messageRows.role, "assistant")))
+    .run();
   await undo();
   for (const prompt of ["Book", "Thanks"]) {
     model.reply("Yes.");
@@ -136,8 +151,15 @@ test("a prompt after an undo tells what plugins have done for the answer that is
   const [retried, later] = model.requests.slice(-2).map(({ messages }) => JSON.stringify(messages));
   expect(retried).toContain("No undo reaches");
   expect(retried).toMatch(/box_office__book [^\n]*No\. 7/);
-  expect(retried).not.toContain("write_file {");
+  expect(retried).toMatch(/click_element[^\n]*button Order now[^\n]*Clicked/);
+  expect(retried).not.toMatch(/write_file {|input 4/);
   expect(later?.split("No undo reaches")).toHaveLength(2);
+
+  await undo();
+  await undo();
+  model.reply("Yes.");
+  await send("Book again", "local-agent");
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*button Order now/);
 });
 
 test("a chat that loses its summary with a turn is compacted again", async () => {
