@@ -183,9 +183,13 @@ export class SupabaseService implements LocalService {
       const slug = query.get("slug") ?? "";
       if (!/^[A-Za-z][\w-]*$/.test(slug)) throw new Refusal(400, "slug: Invalid string");
       const files: Files = {};
-      for (const file of (await request.formData()).getAll("file"))
+      const form = await request.formData();
+      for (const file of form.getAll("file"))
         if (file instanceof File) files[file.name] = await file.text();
-      if (Object.values(files).includes("broken")) throw new Refusal(400, "Failed to bundle");
+      const { import_map_path } = JSON.parse(form.get("metadata") as string) as DeployedFunction;
+      const lacksMap = import_map_path && !(import_map_path in files);
+      if (lacksMap || Object.values(files).includes("broken"))
+        throw new Refusal(400, "Failed to bundle");
       const bundle: DeployedFunction = {
         id: `function-${slug}`,
         slug,
@@ -195,6 +199,7 @@ export class SupabaseService implements LocalService {
         created_at: Date.now(),
         updated_at: Date.now(),
         verify_jwt: false,
+        import_map_path,
         ezbr_sha256: crypto.randomUUID(),
       };
       project.bundles.set(bundle.ezbr_sha256, files);

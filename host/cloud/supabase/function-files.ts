@@ -38,8 +38,18 @@ export const entryPointOf = (functionName: string) => `supabase/functions/${func
 export const hasEntryPoint = (appPath: string, functionName: string): boolean =>
   existsSync(join(appPath, entryPointOf(functionName)));
 
-/** What a deploy uploads. Each file is named by its path below the functions folder. */
-export async function collectUploadFiles(appPath: string, functionName: string): Promise<File[]> {
+/** The files that may say what a function's bare imports stand for. Supabase's own tools write the second. */
+const importMapNames = ["import_map.json", "deno.json", "deno.jsonc"];
+
+interface Upload {
+  /** Each is named by its path below the functions folder. */
+  files: File[];
+  /** The name of the one that is the import map. */
+  importMap: string;
+}
+
+/** What a deploy uploads. */
+export async function collectUpload(appPath: string, functionName: string): Promise<Upload> {
   const own = await listFiles(appPath, functionName);
   if (!own) throw notFoundError(`Unable to locate directory for Supabase function ${functionName}`);
   if (!hasEntryPoint(appPath, functionName)) {
@@ -48,15 +58,15 @@ export async function collectUploadFiles(appPath: string, functionName: string):
       ErrorKind.Validation,
     );
   }
-  const importMap = `${functionName}/import_map.json`;
-  return [
+  const files = [
     ...(await readUploadFiles(appPath, own)),
     ...(await collectSharedModules(appPath)),
-    // The deploy names one, which not every function has.
-    ...(own.some(({ name }) => name === importMap)
-      ? []
-      : [uploadFile(importMap, JSON.stringify({ imports: {} }, null, 2))]),
   ];
+  const [usualName = "", ...otherNames] = importMapNames.map((name) => `${functionName}/${name}`);
+  const ownMap = [usualName, ...otherNames].find((name) => own.some((file) => file.name === name));
+  // The deploy names one, which not every function has.
+  if (!ownMap) files.push(uploadFile(usualName, JSON.stringify({ imports: {} }, null, 2)));
+  return { files, importMap: ownMap ?? usualName };
 }
 
 async function collectSharedModules(appPath: string): Promise<File[]> {

@@ -6,7 +6,7 @@ import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
 import { type DeployingApp, noteDeployedFunctions } from "./deployed-functions.ts";
 import { SupabaseFunctionDeployQueue } from "./deploy-queue.ts";
-import { collectUploadFiles } from "./function-files.ts";
+import { collectUpload } from "./function-files.ts";
 
 const logger = createLogger("supabase_management_client");
 
@@ -52,16 +52,17 @@ export function deploySupabaseFunction({
 }): Promise<SupabaseFunctionRecord> {
   return queueOf(project).run(bundleOnly ? "bundle" : "activation", async () => {
     logger.info(`Deploying function ${functionName} to project ${project.supabaseProjectId}`);
+    const { files, importMap } = await collectUpload(appPath, functionName);
     const metadata = {
       entrypoint_path: `${functionName}/index.ts`,
       name: functionName,
       // The prompt tells the model to check the caller's token in the function itself.
       verify_jwt: false,
-      import_map_path: `${functionName}/import_map.json`,
+      import_map_path: importMap,
     };
     const form = new FormData();
     form.append("metadata", JSON.stringify(metadata));
-    for (const file of await collectUploadFiles(appPath, functionName)) form.append("file", file);
+    for (const file of files) form.append("file", file);
     const query = urlPath`slug=${functionName}` + (bundleOnly ? "&bundleOnly=true" : "");
     const response = await requestSupabase(project.organizationSlug, {
       action: "create function",

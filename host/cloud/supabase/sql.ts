@@ -28,14 +28,17 @@ export function executeSupabaseSql({
   }).catch(explainLostAnswer);
 }
 
-/** Records SQL under the next number. Returns the new file's path in the app. */
+/**
+ * Records SQL under the next number, which counts on from the times by which Supabase's own tools name their
+ * files: all are run in the order of their names. Returns the new file's path in the app.
+ */
 export async function writeSupabaseMigrationFile(
   appPath: string,
   sql: string,
   description?: string,
 ): Promise<string> {
   const names = await readdir(join(appPath, migrationsFolder)).catch(() => []);
-  const numbers = names.map((name) => Number(/^(\d{4})_/.exec(name)?.[1] ?? -1));
+  const numbers = names.map((name) => Number(/^(\d{4,})_/.exec(name)?.[1] ?? -1));
   const number = String(Math.max(-1, ...numbers) + 1).padStart(4, "0");
   const name = (description || generateRandomName()).toLowerCase().replaceAll(/\W+/g, "_");
   const path = `${migrationsFolder}/${number}_${name.slice(0, maxNameLength)}.sql`;

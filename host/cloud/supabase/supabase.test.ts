@@ -14,6 +14,7 @@ import { SupabaseService } from "#testing/services/supabase.ts";
 import { applyAnswer, sqlTag } from "../test-support/answers.ts";
 import { analyzeSharedModuleImpact } from "./dependency-analysis/import-graph.ts";
 import { deploySupabaseFunction } from "./functions.ts";
+import { writeSupabaseMigrationFile } from "./sql.ts";
 import { getSupabaseContext } from "./prompt-context.ts";
 import { checkSupabaseRls } from "./row-security.ts";
 import { createSupabaseTestUser, reconcileSupabaseTestUsers } from "./test-users.ts";
@@ -114,6 +115,17 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
     /MAIL_KEY.*"functions".*touch.*"policies".*own.*"tables".*body.*"triggers"/s,
   );
   expect(context).not.toMatch(/mail-secret|sb_secret|citext_eq/);
+});
+
+test.each([
+  [["0007_first.sql", "12_other.sql", "notes.sql"], "0008_add_a_table.sql"],
+  [["0007_first.sql", "20260131120000_users.sql"], "20260131120001_add_a_table.sql"],
+])("after the migrations %j comes %s", async (names, next) => {
+  const folder = "supabase/migrations";
+  const app = host.addApp(Object.fromEntries(names.map((name) => [`${folder}/${name}`, ""])));
+  expect(await writeSupabaseMigrationFile(app.folder, "", "Add a: Table")).toBe(
+    `${folder}/${next}`,
+  );
 });
 
 test("the logs of edge functions come since a time, the oldest first", async () => {
@@ -243,6 +255,17 @@ describe("edge functions", () => {
       "_shared/x.ts": "new",
       "b/import_map.json": "own",
     });
+  });
+
+  test.each([
+    [["import_map.json", "deno.json"], "a/import_map.json"],
+    [["deno.json"], "a/deno.json"],
+    [[], "a/import_map.json"],
+  ])("with the files %j take their imports from %s", async (names, importMap) => {
+    const files = Object.fromEntries(names.map((name) => [`a/${name}`, "{}"]));
+    const { app, link } = await addLinkedApp(inFunctions({ "a/index.ts": "", ...files }));
+    const deploy = deploySupabaseFunction({ ...link, appPath: app.folder, functionName: "a" });
+    expect(await deploy).toMatchObject({ import_map_path: importMap });
   });
 
   test("have files beside them that belong to none", async () => {
