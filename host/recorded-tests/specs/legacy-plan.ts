@@ -26,7 +26,8 @@ export type LegacyImports = ReadonlyMap<string, readonly string[]>;
 
 export async function readLegacyImports(appPath: string): Promise<LegacyImports> {
   const imports = new Map<string, string[]>();
-  for (const file of await findFiles(appPath, `${legacySpecFolder}/**/*.{${extensions.join()}}`)) {
+  const pattern = `${legacySpecFolder}/**/*.{${extensions.join()},json}`;
+  for (const file of await findFiles(appPath, pattern)) {
     const text = await readProjectText(appPath, file).catch((error: unknown) =>
       log.warn(`Failed to read ${file} while detecting legacy tests: ${errorMessage(error)}`),
     );
@@ -99,5 +100,7 @@ function importTargets(file: string, specifier: string): string[] {
   if (!/^\.\.?\//.test(specifier)) return [];
   const path = posix.join(posix.dirname(file), specifier).replace(/\/$/, "");
   const withExtensions = (base: string) => extensions.map((extension) => `${base}.${extension}`);
-  return [path, ...withExtensions(path), ...withExtensions(`${path}/index`)];
+  // TypeScript's own way is to import a module by the name that it will have once it is compiled.
+  const source = path.replace(/\.js(x?)$/, ".ts$1");
+  return [path, source, ...withExtensions(path), ...withExtensions(`${path}/index`)];
 }

@@ -18,13 +18,15 @@ export async function listSpecs(appPath: string): Promise<TestSpecListing[]> {
   );
 }
 
-const stringOrComment = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1?|\/\/.*|\/\*[^]*?(?:\*\/|$)/g;
+/** A pattern such as `/\/api\/*\/` may look like the beginning of a comment. */
+const stringPatternOrComment =
+  /(["'`])(?:\\.|(?!\1)[^\\\n])*\1?|(?<=[(,=:>]\s*)\/(?![/*])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n])+\/|\/\/.*|\/\*[^]*?(?:\*\/|$)/g;
 const testCall =
   /(?<![.\w$])(?:test|it)(?:\.(?:only|skip|fixme|fail))?\s*\(\s*(["'`])((?:\\.|(?!\1)[^\\\n])*)\1/g;
 
 /** Reads the text and not its syntax, so that a spec with an error still lists its tests. */
 function listSpecTestCases(text: string): TestCaseListing[] {
-  const code = text.replace(stringOrComment, (match, quote?: string) =>
+  const code = text.replace(stringPatternOrComment, (match, quote?: string) =>
     quote ? match : match.replaceAll(/[^\n]/g, ""),
   );
   return Array.from(code.matchAll(testCall), ({ 2: title = "", index }) => ({

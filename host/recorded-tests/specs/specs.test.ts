@@ -13,6 +13,7 @@ test("lists the tests of each spec, and none from comments", async () => {
     "/* test('in a block',",
     '   test("still", */ test.skip("a \\"b\\" http://c", () => {});',
     'test.describe("group", () => { it(`d`, () => /x/.test("e")); });',
+    'page.route(/\\/api\\/*/, block); page.goto("/"); // test("too")',
     "test(",
     '  "wrapped",',
   ].join("\r\n");
@@ -20,7 +21,7 @@ test("lists the tests of each spec, and none from comments", async () => {
   const tests = [
     { title: 'a "b" http://c', line: 3 },
     { title: "d", line: 4 },
-    { title: "wrapped", line: 5 },
+    { title: "wrapped", line: 6 },
   ];
   expect(await window.request(testsContracts.listAppTests, { appId: app.id })).toEqual({
     specs: [{ file: "e2e-tests/x/a.spec.tsx", tests }],
@@ -45,9 +46,10 @@ test("a legacy spec moves with all that it is connected to, or stays", async () 
   const importing = (path: string) => `import "@playwright/test"; import { x } from "${path}";`;
   const app = host.addApp({
     "tests/alone.spec.ts": importing("./utils"),
-    "tests/utils/index.ts": 'require("../../src/api")',
+    "tests/utils/index.ts": 'require("../../src/api"); import data from "./data.json";',
+    "tests/utils/data.json": "{}",
     "tests/one.spec.ts": importing("./shared"),
-    "tests/two.spec.ts": importing("./shared.ts"),
+    "tests/two.spec.ts": importing("./shared.js"),
     "tests/shared.ts": "",
     "tests/blocked.spec.ts": importing("./taken"),
     "tests/taken.ts": "",
@@ -70,9 +72,9 @@ test("a legacy spec moves with all that it is connected to, or stays", async () 
     expect.stringContaining("Shares fixtures with tests you didn't select"),
   ]);
   expect(support).toEqual({
-    movedSupportFiles: ["tests/utils/index.ts"],
+    movedSupportFiles: ["tests/utils/data.json", "tests/utils/index.ts"],
     skippedSupportFiles: ["tests/shared.ts", "tests/taken.ts"],
   });
-  expect(app.git("status", "--short").match(/^R /gm)).toHaveLength(2);
+  expect(app.git("status", "--short").match(/^R /gm)).toHaveLength(3);
   expect(existsSync(join(app.folder, "tests/one.spec.ts"))).toBe(true);
 });
