@@ -148,6 +148,9 @@ test("a recording is written once, and a decision is final", async () => {
   await closed.discard();
   await expect(closed.apply()).rejects.toThrow("This assertion plan was closed");
 
+  const named = propose(host.addApp(), { draft: { ...draft, testName: "हिन्दी ❤️ ทดสอบ ที่นี่" } });
+  expect((await named.apply()).specPath).toBe("e2e-tests/recorded-हिन्दी-ทดสอบ-ที่นี่.spec.ts");
+
   const specPath = "e2e-tests/recorded-recorded-test-2.spec.ts";
   const both = await Promise.all([first.apply(), rival.apply()]);
   expect(both).toMatchObject([{ specPath }, { specPath }]);

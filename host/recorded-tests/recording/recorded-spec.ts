@@ -39,7 +39,10 @@ const recordedTestTitle = (draft: RecordedTestDraft) =>
   normalizeTestName(draft.testName) || "recorded test";
 
 function recordedSpecFileName(title: string, attempt: number): string {
-  const words = title.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, "-");
+  const words = title
+    .toLowerCase()
+    // Hindi and Thai write vowels as marks. Those of emoji are none.
+    .replaceAll(/(?:[^\p{L}\p{M}\p{N}]|[\uFE0E\uFE0F\u20E3])+/gu, "-");
   const slug = truncateUtf8ToBytes(words, maxSlugBytes).value.replaceAll(/^-|-$/g, "") || "test";
   return `recorded-${slug}${attempt > 1 ? `-${attempt}` : ""}.spec.ts`;
 }

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { formatManifest } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 
@@ -49,7 +50,7 @@ export async function ensurePlaywrightTestScript(appPath: string): Promise<void>
     const lacksConfig = script === "playwright test" && !hasStandardConfig(appPath);
     if (script && !lacksConfig) return;
     manifest.scripts = { ...manifest.scripts, test: `playwright test --config ${configFileName}` };
-    await writeProjectFile(appPath, "package.json", `${JSON.stringify(manifest, null, 2)}\n`);
+    await writeProjectFile(appPath, "package.json", formatManifest(manifest, text));
     log.info(
       script
         ? "Updated VelkrinStudio test script to use explicit config"

@@ -88,8 +88,9 @@ test.each([
   ["playwright test", { "playwright.config.mts": "" }, "playwright test"],
   ["playwright test", {}, `playwright test --config ${configFileName}`],
 ])("the test script %j beside %j becomes %j", async (script, files, expected) => {
-  const manifest = JSON.stringify({ scripts: { test: script } });
-  const { folder, read } = project({ "package.json": manifest, ...files });
+  const manifest = (value: string) =>
+    `${JSON.stringify({ scripts: { test: value } }, null, "\t")}\n`;
+  const { folder, read } = project({ "package.json": manifest(script), ...files });
   await ensurePlaywrightTestScript(folder);
-  expect(JSON.parse(read("package.json"))).toEqual({ scripts: { test: expected } });
+  expect(read("package.json")).toBe(manifest(expected));
 });
