@@ -96,7 +96,10 @@ function Content({ projectId, ...dialog }: NewMissionDialogProps) {
             { value: noProject, label: t("automation.missions.defaultWorkspace") },
             ...projects.map(({ id, name, type }) => ({
               value: id,
-              label: `${name} (${type === "chat" ? "docs" : "code"})`,
+              label:
+                type === "chat"
+                  ? t("automation.missions.docsProject", { name })
+                  : t("automation.missions.codeProject", { name }),
             })),
           ]}
         />

@@ -46,6 +46,20 @@ test.each<[TestRun, string[]]>([
   expect(tests.map((one) => testStatus(state, testFile, one))).toEqual(statuses);
 });
 
+test("a line that a loop makes several tests of fails with one of them", () => {
+  const both = (["passed", "failed"] as const).map((status) => ({
+    title: status,
+    line: 3,
+    status,
+  }));
+  const result = { file: testFile, status: "failed" as const, tests: both };
+  const run = {};
+  const state = finishTestRun(beginTestRun(idleRunState, specs, run), specs, run, {
+    results: [result],
+  });
+  expect(testStatus(state, testFile, tests[0]!)).toBe("failed");
+});
+
 test("the end of a run that was replaced changes nothing", () => {
   const state = beginTestRun(idleRunState, specs, {});
   const stopped = { infraError: { message: "Test run stopped." } };

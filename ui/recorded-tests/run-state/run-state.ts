@@ -112,8 +112,11 @@ type TestIdentity = Pick<TestCaseResult, "title" | "line">;
 const isSameTest = (a: TestIdentity, b: TestIdentity) =>
   a.line !== undefined && b.line !== undefined ? a.line === b.line : a.title === b.title;
 
+/** A loop makes several tests of one line. The row of that line shows the one that failed. */
 export function findTestResult(result: ShownFileResult | undefined, test: TestIdentity) {
-  return result?.tests?.find((other) => isSameTest(other, test));
+  const same = result?.tests?.filter((other) => isSameTest(other, test)) ?? [];
+  const find = (wanted: TestStatus) => same.find(({ status }) => status === wanted);
+  return find("failed") ?? find("inconclusive") ?? same[0];
 }
 
 function mergePartialFileResult(

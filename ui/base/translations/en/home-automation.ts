@@ -104,6 +104,8 @@ export const automation = {
     workersReceiveProjectsFiles:
       "Workers receive this project’s files and can use paths below as supporting context.",
     defaultWorkspace: "Default workspace",
+    docsProject: "{{name}} (docs)",
+    codeProject: "{{name}} (code)",
     missionTitle: "Mission Title",
     eGB2bLead: "e.g. B2B Lead Generation & Outreach, Onboarding UX Overhaul",
     objectiveStrategyScope: "Objective & Strategy Scope",

@@ -110,6 +110,8 @@ export const automation: Translation<typeof english> = {
     workersReceiveProjectsFiles:
       "Los trabajadores reciben los archivos de este proyecto y pueden usar las rutas de abajo como contexto de apoyo.",
     defaultWorkspace: "Espacio de trabajo predeterminado",
+    docsProject: "{{name}} (documentos)",
+    codeProject: "{{name}} (código)",
     missionTitle: "Título de la misión",
     eGB2bLead: "p. ej.: captación y contacto de clientes B2B, rediseño del onboarding",
     objectiveStrategyScope: "Objetivo y alcance de la estrategia",

@@ -109,6 +109,8 @@ export const automation: Translation<typeof english> = {
     workersReceiveProjectsFiles:
       "작업자는 이 프로젝트의 파일을 받으며 아래 경로를 참고 자료로 쓸 수 있습니다.",
     defaultWorkspace: "기본 작업 공간",
+    docsProject: "{{name}} (문서)",
+    codeProject: "{{name}} (코드)",
     missionTitle: "미션 제목",
     eGB2bLead: "예: B2B 잠재 고객 발굴 및 연락, 온보딩 UX 개편",
     objectiveStrategyScope: "목표 및 전략 범위",

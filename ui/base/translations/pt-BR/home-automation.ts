@@ -110,6 +110,8 @@ export const automation: Translation<typeof english> = {
     workersReceiveProjectsFiles:
       "Os trabalhadores recebem os arquivos deste projeto e podem usar os caminhos abaixo como contexto de apoio.",
     defaultWorkspace: "Workspace padrão",
+    docsProject: "{{name}} (documentos)",
+    codeProject: "{{name}} (código)",
     missionTitle: "Título da missão",
     eGB2bLead: "ex.: geração e contato de leads B2B, reformulação do onboarding",
     objectiveStrategyScope: "Objetivo e escopo da estratégia",

@@ -106,6 +106,8 @@ export const automation: Translation<typeof english> = {
     projectContext: "项目上下文",
     workersReceiveProjectsFiles: "工作者会获得此项目的文件，并可将下方路径用作支持性上下文。",
     defaultWorkspace: "默认工作区",
+    docsProject: "{{name}}（文档）",
+    codeProject: "{{name}}（代码）",
     missionTitle: "使命标题",
     eGB2bLead: "例如 B2B 潜在客户开发与外联、新手引导体验改版",
     objectiveStrategyScope: "目标与策略范围",
