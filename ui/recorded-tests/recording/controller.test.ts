@@ -121,6 +121,7 @@ test("what was recorded before a quit is under review after it, until it is disc
   const { controller: later, state, statements } = connect(undefined, next);
   const steps = ['await page.goto("/");', "await page.goBack();"];
   expect([state().phase, statements()]).toEqual(["reviewing", steps]);
+  expect(state().draft?.viewport).toEqual({ width: 700, height: 600 });
   expect(host.take(saveRecordedTestDraft)).toMatchObject([{ draft: state().draft }]);
   later.discardDraft();
   expect(next.get(keptRecordingAtom(1))).toBeUndefined();

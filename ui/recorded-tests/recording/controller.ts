@@ -9,7 +9,6 @@ import {
   parseRecordedAction,
   type RecordedTestDraft,
   recordedActionSchema,
-  type Viewport,
 } from "#bridge/shared/recorder/records.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
@@ -29,7 +28,6 @@ interface Session {
   readonly over: AbortController;
   id?: string | undefined;
   page?: PageLink;
-  viewport?: Viewport | undefined;
   /** The host ended it with an error, so its draft is not to be trusted. */
   hasFailed?: boolean;
 }
@@ -132,9 +130,9 @@ export class RecordingController {
       initial: true,
     });
     page.arm();
-    session.viewport = this.#preview.size();
     this.#update({
       phase: "recording",
+      viewport: this.#preview.size(),
       actions: opening.data && firstPath !== "/" ? [opening.data] : [],
     });
   }
@@ -174,9 +172,8 @@ export class RecordingController {
 
   /** The draft is saved before the session ends, and discarded when that goes wrong. */
   async #review(session: Session, endSession?: () => Promise<void>): Promise<void> {
-    const { actions, authMode = "none" } = this.#state;
+    const { actions, authMode = "none", viewport } = this.#state;
     const draftId = crypto.randomUUID();
-    const { viewport } = session;
     const draft: RecordedTestDraft = {
       version: 1,
       draftId,

@@ -5,6 +5,7 @@ import type {
   RecordedAction,
   RecordedTestDraft,
   TestAuthMode,
+  Viewport,
 } from "#bridge/shared/recorder/records.ts";
 import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
@@ -31,6 +32,8 @@ export interface RecorderState {
   isolation?: TestIsolation;
   /** "none" also after a failed sign-in. */
   authMode?: TestAuthMode;
+  /** The size of the page at the start: a layout for phones has other buttons. */
+  viewport?: Viewport | undefined;
   warnings?: readonly Phrase[];
   /** The current step of the set-up. */
   progress?: Phrase | undefined;
@@ -70,14 +73,20 @@ export const updateRecorderStateAtom = atom(
   (get, set, appId: number, update: (state: RecorderState) => RecorderState) => {
     const states = get(recorderStatesAtom);
     const state = update(states.get(appId) ?? idleRecorder);
-    const { phase, draft, actions, authMode = "none" } = state;
+    const { phase, draft, actions, authMode = "none", viewport } = state;
     const isIdle = phase === "idle";
     set(recorderStatesAtom, isIdle ? withoutEntry(states, appId) : withEntry(states, appId, state));
     const kept = keptRecordingAtom(appId);
     if (isIdle || phase === "stopping") set(kept, undefined);
     else if (draft) set(kept, draft);
     else if (phase === "recording" && actions.length > 0)
-      set(kept, { version: 1, draftId: crypto.randomUUID(), authMode, actions: [...actions] });
+      set(kept, {
+        version: 1,
+        draftId: crypto.randomUUID(),
+        authMode,
+        viewport,
+        actions: [...actions],
+      });
   },
 );
 
