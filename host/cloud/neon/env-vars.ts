@@ -46,23 +46,50 @@ export async function readOwnDatabaseUrl(appPath: string): Promise<string | unde
   return (await readEnvEntries({ appPath })).findLast(({ key }) => key === ownDatabase)?.value;
 }
 
+/** The endpoint, and where it is, of a host such as "ep-cool-lake-12-pooler.eu-central-1.aws.neon.tech". */
+const neonHost = /\b(ep-[a-z\d-]+?)(-pooler)?\.([a-z\d.-]+)/g;
+
+/** Leads what else names the host of the app's database to the new one, such as the variables of Vercel. */
+async function moveHosts(appPath: string, connectionUri: string): Promise<EnvChanges> {
+  const [target] = connectionUri.matchAll(neonHost);
+  const entries = await readEnvEntries({ appPath });
+  const present = entries.findLast(({ key }) => key in databaseUrls(""))?.value ?? "";
+  const [source] = present.matchAll(neonHost);
+  if (!source || !target) return {};
+  const move = (host: string, endpoint: string, pooler = "") =>
+    endpoint === source[1] ? `${target[1]}${pooler}.${target[3]}` : host;
+  const moved = entries.map(({ key, value }) => ({
+    key,
+    value,
+    now: value.replace(neonHost, move),
+  }));
+  return Object.fromEntries(
+    moved.flatMap(({ key, value, now }) => (now === value ? [] : [[key, now]])),
+  );
+}
+
 /** Removes the Neon Auth variables that are not given, unless `preserveExistingAuth`. */
-export function writeNeonEnvVars(request: {
+export async function writeNeonEnvVars(request: {
   appPath: string;
   connectionUri: string;
   frameworkType: AppFrameworkType | null;
   neonAuthBaseUrl?: string;
   cookieSecret?: string;
   preserveExistingAuth?: boolean;
+  /** For the copy on which tests run, and back: nothing of the app may reach the real data meanwhile. */
+  isTestCopy?: boolean;
 }): Promise<void> {
-  const { neonAuthBaseUrl, cookieSecret, preserveExistingAuth } = request;
-  const changes = databaseUrls(request.connectionUri);
+  const { appPath, connectionUri, neonAuthBaseUrl, cookieSecret, preserveExistingAuth } = request;
+  const changes: EnvChanges = {
+    ...(request.isTestCopy && (await moveHosts(appPath, connectionUri))),
+    ...databaseUrls(connectionUri),
+  };
   if (neonAuthBaseUrl) {
     changes.NEON_AUTH_BASE_URL = neonAuthBaseUrl;
     if (request.frameworkType === "nextjs" && (cookieSecret || !preserveExistingAuth))
       changes.NEON_AUTH_COOKIE_SECRET = cookieSecret || null;
   } else if (!preserveExistingAuth) Object.assign(changes, withoutAuth);
-  return changeEnvLocal(request.appPath, changes);
+  await changeEnvLocal(appPath, changes);
 }
 
 /** The address of a database that is not Neon's stays. */

@@ -17,7 +17,7 @@ import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.
 import { found } from "#testing/services/routes.ts";
 import { applyAnswer, sqlTag } from "../test-support/answers.ts";
 import { restoreNeonBranch } from "./branches.ts";
-import { setDbPushDisabledEnv, writeDatabaseUrlEnv } from "./env-vars.ts";
+import { setDbPushDisabledEnv, writeDatabaseUrlEnv, writeNeonEnvVars } from "./env-vars.ts";
 import { neonRetentionWindowText } from "./errors.ts";
 import { getNeonContext } from "./prompt-context.ts";
 import {
@@ -208,6 +208,27 @@ test("after a crash in a test run the real branch comes back before the copy is 
   await reconcileNeonTestBranches();
   expect(neon.branches.has(branchId)).toBe(false);
   expect(loadApp(app.id).neonTestBranchId).toBeNull();
+});
+
+test("on a copy for tests, no variable leads to the real database", async () => {
+  const hostOf = (endpoint: string) => `${endpoint}.c-2.eu-central-1.aws.neon.tech`;
+  const uri = (endpoint: string) => `postgres://user:pw@${hostOf(endpoint)}/db`;
+  const envFor = (endpoint: string) =>
+    [
+      `DATABASE_URL="${uri(endpoint)}"`,
+      `POSTGRES_URL="${uri(endpoint)}"`,
+      `POSTGRES_PRISMA_URL="${uri(`${endpoint}-pooler`)}"`,
+      `PGHOST=${hostOf(endpoint)}`,
+      `OTHER_URL="${uri("ep-real-1-other")}"`,
+      "",
+    ].join("\r\n");
+  const app = host.addApp({ ".env.local": envFor("ep-real-1") });
+  for (const endpoint of ["ep-copy-2", "ep-real-1"]) {
+    const connectionUri = uri(endpoint);
+    const request = { appPath: app.folder, connectionUri, frameworkType: null, isTestCopy: true };
+    await writeNeonEnvVars(request);
+    expect(envText(app).replaceAll('"', "")).toBe(envFor(endpoint).replaceAll('"', ""));
+  }
 });
 
 test("an app that was disconnected after such a crash can run again", async () => {

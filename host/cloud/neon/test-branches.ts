@@ -138,7 +138,14 @@ async function restoreRealBranchEnv(app: AppRecord): Promise<void> {
     usesAuth && frameworkType === "nextjs"
       ? await ensureNeonAuthCookieSecret(app.id, branchTypeOfBranch(app, branch.branchId))
       : undefined;
-  await writeNeonEnvVars({ appPath, connectionUri, frameworkType, neonAuthBaseUrl, cookieSecret });
+  await writeNeonEnvVars({
+    appPath,
+    connectionUri,
+    frameworkType,
+    neonAuthBaseUrl,
+    cookieSecret,
+    isTestCopy: true,
+  });
 }
 
 /** Returns whether the app is on its real settings, even if the branch still waits for deletion. */

@@ -39,6 +39,7 @@ export async function setupNeonTestBranch(
       neonAuthBaseUrl,
       cookieSecret,
       preserveExistingAuth: !neonAuthBaseUrl,
+      isTestCopy: true,
     });
     env.written = await readEnvLocalIfExists({ appPath });
 
