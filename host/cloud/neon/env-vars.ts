@@ -2,9 +2,10 @@
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import type { NeonBranchEnvVars } from "#bridge/contracts/neon.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
-import { type EnvChanges, readEnvEntries } from "#host/apps/env-file.ts";
+import { type EnvChanges, parseEnvFile, readEnvEntries } from "#host/apps/env-file.ts";
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { changeEnvLocal } from "../env-local.ts";
 import { ensureNeonAuth } from "./auth.ts";
@@ -51,21 +52,22 @@ const neonHost = /\b(ep-[a-z\d-]+?)(-pooler)?\.([a-z\d.-]+)/g;
 
 /** Leads what else names the host of the app's database to the new one, such as the variables of Vercel. */
 async function moveHosts(appPath: string, connectionUri: string): Promise<EnvChanges> {
-  const [target] = connectionUri.matchAll(neonHost);
-  const entries = await readEnvEntries({ appPath });
-  const present = entries.findLast(({ key }) => key in databaseUrls(""))?.value ?? "";
+  const read = (name: string) => readProjectText(appPath, name).catch(() => null);
+  const shared = await Promise.all([".env", ".env.development"].map(read));
+  // `.env.local` counts before the others.
+  const entries = [
+    ...shared.flatMap((text) => parseEnvFile(text ?? "")),
+    ...(await readEnvEntries({ appPath })),
+  ];
+  const values = new Map(entries.map(({ key, value }) => [key, value]));
+  const present = values.get("DATABASE_URL") ?? values.get("POSTGRES_URL") ?? "";
   const [source] = present.matchAll(neonHost);
+  const [target] = connectionUri.matchAll(neonHost);
   if (!source || !target) return {};
   const move = (host: string, endpoint: string, pooler = "") =>
     endpoint === source[1] ? `${target[1]}${pooler}.${target[3]}` : host;
-  const moved = entries.map(({ key, value }) => ({
-    key,
-    value,
-    now: value.replace(neonHost, move),
-  }));
-  return Object.fromEntries(
-    moved.flatMap(({ key, value, now }) => (now === value ? [] : [[key, now]])),
-  );
+  const moved = Array.from(values, ([key, value]) => [key, value.replace(neonHost, move)] as const);
+  return Object.fromEntries(moved.filter(([key, value]) => value !== values.get(key)));
 }
 
 /** Removes the Neon Auth variables that are not given, unless `preserveExistingAuth`. */

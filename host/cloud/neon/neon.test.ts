@@ -222,12 +222,16 @@ test("on a copy for tests, no variable leads to the real database", async () => 
       `OTHER_URL="${uri("ep-real-1-other")}"`,
       "",
     ].join("\r\n");
-  const app = host.addApp({ ".env.local": envFor("ep-real-1") });
+  const app = host.addApp({
+    ".env.local": envFor("ep-real-1"),
+    ".env": `DIRECT=${uri("ep-real-1")}`,
+  });
   for (const endpoint of ["ep-copy-2", "ep-real-1"]) {
     const connectionUri = uri(endpoint);
     const request = { appPath: app.folder, connectionUri, frameworkType: null, isTestCopy: true };
     await writeNeonEnvVars(request);
-    expect(envText(app).replaceAll('"', "")).toBe(envFor(endpoint).replaceAll('"', ""));
+    const direct = `DIRECT=${uri(endpoint)}\r\n`;
+    expect(envText(app).replaceAll('"', "")).toBe(envFor(endpoint).replaceAll('"', "") + direct);
   }
 });
 
