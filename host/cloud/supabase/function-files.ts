@@ -38,8 +38,9 @@ export const entryPointOf = (functionName: string) => `supabase/functions/${func
 export const hasEntryPoint = (appPath: string, functionName: string): boolean =>
   existsSync(join(appPath, entryPointOf(functionName)));
 
+const importMapName = "import_map.json";
 /** The files that may say what a function's bare imports stand for. Supabase's own tools write the second. */
-const importMapNames = ["import_map.json", "deno.json", "deno.jsonc"];
+const importMapNames = [importMapName, "deno.json", "deno.jsonc"];
 
 interface Upload {
   /** Each is named by its path below the functions folder. */
@@ -62,11 +63,17 @@ export async function collectUpload(appPath: string, functionName: string): Prom
     ...(await readUploadFiles(appPath, own)),
     ...(await collectSharedModules(appPath)),
   ];
-  const [usualName = "", ...otherNames] = importMapNames.map((name) => `${functionName}/${name}`);
-  const ownMap = [usualName, ...otherNames].find((name) => own.some((file) => file.name === name));
+  const importMap = importMapNames
+    .map((name) => `${functionName}/${name}`)
+    .find((name) => own.some((file) => file.name === name));
+  if (importMap) return { files, importMap };
+  // Older projects have one for all functions, beside them.
+  const common = await readProjectFile(functionsFolderOf(appPath), importMapName);
   // The deploy names one, which not every function has.
-  if (!ownMap) files.push(uploadFile(usualName, JSON.stringify({ imports: {} }, null, 2)));
-  return { files, importMap: ownMap ?? usualName };
+  const added = common
+    ? uploadFile(importMapName, common)
+    : uploadFile(`${functionName}/${importMapName}`, JSON.stringify({ imports: {} }, null, 2));
+  return { files: [...files, added], importMap: added.name };
 }
 
 async function collectSharedModules(appPath: string): Promise<File[]> {

@@ -258,11 +258,12 @@ describe("edge functions", () => {
   });
 
   test.each([
-    [["import_map.json", "deno.json"], "a/import_map.json"],
-    [["deno.json"], "a/deno.json"],
+    [["a/import_map.json", "a/deno.json"], "a/import_map.json"],
+    [["a/deno.json", "import_map.json"], "a/deno.json"],
+    [["import_map.json"], "import_map.json"],
     [[], "a/import_map.json"],
   ])("with the files %j take their imports from %s", async (names, importMap) => {
-    const files = Object.fromEntries(names.map((name) => [`a/${name}`, "{}"]));
+    const files = Object.fromEntries(names.map((name) => [name, "{}"]));
     const { app, link } = await addLinkedApp(inFunctions({ "a/index.ts": "", ...files }));
     const deploy = deploySupabaseFunction({ ...link, appPath: app.folder, functionName: "a" });
     expect(await deploy).toMatchObject({ import_map_path: importMap });
