@@ -70,6 +70,20 @@ async function moveHosts(appPath: string, connectionUri: string): Promise<EnvCha
   return Object.fromEntries(moved.filter(([key, value]) => value !== values.get(key)));
 }
 
+const strongerFile = ".env.development.local";
+
+/** For frameworks, this file counts before `.env.local`: the app would stay on the database that it names. */
+export async function assertEnvLocalCounts(appPath: string): Promise<void> {
+  const text = await readProjectText(appPath, strongerFile);
+  const stronger = parseEnvFile(text ?? "").find(
+    ({ key, value }) => key in databaseUrls("") || value.includes(neonDomain),
+  );
+  if (!stronger) return;
+  throw preconditionError(
+    `${strongerFile} keeps the app on another database. Move ${stronger.key} from there to .env.local.`,
+  );
+}
+
 /** Removes the Neon Auth variables that are not given, unless `preserveExistingAuth`. */
 export async function writeNeonEnvVars(request: {
   appPath: string;

@@ -82,6 +82,9 @@ describe("with Neon", () => {
 
   test("no test runs when there is no branch, and a stop undoes the set-up", async () => {
     const app = await addNeonApp();
+    app.write({ ".env.development.local": app.realEnv });
+    expect((await run(app.id)).infraError?.message).toContain("Move DATABASE_URL from there");
+    rmSync(join(app.folder, ".env.development.local"));
     server.script(/^POST .*\/branches$/, refuse);
     expect((await run(app.id)).infraError?.message).toContain("Your real data was not touched");
     expect(existsSync(join(app.folder, "playwright-velkrinStudio.config.ts"))).toBe(false);

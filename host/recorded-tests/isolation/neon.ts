@@ -3,7 +3,7 @@ import { detectAppFramework } from "#host/apps/framework.ts";
 import type { RecordingEnd, RecordingStopOptions } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { revertEnvLocal } from "#host/cloud/env-local.ts";
-import { writeNeonEnvVars } from "#host/cloud/neon/env-vars.ts";
+import { assertEnvLocalCounts, writeNeonEnvVars } from "#host/cloud/neon/env-vars.ts";
 import { createNeonTestBranch, retireNeonTestBranch } from "#host/cloud/neon/test-branches.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import { type EnvChange, readEnvLocalIfExists } from "#host/apps/env-file.ts";
@@ -28,6 +28,7 @@ export async function setupNeonTestBranch(
   try {
     signal.throwIfAborted();
     emit("Setting up isolated test environment…\n");
+    await assertEnvLocalCounts(appPath);
     const env: EnvChange = { before: await readEnvLocalIfExists({ appPath }), written: null };
     const { branchId, databaseUrl, neonAuthBaseUrl, cookieSecret } =
       await createNeonTestBranch(app);
