@@ -186,7 +186,9 @@ export class SupabaseService implements LocalService {
       const form = await request.formData();
       for (const file of form.getAll("file"))
         if (file instanceof File) files[file.name] = await file.text();
-      const { import_map_path } = JSON.parse(form.get("metadata") as string) as DeployedFunction;
+      // A text, or a file from Supabase's own client.
+      const metadata = await new Response(form.get("metadata")).json();
+      const { import_map_path } = metadata as DeployedFunction;
       const lacksMap = import_map_path && !(import_map_path in files);
       if (lacksMap || Object.values(files).includes("broken"))
         throw new Refusal(400, "Failed to bundle");
