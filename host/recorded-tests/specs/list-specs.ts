@@ -20,7 +20,7 @@ export async function listSpecs(appPath: string): Promise<TestSpecListing[]> {
 
 /** A pattern such as `/\/api\/*\/` may look like the beginning of a comment. */
 const stringPatternOrComment =
-  /(["'`])(?:\\.|(?!\1)[^\\\n])*\1?|(?<=[(,=:>]\s*)\/(?![/*])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n])+\/|\/\/.*|\/\*[^]*?(?:\*\/|$)/g;
+  /(["'`])(?:\\.|(?!\1)[^\\\n])*\1?|(?<=[(,=:>]\s*)\/(?![/*])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/[\\\n])+\/|\/\/.*|\/\*[^]*?(?:\*\/|$)/g;
 const testCall =
   /(?<![.\w$])(?:test|it)(?:\.(?:only|skip|fixme|fail))?\s*\(\s*(["'`])((?:\\.|(?!\1)[^\\\n])*)\1/g;
 
