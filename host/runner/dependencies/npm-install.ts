@@ -24,6 +24,11 @@ export async function prepareNpmInstall(appPath: string): Promise<boolean> {
   return wasKilled;
 }
 
+/** One that has failed by itself has put back the former packages, which may be all that the user can get. */
+export function noteNpmFailure(appPath: string): Promise<void> {
+  return removeProjectEntry(appPath, beginning);
+}
+
 export function removeNodeModules(appPath: string): Promise<void> {
   return removeProjectEntry(appPath, modules);
 }

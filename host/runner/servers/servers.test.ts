@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { chmodSync, existsSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -211,6 +211,7 @@ test("packages that a killed npm has left incomplete are installed again, and ot
               test -e go || sleep 600
               echo >> node_modules/@a/b/index.js
             fi
+            test -e fail && touch node_modules/@a/b/put-back && exit 1
             touch node_modules/.package-lock.json;;
           run*) exec node server.cjs $(cat port);;
         esac`,
@@ -226,7 +227,10 @@ test("packages that a killed npm has left incomplete are installed again, and ot
   await app.start();
   expect(app.read("node_modules/@a/b/index.js")).toBe("\n");
 
-  app.write({ "node_modules/@a/b/generated.js": "" });
+  app.write({ "node_modules/@a/b/generated.js": "", fail: "" });
+  await app.restart().catch(() => {});
+  await expect.poll(app.phase).not.toBe("starting");
+  rmSync(join(app.folder, "fail"));
   await app.restart();
   expect(app.read("node_modules/@a/b/generated.js")).toBe("");
 });

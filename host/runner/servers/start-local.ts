@@ -5,7 +5,11 @@ import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
-import { prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
+import {
+  noteNpmFailure,
+  prepareNpmInstall,
+  removeNodeModules,
+} from "../dependencies/npm-install.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -86,6 +90,10 @@ async function launch(
     await healAndLaunchAgain(exitCode).catch((error: unknown) =>
       log.warn(`Failed to self-heal the start of app ${appId}:`, error),
     );
+    if (dev.packageManager === "npm" && !run.isInstalled && isWanted())
+      await noteNpmFailure(start.appPath).catch((error: unknown) =>
+        log.debug("The end of an installation can't be noted:", error),
+      );
     await endRun(run, { exitCode, signal });
   };
   child.on("error", ({ message }) =>
