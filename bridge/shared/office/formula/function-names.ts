@@ -1,5 +1,8 @@
+import { userForms } from "../local-forms.ts";
+
 /** First the English name, then those in German, Spanish, French, Portuguese and Italian, without accents. */
 const names = `
+ABS ASS
 AND UND Y ET E
 AVERAGE MITTELWERT PROMEDIO MOYENNE MEDIA
 AVERAGEIF MITTELWERTWENN PROMEDIO.SI MOYENNE.SI MEDIASE MEDIA.SE
@@ -59,6 +62,7 @@ NETWORKDAYS NETTOARBEITSTAGE DIAS.LAB NB.JOURS.OUVRES DIATRABALHOTOTAL GIORNI.LA
 NOT NICHT NO NON NAO
 NOW JETZT AHORA MAINTENANT AGORA ADESSO
 OR ODER O OU
+PI PI.GRECO
 PMT RMZ PAGO VPM PGTO RATA
 POWER POTENZ POTENCIA PUISSANCE POTENZA
 PRODUCT PRODUKT PRODUCTO PRODUIT MULT PRODOTTO
@@ -117,5 +121,7 @@ const englishNames = new Map(
 /** Files hold the English names, whatever the language of the program that shows them. */
 export function englishNameOf(name: string): string {
   const plain = name.normalize("NFD").replaceAll(/\p{M}/gu, "").toUpperCase();
+  // The only name that two of these languages use for different functions.
+  if (plain === "COLONNE" && userForms.locale.startsWith("it")) return "COLUMNS";
   return englishNames.get(plain) ?? name;
 }
