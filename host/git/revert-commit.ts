@@ -83,15 +83,25 @@ export async function gitRevertCommit({
   return reverted;
 }
 
-/** The changes that the disk already holds. */
+/** The changes that the disk already holds. What git ignores by now may be secret. */
 async function selectPresent(path: string, commit: string, changes: Change[]): Promise<Change[]> {
-  const isFolder = (file: string) =>
-    lstatSync(join(path, file), { throwIfNoEntry: false })?.isDirectory();
-  const files = changes.flatMap(([file]) => (isFolder(file) ? [] : file));
+  const reachable = changes.flatMap(([file]) => (isPlaceTaken(path, file) ? [] : file));
+  const ignored = await selectIgnored(path, reachable);
+  const files = reachable.filter((file) => !ignored.has(file));
   const onDisk = await compareWithDisk(path, commit, files);
   return changes.filter(([file, { after }]) => {
     const present = onDisk.get(file);
     return present && isDeepStrictEqual(present.after, after);
+  });
+}
+
+/** Whether a folder has the name of this file, or a file or link that of one of its folders. */
+function isPlaceTaken(path: string, file: string): boolean {
+  const names = file.split("/");
+  return names.some((_, index) => {
+    const place = join(path, ...names.slice(0, index + 1));
+    const entry = lstatSync(place, { throwIfNoEntry: false });
+    return entry !== undefined && entry.isDirectory() === (index === names.length - 1);
   });
 }
 

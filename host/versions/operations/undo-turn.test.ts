@@ -821,19 +821,19 @@ test("an undo commits what it changes in files that were committed again since, 
   expect(status()).toBe("M b.js");
 });
 
-test("a redo commits none of the user's drafts that he has thrown away since the undo", async () => {
+test("a redo commits none of the user's drafts that he has thrown away or ignored since the undo", async () => {
   const { app, status, undo, redo, buildWrites } = await setUp({
     "page.ts": "one\n",
     "mine.txt": "",
   });
   const drafts = { "mine.txt": "draft\n", "kept.txt": "kept\n", "secret.txt": "secret\n" };
-  app.write(drafts);
+  app.write({ ...drafts, "keys/a.txt": "key\n", "notes/a.txt": "a\n" });
   await buildWrites("page.ts", "built\n");
   await undo();
-  rmSync(join(app.folder, "secret.txt"));
-  app.write({ "mine.txt": "" });
+  for (const path of ["secret.txt", "notes"]) rmSync(join(app.folder, path), { recursive: true });
+  app.write({ "mine.txt": "", ".gitignore": "keys/\n", notes: "One file now\n" });
   await redo();
-  expect(status()).toBe("");
+  expect(status()).toBe("?? .gitignore\n?? notes");
   expect(app.git("show", "--name-only", "--format=")).toBe("kept.txt\npage.ts");
 });
 
