@@ -9,8 +9,15 @@ import { readProjectText } from "#host/base/project-folder.ts";
 /** pnpm writes it last, when it has installed all that a project needs. */
 const recordOfPnpm = "node_modules/.pnpm-workspace-state-v1.json";
 
-/** What tells pnpm what to install. */
-const orders = ["package.json", "pnpm-workspace.yaml", ".npmrc", ".pnpmfile.cjs", ".pnpmfile.mjs"];
+/** What tells pnpm what to install, and the folder that changes when one of its packages is deleted. */
+const watched = [
+  "package.json",
+  "pnpm-workspace.yaml",
+  ".npmrc",
+  ".pnpmfile.cjs",
+  ".pnpmfile.mjs",
+  "node_modules/.pnpm",
+];
 
 /** pnpm runs these at each install, also when it has nothing to install. */
 const ownSteps = /"(?:(?:pre|post)?install|(?:pre|post)?prepare|pnpm:devPreinstall)"\s*:/;
@@ -34,7 +41,7 @@ export async function hasFinishedInstall(path: string): Promise<boolean> {
   const { mtimeMs } = await stat(join(path, recordOfPnpm));
   const changes = await Promise.all(
     // Unlike the time of its content, this one also tells of a file that took the place of another.
-    orders.map((file) =>
+    watched.map((file) =>
       stat(join(path, file)).then(
         ({ ctimeMs }) => ctimeMs,
         () => 0,

@@ -103,9 +103,13 @@ test("a start leaves out an install that would find nothing to do", async () => 
 
   const packages = join(app.folder, "node_modules");
   const inner = readdirSync(join(packages, ".pnpm")).find((name) => name.startsWith("inner"))!;
-  rmSync(join(packages, ".pnpm", inner), { recursive: true });
+  rmSync(join(packages, ".pnpm", inner, "node_modules"), { recursive: true });
+  expect(await isFinished()).toBe(true);
   await app.restart();
   expect(await app.get()).toContain("Hello");
+  // An app that does not need it to start would go on without it.
+  rmSync(join(packages, ".pnpm", inner), { recursive: true });
+  expect(await isFinished()).toBe(false);
 
   const dateInstall = (day: string) => {
     const record = join(packages, ".pnpm-workspace-state-v1.json");

@@ -120,7 +120,7 @@ const refusesOption =
   /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:bypass-?lock|host(?:name)?|port)\b/i;
 
 const lacksModule =
-  /\bCannot find (?:module|package)\b|\bMODULE_NOT_FOUND\b|: (?:command )?not found\b/;
+  /\bCannot find (?:module|package)\b|\bMODULE_NOT_FOUND\b|: (?:command )?not found\b|\bnot recognized as an internal\b/;
 
 const locksYoungPackage = /MINIMUM_RELEASE_AGE_VIOLATION\W+\d+ lockfile entries/;
 
