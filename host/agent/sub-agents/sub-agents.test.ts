@@ -14,6 +14,7 @@ import {
 } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { describeUnreportedCalls } from "#host/chat/history/sub-agent-calls.ts";
+import { formatTranscript } from "#host/chat/history/transcript.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { missionApprovalEvents, settleMissionApproval } from "../missions/approvals.ts";
@@ -369,6 +370,10 @@ describe("the tools of MCP servers", () => {
     expect(model.requests.at(-1)?.messages[1]?.content).toMatch(/do NOT repeat[^]*no\. 7/);
     const told = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
     expect(told).toEqual([expect.stringMatching(/Mail__send {"to":"Ada"}: [^]*no\. 7/)]);
+    const tag = "velkrin-studio-mcp-tool-call";
+    const content = `<${tag} server="" tool="spawn_subagent" call-id="1">\n{}\n</${tag}>`;
+    const answer = { role: "assistant", content, requestId: turn.requestId } as const;
+    expect(formatTranscript([answer])).toContain(told[0]);
     const [{ id: secondId } = { id: "" }] = db
       .select()
       .from(agentTasks)
