@@ -113,6 +113,12 @@ test.each([
     Buffer.from(page("iso-8859-1", "è")),
   ],
   [
+    "one that loses its name",
+    arabic("\xc8\xed\xca"),
+    "<p>بيت</p>",
+    Buffer.from("\uFEFF<p>بيت</p>"),
+  ],
+  [
     "one with a new letter",
     inLatin(page("iso-8859-1", "é")),
     page("iso-8859-1", "ب"),
@@ -121,4 +127,26 @@ test.each([
 ])("a browser reads a page as it was written: %s", (_, file, text, written) => {
   expect(encodeLike(file, text)).toEqual(written);
   expect(decodeText(written)?.text).toBe(text);
+});
+
+test.each([
+  ["with a wrong name", page("utf-8", "Ïðèâåò"), page("utf-8", "Ïðèâåò!")],
+  ["that gets its right name", "<html><p>Ïðèâåò", '<html><meta charset="windows-1251"><p>Ïðèâåò'],
+])("a page %s keeps the letters that were read wrongly", (_, before, text) =>
+  expect(encodeLike(inLatin(before), text, "windows-1252")).toEqual(inLatin(text)),
+);
+
+test("who changes the name of an encoding that was only guessed is told", () => {
+  const before = inLatin("<html><p>Ïðèâåò");
+  const written = encodeLike(before, page("utf-8", "Ïðèâåò"), "windows-1252");
+  expect(describeNewEncoding(before, written, "windows-1252")).toMatch(/was read as windows-1252/);
+});
+
+test.each([
+  ["gb18030", "A2E3 61 BDF0", "A2E3 62 BDF0"],
+  ["shift_jis", "EEE0 61 8740", "EEE0 62 8740"],
+] as const)("a changed line in %s keeps the codes of its characters", (encoding, file, changed) => {
+  const codes = (hex: string) => Buffer.from(hex.replaceAll(" ", ""), "hex");
+  const text = decodeText(codes(file), encoding)?.text ?? "";
+  expect(encodeLike(codes(file), text.replace("a", "b"), encoding)).toEqual(codes(changed));
 });

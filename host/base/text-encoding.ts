@@ -28,6 +28,7 @@ const languagesByEncoding = {
   "iso-8859-15": "",
   "koi8-r": "",
   "koi8-u": "",
+  "euc-jp": "",
 };
 type OldEncoding = keyof typeof languagesByEncoding;
 
@@ -215,10 +216,19 @@ export function decodeText(
 const range = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => from + index);
 
+/** How the encodings with longer codes store what is beyond ASCII. */
+const longerCodes: Partial<Record<OldEncoding, RegExp>> = {
+  shift_jis: /[\x81-\x9f\xe0-\xfc][^]|[\x80-\xff]/g,
+  "euc-jp": /\x8f[^]{2}|[\x80-\xff][^]/g,
+  "euc-kr": /[\x80-\xff][^]/g,
+  big5: /[\x80-\xff][^]/g,
+  gb18030: /\x80|[\x81-\xfe]\d[\x81-\xfe]\d|[\x81-\xfe][^]/g,
+};
+
 /** The codes beyond ASCII. Of two for one character, that which programs write comes first. */
 function codesOf(encoding: OldEncoding): number[][] {
   const single = range(0x80, 0xff).map((byte) => [byte]);
-  if (/^(?:windows|iso|koi8)-/.test(encoding)) return single;
+  if (!longerCodes[encoding]) return single;
   const double = single.flatMap(([first = 0]) => range(0x40, 0xfe).map((next) => [first, next]));
   if (encoding === "big5") return double.toReversed();
   // Those at 0xED and 0xEE are second codes, as of 髙, which Windows only reads.
@@ -240,9 +250,20 @@ const tables = new Map<OldEncoding, Map<string, number[]>>();
 
 /** The bytes of each character beyond ASCII. JavaScript only decodes such a text. */
 function tableOf(encoding: OldEncoding): Map<string, number[]> {
-  const known = tables.get(encoding);
-  if (known) return known;
-  const codes = codesOf(encoding);
+  const table = tables.get(encoding) ?? charactersOf(codesOf(encoding), encoding);
+  tables.set(encoding, table);
+  return table;
+}
+
+/** Of two codes for one character, a file goes on with the one that it has. */
+function codesIn(file: Uint8Array, encoding: OldEncoding): Map<string, number[]> {
+  const longer = longerCodes[encoding];
+  const codes = longer && Buffer.from(file).toString("latin1").match(longer);
+  const found = Array.from(new Set(codes), (code) => [...Buffer.from(code, "latin1")]);
+  return charactersOf(found, encoding);
+}
+
+function charactersOf(codes: number[][], encoding: OldEncoding): Map<string, number[]> {
   const lines = Buffer.from(codes.flatMap((code) => [...code, 0x0a]));
   const characters =
     encoding === "euc-kr"
@@ -254,37 +275,43 @@ function tableOf(encoding: OldEncoding): Map<string, number[]> {
   for (const [index, code] of codes.entries()) {
     const character = characters[index] ?? "";
     if (
-      character.length === 1 &&
+      /^.$/su.test(character) &&
       character > "\x9f" &&
       character !== "\uFFFD" &&
       !table.has(character)
     )
       table.set(character, code);
   }
-  tables.set(encoding, table);
   return table;
 }
 
 /**
- * How many bytes the characters of a file have at most. Chinese Windows, and so Excel, reads no more than two:
- * only a file that has codes of four may get others.
+ * Chinese Windows, and so Excel, reads no codes of more than two bytes: only a file that has some of four may
+ * get others.
  */
-const longestCode = (file: Uint8Array) =>
-  /[\x81-\xfe]\d[\x81-\xfe]\d/.test(Buffer.from(file).toString("latin1")) ? 4 : 2;
+const hasFourBytes = (file: Uint8Array) =>
+  /[\x81-\xfe]\d[\x81-\xfe]\d/.test(Buffer.from(file).toString("latin1"));
 
-function toOldBytes(text: string, encoding: OldEncoding, longest: number): Buffer | null {
+/** For a text that becomes part of this file. It returns null for one that the encoding cannot hold. */
+function encoderFor(file: Uint8Array, encoding: OldEncoding): (text: string) => Buffer | null {
   const table = tableOf(encoding);
-  const bytes = Buffer.alloc(text.length * 4);
-  let length = 0;
-  for (const character of text) {
-    const code = character.codePointAt(0) ?? 0;
-    const isFurther = encoding === "gb18030" && code > 0xff_ff;
-    const own = isFurther ? fourBytes(code - 0x1_00_00 + 189_000) : table.get(character);
-    if (code >= 0x80 && (!own || own.length > longest)) return null;
-    if (own) for (const byte of own) bytes[length++] = byte;
-    else bytes[length++] = code;
-  }
-  return bytes.subarray(0, length);
+  const ofFile = codesIn(file, encoding);
+  const longest = encoding !== "gb18030" || hasFourBytes(file) ? 4 : 2;
+  return (text) => {
+    const bytes = Buffer.alloc(text.length * 4);
+    let length = 0;
+    for (const character of text) {
+      const code = character.codePointAt(0) ?? 0;
+      const isFurther = encoding === "gb18030" && code > 0xff_ff;
+      const own = isFurther
+        ? fourBytes(code - 0x1_00_00 + 189_000)
+        : (ofFile.get(character) ?? table.get(character));
+      if (code >= 0x80 && (!own || own.length > longest)) return null;
+      if (own) for (const byte of own) bytes[length++] = byte;
+      else bytes[length++] = code;
+    }
+    return bytes.subarray(0, length);
+  };
 }
 
 /**
@@ -309,16 +336,25 @@ function encodeChange(
   for (let end = file.indexOf("\n"); end >= 0; end = file.indexOf("\n", end + 1))
     starts.push(end + 1);
   const changed = lines.slice(same, lines.length - rest).map((line) => `${line}\n`);
-  const bytes = toOldBytes(changed.join(""), encoding, longestCode(previous));
+  const bytes = encoderFor(previous, encoding)(changed.join(""));
   const [begin, end] = [file.subarray(0, starts[same]), file.subarray(starts[old.length - rest])];
   return bytes && Buffer.concat([begin, bytes, end]).subarray(0, -1);
 }
 
 const hasMark = (bytes: Uint8Array) => Buffer.from(byteOrderMark).equals(bytes.subarray(0, 3));
 
+const isUtf = (encoding: TextEncoding) => encoding.startsWith("utf-");
+
+/** Whether a file says itself in which of the old encodings it is. Else that was only guessed. */
+const namesEncoding = (file: Uint8Array, encoding: TextEncoding) =>
+  declaredEncoding(Buffer.from(file.subarray(0, 1024)).toString("latin1")) === encoding;
+
+const withoutAscii = (text: string) => text.replaceAll(/\p{ASCII}/gu, "");
+
 /**
- * Encodes a text as the file that it replaces, so that the programs that read that go on doing so. A browser
- * follows what a page says of itself: one that is written anew may name another encoding than the old one.
+ * Encodes a text as the file that it replaces, so that the programs that read that go on doing so. What nobody
+ * has changed keeps its bytes, since the encoding may be a wrong guess. Only an edit of the name that a page
+ * gives its encoding, which browsers follow, moves the page to another one.
  */
 export function encodeLike(
   previous: Uint8Array,
@@ -331,33 +367,43 @@ export function encodeLike(
     const bytes = Buffer.from(marked, "utf16le");
     return former === "utf-16be" ? bytes.swap16() : bytes;
   }
+  if (hasMark(previous)) return Buffer.from(marked);
   const declared = declaredEncoding(text);
-  // A page may be in UTF-8 whatever it says, where its server tells so.
-  const isOverruled =
-    former === "utf-8" && !isAscii(previous) && declared === declaredEncoding(before);
-  const encoding = isOverruled ? former : (declared ?? former);
-  if (encoding === "utf-8") return Buffer.from(hasMark(previous) ? marked : text);
-  // A program that expects the old encoding sees by the mark that it is another one now.
+  const isRenamed = isAscii(previous) || declared !== declaredEncoding(before);
+  const encoding = (isRenamed && declared) || former;
+  if (encoding === "utf-8") return Buffer.from(text);
   const isSame = encoding === former || isAscii(previous);
   const change = isSame ? ([previous, before] as const) : ([new Uint8Array(), ""] as const);
-  return encodeChange(...change, text, encoding) ?? Buffer.from(marked);
+  let bytes = encodeChange(...change, text, encoding);
+  const isNamed = former !== "utf-8" && namesEncoding(previous, former);
+  // Who only adds the right name to a page that was read wrongly wants its letters as they are.
+  const isCorrected = isRenamed && !isNamed && withoutAscii(text) === withoutAscii(before);
+  if (!bytes && former !== "utf-8" && isCorrected)
+    bytes = encodeChange(previous, before, text, former);
+  // Without its name, the encoding of a page could not be told any more.
+  if (bytes && isNamed && decodeText(bytes, ...locals)?.text !== text) bytes = null;
+  // A program that expects the old encoding sees by the mark that it is another one now.
+  return bytes ?? Buffer.from(marked);
 }
 
-/** What to tell whoever has written a text that its file could not hold as it was stored until then. */
+/** What to tell whoever has written a text that its file is no longer stored as it was until then. */
 export function describeNewEncoding(
   previous: Uint8Array,
   written: Uint8Array,
   ...locals: OldEncoding[]
 ): string | undefined {
-  if (!hasMark(written) || hasMark(previous)) return undefined;
-  const encoding = decodeText(previous, ...locals)?.encoding ?? "utf-8";
-  if (encoding === "utf-8" || encoding === "utf-16le" || encoding === "utf-16be") return undefined;
-  const longest = longestCode(previous);
-  const name = encoding === "gb18030" && longest === 2 ? "gbk" : encoding;
-  const isMissing = (character: string) => toOldBytes(character, encoding, longest) === null;
-  const missing = [...new Set(decodeText(written)?.text)].filter(isMissing);
-  return (
-    `The file is stored in UTF-8 from now on: ${name}, in which it was, lacks ${nameSome(missing)}. ` +
-    "If a program needs the old encoding, put the file back and write it without them."
-  );
+  const { encoding: former = "utf-8" } = decodeText(previous, ...locals) ?? {};
+  const now = decodeText(written, ...locals);
+  if (isUtf(former) || isAscii(previous) || now?.encoding !== "utf-8") return undefined;
+  const encoder = encoderFor(previous, former as OldEncoding);
+  const name = former === "gb18030" && !hasFourBytes(previous) ? "gbk" : former;
+  const missing = [...new Set(now.text)].filter((character) => encoder(character) === null);
+  const stored = "The file is stored in UTF-8 from now on";
+  if (missing.length > 0 && hasMark(written))
+    return (
+      `${stored}: ${name}, in which it was, lacks ${nameSome(missing)}. ` +
+      "If a program needs the old encoding, put the file back and write it without them."
+    );
+  if (isAscii(written) || (namesEncoding(previous, former) && !hasMark(written))) return undefined;
+  return `${stored}. It was read as ${name}: if its letters are wrong, put the file back.`;
 }
