@@ -115,7 +115,9 @@ function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   const dateSep = signBetween(date) ?? "/";
   const dateOrder = first === "year" ? 2 : first === "day" ? 1 : 0;
   const like = getLocale(locale);
-  const isKnown = like?.decimal === decimal && like?.format?.dateOrder === dateOrder;
+  // Austrians, for whom browsers have a space, write the dot of the Germans as well.
+  const hasGroup = group !== "." || like?.group === group;
+  const isKnown = hasGroup && like?.decimal === decimal && like?.format?.dateOrder === dateOrder;
   const order = { dateOrder, dateSep, monthFirst: dateOrder === 0 } as const;
   const currencyPos = isBehind ? 3 : 0;
   const format = { ...like?.format, ...(!isKnown && order), currencyPos } as const;

@@ -150,12 +150,14 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const isForeign = text.includes("€") && !isAmount;
   if (isForeign || (/\p{L}/u.test(text) && !isAmount && !/^[^\p{L}]+E[-+]/iu.test(text)))
     return undefined;
+  // Before decimals, a blank can part nothing but thousands, also where people mostly write a dot.
+  const blankGroups = /\d{3},\d+\D*$/.test(text) ? /[\s.]/ : /\s/;
   // Banks write the minus behind, and people the signs that their keyboard has.
   const typed = text
     .replace(/^−/, "-")
     .replace(/^(\d.*[.,]\d+)-$/, "-$1")
     .replaceAll(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, (sign) =>
-      (/\s/.test(sign) ? /\s/ : /['’]/).test(groupSign) ? groupSign : sign,
+      (/\s/.test(sign) ? blankGroups : /['’]/).test(groupSign) ? groupSign : sign,
     )
     // Before a currency stands a blank at which no line breaks.
     .replaceAll(/\s(?!\d)/g, " ");
