@@ -120,15 +120,18 @@ async function developApp(
         for (let n = 1 + dice.number(5); n > 0; n--)
           done.push(await changeSomething(development, dice));
       }
+      const own =
+        round > 0 && dice.chance(0.15) ? await changeProduction(production, development, dice) : "";
       const before = await readValues(production, development, was);
       const outcome = await migrate(postgres, names, dice);
-      const { refusal, notes = [], isDestructive } = outcome;
+      const { refusal, notes = [], told = "", isDestructive } = outcome;
       let { faults } = outcome;
       let isNoted = false;
       if (refusal === undefined && faults.length === 0) {
         const now = await readDevelopment(development);
-        faults = await findLostValues(production, before, [was, now]);
+        faults = await findLostValues([production, development], before, [was, now]);
         isNoted = faults.length > 0 && notes.length > 0;
+        if (own && !told.includes(own)) faults.push(`nobody was told what becomes of ${own}`);
       }
       if (refusal !== undefined || isNoted) {
         counts[isNoted ? "noted" : "refused"]++;
@@ -174,11 +177,36 @@ async function changeSomething(database: HandmadeDatabase, dice: Dice): Promise<
   return "nothing";
 }
 
+/** Somebody has added something with values there, and not in development. Returns its name. */
+async function changeProduction(
+  production: HandmadeDatabase,
+  development: HandmadeDatabase,
+  dice: Dice,
+): Promise<string> {
+  const name = `own_${dice.number(1000)}`;
+  // Of a table that is dropped, the preview names no columns.
+  const kept = new Set((await development.tables()).map((table) => table.name));
+  const tables = (await production.tables()).filter((table) => kept.has(table.name));
+  const isDone = await production.try(
+    tables.length > 0 && dice.chance(0.7)
+      ? `ALTER TABLE ${dice.pick(tables).name} ADD ${name} ${dice.pick(["text", "int"])} DEFAULT '7'`
+      : `CREATE TABLE ${name} (id serial, city text); INSERT INTO ${name} (city) VALUES ('Paris')`,
+  );
+  return isDone ? name : "";
+}
+
 async function migrate(
   postgres: TestPostgres,
   [development, production]: [string, string],
   dice: Dice,
-): Promise<{ refusal?: string; notes?: string[]; isDestructive?: boolean; faults: string[] }> {
+): Promise<{
+  refusal?: string;
+  notes?: string[];
+  /** All that the preview says about rows. */
+  told?: string;
+  isDestructive?: boolean;
+  faults: string[];
+}> {
   const request = {
     currentDatabaseUrl: postgres.url(production),
     desiredDatabaseUrl: postgres.url(development),
@@ -207,6 +235,7 @@ async function migrate(
           "isKnown" in effect && !effect.isKnown ? `${effect.object}?` : [],
         ),
       ],
+      told: JSON.stringify([notes, effects]),
       isDestructive: statements.some(({ type }) => type === "destructive"),
       faults: [
         ...wanted!.filter((entry) => !is!.includes(entry)).map((entry) => `missing: ${entry}`),

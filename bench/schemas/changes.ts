@@ -561,7 +561,7 @@ export const changes: Record<string, [number, Change]> = {
     ),
   ],
   "fill and require": [
-    0.1,
+    1,
     column(
       ({ name }, chosen) =>
         `UPDATE ${name} SET ${chosen.name} = ${fitDefault(chosen)} WHERE ${chosen.name} IS NULL; ALTER TABLE ${name} ALTER ${chosen.name} SET NOT NULL`,
@@ -760,6 +760,31 @@ export const changes: Record<string, [number, Change]> = {
     1,
     (database, dice) =>
       database.try(`CREATE SEQUENCE ${fresh(dice, "counter")} INCREMENT ${1 + dice.number(5)}`),
+  ],
+  "numbers with letters": [
+    2,
+    table(({ name }, dice) => {
+      const own = fresh(dice, "number");
+      return `CREATE SEQUENCE ${own} START 1000; ALTER TABLE ${name} ADD ${own} text DEFAULT 'B-' || nextval(${literal(own)})`;
+    }),
+  ],
+  "rename sequence": [
+    2,
+    existing(
+      `SELECT oid::regclass::text AS name FROM pg_class WHERE relkind = 'S' AND ${inPublic("relnamespace")}`,
+      (name, dice) => `ALTER SEQUENCE ${name} RENAME TO ${fresh(dice, "numbers")}`,
+    ),
+  ],
+  "replace sequence": [
+    1,
+    existing(
+      `SELECT format('%s ALTER %I', adrelid::regclass, attname) AS name FROM pg_attrdef JOIN pg_attribute ON attrelid = adrelid AND attnum = adnum
+        WHERE pg_get_expr(adbin, adrelid) LIKE '%nextval(%'`,
+      (name, dice) => {
+        const own = fresh(dice, "numbers");
+        return `CREATE SEQUENCE ${own}; ALTER TABLE ${name} SET DEFAULT nextval(${literal(own)})`;
+      },
+    ),
   ],
   statistics: [
     1,

@@ -13,6 +13,8 @@ interface ProductionColumn {
   name: string;
   type: string;
   values: string[];
+  /** The last number that the column has got by itself. */
+  counter: number;
 }
 
 export type DevelopmentState = Map<string, DevelopmentColumn>;
@@ -46,7 +48,13 @@ export async function readValues(
         valueOf: (column: string) => column,
       };
       const values = await valuesOf(database, table, `(${valueOf(name)})::text`);
-      columns.push({ table, name, type: newType, values });
+      columns.push({
+        table,
+        name,
+        type: newType,
+        values,
+        counter: await counterOf(database, table, name),
+      });
     }
   }
   return columns;
@@ -60,6 +68,17 @@ async function valuesOf(database: HandmadeDatabase, table: string, value: string
     `SELECT array_agg(value ORDER BY value COLLATE "C") AS values FROM (SELECT ${value} AS value FROM ${table}) AS row`,
   );
   return row?.values ?? [];
+}
+
+/** Zero before the first number, and for a column without a sequence. */
+async function counterOf(database: HandmadeDatabase, table: string, name: string): Promise<number> {
+  const [row] = await database.rows<{ last: number }>(`
+    SELECT coalesce(max(pg_sequence_last_value(s.oid)), 0)::int AS last
+    FROM pg_attribute a LEFT JOIN pg_attrdef f ON f.adrelid = attrelid AND f.adnum = attnum
+    JOIN pg_depend d ON (d.objid = f.oid AND d.deptype = 'n') OR (d.refobjid = attrelid AND d.refobjsubid = attnum AND d.deptype = 'i')
+    JOIN pg_class s ON s.relkind = 'S' AND s.oid IN (d.objid, d.refobjid)
+    WHERE attrelid = to_regclass('${table.replaceAll("'", "''")}') AND format('%I', attname) = '${name.replaceAll("'", "''")}'`);
+  return row?.last ?? 0;
 }
 
 /** What is made anew under the same name has the values, unless its table was another one before. */
@@ -76,7 +95,7 @@ function successorOf(
 
 /** Returns the columns that development still has, and whose values are not what they were. */
 export async function findLostValues(
-  production: HandmadeDatabase,
+  [production, development]: [HandmadeDatabase, HandmadeDatabase],
   before: ProductionColumn[],
   [was, is]: [DevelopmentState, DevelopmentState],
 ): Promise<string[]> {
@@ -86,6 +105,13 @@ export async function findLostValues(
     if (!old) continue;
     const next = is.get(old.key) ?? successorOf(old, findByName(is, column), was);
     if (!next) continue;
+    const [counter, goal] = [
+      await counterOf(production, next.table, next.name),
+      await counterOf(development, next.table, next.name),
+    ];
+    // Where development counts no longer, neither does production.
+    if (goal > 0 && counter < column.counter)
+      lost.push(`${column.table}.${column.name} counts from ${counter}, after ${column.counter}`);
     const labels = new Map(
       Object.entries(old.labels).map(([oid, label]) => [label, next.labels[oid] ?? label]),
     );

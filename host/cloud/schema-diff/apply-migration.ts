@@ -15,8 +15,9 @@ export class FailedStatementError extends PgSchemaDiffError {
 
 /** Runs all statements, or none. */
 export async function applyInTransaction(client: ClientBase, statements: string[]): Promise<void> {
-  // The text of a function may name what is created after it.
-  await client.query("BEGIN; SET LOCAL check_function_bodies = off");
+  // The text of a function may name what is created after it. And a policy must not hide rows from what
+  // changes all of them.
+  await client.query("BEGIN; SET LOCAL check_function_bodies = off; SET LOCAL row_security = off");
   try {
     for (const sql of statements) {
       await client.query(sql).catch((cause: unknown) => {

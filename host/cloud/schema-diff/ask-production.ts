@@ -1,7 +1,8 @@
 import type { ClientBase } from "pg";
 import type { RowEffect } from "#bridge/contracts/migration.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { RowsInTheWayError } from "./errors.ts";
+import { NotImplementedMigrationError, RowsInTheWayError } from "./errors.ts";
+import { qualifiedName } from "./names.ts";
 import type { LeftOutChange } from "./noted-changes.ts";
 import type { MigrationStatement } from "./statement.ts";
 
@@ -18,6 +19,10 @@ export async function askProduction(
   statements: MigrationStatement[],
   leftOut: LeftOutChange[],
 ): Promise<{ effects: RowEffect[]; guards: string[]; leftOut: LeftOutChange[] }> {
+  await requireAllRows(client, [
+    ...statements.flatMap(({ check, effect }) => [check?.sql ?? "", effect?.sql ?? ""]),
+    ...leftOut.map(({ rows }) => rows),
+  ]);
   await checkRows(client, statements);
   const { effects, guards } = await readEffects(client, statements);
   const needed: LeftOutChange[] = [];
@@ -27,6 +32,21 @@ export async function askProduction(
     if (await found.catch(() => true)) needed.push(change);
   }
   return { effects, guards, leftOut: needed };
+}
+
+/** To a role that only sees the rows of a policy, a full table looks empty, and nothing seems to be lost. */
+async function requireAllRows(client: ClientBase, queries: string[]): Promise<void> {
+  const { rows } = await client.query<{ schema: string; name: string }>(
+    `SELECT nspname AS schema, relname AS name FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace
+      WHERE relrowsecurity AND row_security_active(pg_class.oid)`,
+  );
+  const hidden = rows
+    .map(({ schema, name }) => qualifiedName(schema, name))
+    .find((table) => queries.some((sql) => sql.includes(table)));
+  if (!hidden) return;
+  throw new NotImplementedMigrationError(
+    `The policies of ${hidden} hide rows of production from the role that migrates, so nobody can tell what would become of them. Run this in production, and migrate again, which will force the policies as before:\nALTER TABLE ${hidden} NO FORCE ROW LEVEL SECURITY`,
+  );
 }
 
 /** Throws the reasons why production's rows do not allow the migration. */

@@ -24,6 +24,7 @@ const noChange = {
   isGeneral: false,
   calculates: false,
   counter: null,
+  countedColumn: null,
 };
 
 /**
@@ -31,10 +32,16 @@ const noChange = {
  * not note it goes on.
  */
 function noteChange(change: DataChange): string {
+  const { table, countedColumn } = change;
+  const name = quoteLiteral(table);
+  // That function fails for a missing table, which ALTER TABLE IF EXISTS does not.
+  const changed = countedColumn
+    ? `CASE WHEN to_regclass(${name}) IS NOT NULL THEN pg_get_serial_sequence(${name}, ${quoteLiteral(countedColumn)}) END`
+    : name;
   return `DO ${quoteLiteral(`
 DECLARE
   path text := current_setting('search_path');
-  changed regclass := to_regclass(${quoteLiteral(change.table)});
+  changed regclass := to_regclass(${changed});
 BEGIN
   ${createDataChanges}
   PERFORM set_config('search_path', '', true);

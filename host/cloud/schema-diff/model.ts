@@ -77,6 +77,7 @@ export interface Routine extends ObjectBase {
 export interface Sequence extends ObjectBase {
   kind: "sequence";
   options: string[];
+  range: SequenceRange;
   isUnlogged: boolean;
   /** The sequence always has the owner of its column's table. */
   isOwned: boolean;
@@ -92,8 +93,6 @@ export interface SequenceOwner extends ObjectBase {
   kind: "sequenceOwner";
   table: string;
   column: string;
-  type: string;
-  sequence: SequenceRange;
 }
 
 export interface SequenceRange {

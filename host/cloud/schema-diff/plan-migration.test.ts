@@ -279,6 +279,28 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([expect.stringContaining(statements[0]!)]);
       await postgres.query(current, statements[0]!);
       expect((await plan()).notes).toEqual([]);
+
+      const orders = 'CREATE TABLE "Orders" (id int GENERATED ALWAYS AS IDENTITY);';
+      await setUp(orders, orders);
+      const restart = 'ALTER TABLE "Orders" ALTER id RESTART WITH 1000';
+      const missing = "ALTER TABLE IF EXISTS missing ALTER id RESTART WITH 5";
+      await postgres.query(desired, (await withNotedChanges([missing, restart])).join("; "));
+      expect((await plan()).notes).toEqual([expect.stringContaining(restart)]);
+    });
+
+    test("refuses to judge by the rows that a policy shows", async () => {
+      const table = "CREATE TABLE t (a int, b int);";
+      await setUp(`${table} INSERT INTO t VALUES (1, 2)`, "CREATE TABLE t (a int)");
+      await postgres.query(
+        current,
+        `DROP ROLE IF EXISTS owner; CREATE ROLE owner LOGIN; GRANT ALL ON SCHEMA public TO owner;
+          ALTER TABLE t OWNER TO owner, ENABLE ROW LEVEL SECURITY, FORCE ROW LEVEL SECURITY`,
+      );
+      const currentDatabaseUrl = postgres.url(current).replace("postgres@", "owner@");
+      await expect(plan({ currentDatabaseUrl })).rejects.toThrow("NO FORCE ROW LEVEL SECURITY");
+      await postgres.query(current, "ALTER TABLE t NO FORCE ROW LEVEL SECURITY");
+      expect((await plan({ currentDatabaseUrl })).effects).toMatchObject([{ rows: 1 }]);
+      await postgres.query(current, "DROP OWNED BY owner; DROP ROLE owner");
     });
 
     test("tells what it takes for renamed, as production may have a column of its own", async () => {

@@ -4,6 +4,7 @@ import {
   columnsByTable,
   type IndexRow,
   type RelationRow,
+  sequencesOf,
   type TableColumns,
   tablesOf,
 } from "./catalog/rows.ts";
@@ -14,7 +15,7 @@ import {
   matchKnownSequences,
   matchKnownTables,
 } from "./last-migration.ts";
-import { qualifiedName, quoteIdentifier } from "./names.ts";
+import { columnId, qualifiedName, quoteIdentifier, quoteLiteral } from "./names.ts";
 import {
   describeReplacedColumns,
   describeSwappedColumns,
@@ -75,12 +76,71 @@ export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNa
     if (swapped.length > 0) unclear.add(after.identity);
     notes.push(...doubts, ...swapped);
   }
+  const replaced = findReplacedSequences(old, next);
+  renaming.renameTables(replaced);
   const statements = [
     ...renaming.statements,
+    ...replaced.flatMap(([before, after]) => startLater(before, after, [old, next])),
     ...renameIndexes(old, next),
     ...keepGeneratedValues(old, next),
   ];
   return { ...renaming.oldNames(), statements, notes, unclear };
+}
+
+/**
+ * Where the default of a column takes its numbers from a new sequence, that takes the place of the former one.
+ * Else customers would get numbers that others have.
+ */
+function findReplacedSequences(old: CatalogRows, next: CatalogRows): [RelationRow, RelationRow][] {
+  const [before, after] = [old, next].map((rows) => ({
+    names: new Set(rows.relations.map(({ schema, name }) => qualifiedName(schema, name))),
+    counters: countersByColumn(rows),
+  }));
+  const taken = new Set<RelationRow>();
+  return [...before!.counters].flatMap(([column, row]): [RelationRow, RelationRow][] => {
+    const successor = after!.counters.get(column);
+    if (successor?.schema !== row.schema || taken.has(row) || taken.has(successor)) return [];
+    const isGone = !after!.names.has(qualifiedName(row.schema, row.name));
+    if (!isGone || before!.names.has(qualifiedName(successor.schema, successor.name))) return [];
+    taken.add(row).add(successor);
+    return [[row, successor]];
+  });
+}
+
+function countersByColumn(rows: CatalogRows): Map<string, RelationRow> {
+  const tables = new Map(tablesOf(rows).map((table) => [table.oid, table]));
+  const sequences = sequencesOf(rows).map((row): [string, RelationRow] => [
+    `nextval(${quoteLiteral(row.printedName)}::regclass)`,
+    row,
+  ]);
+  return new Map(
+    rows.columns.flatMap(({ relation, name, expression }): [string, RelationRow][] => {
+      const table = tables.get(relation);
+      const used = sequences.find(([call]) => expression?.includes(call));
+      return table && used
+        ? [[columnId(qualifiedName(table.schema, table.name), name), used[1]]]
+        : [];
+    }),
+  );
+}
+
+/** A new sequence may begin at a number of its own, as for the invoices of a new year. */
+function startLater(
+  before: RelationRow,
+  after: RelationRow,
+  [old, next]: [CatalogRows, CatalogRows],
+): MigrationStatement[] {
+  const find = (rows: CatalogRows, { oid }: RelationRow) =>
+    rows.sequences.find(({ relation }) => relation === oid);
+  const [from, to] = [find(old, before), find(next, after)];
+  if (!from || !to || BigInt(to.start) <= BigInt(from.start) || to.increment.startsWith("-"))
+    return [];
+  const name = qualifiedName(after.schema, after.name);
+  return [
+    safe(
+      `SELECT setval(${quoteLiteral(name)}, ${to.start}, false) FROM ${name} WHERE last_value < ${to.start}`,
+    ),
+  ];
 }
 
 /**

@@ -24,6 +24,8 @@ export interface DataChange {
   calculates: boolean;
   /** The table is a sequence, which goes on from this number. */
   counter: string | null;
+  /** The column of the table whose sequence that is, where the statement does not name the sequence. */
+  countedColumn: string | null;
 }
 
 const nothing = {
@@ -33,6 +35,7 @@ const nothing = {
   isGeneral: true,
   calculates: false,
   counter: null,
+  countedColumn: null,
 };
 
 /** Rows that are added with their values are left out: they are data. */
@@ -43,9 +46,11 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
   if ("AlterTableStmt" in tree) {
     const { relation, cmds = [] } = tree.AlterTableStmt;
     const conversions = await findConversions(sql, cmds);
-    return conversions.length > 0
-      ? [{ ...nothing, sql, table: nameOf(relation), conversions }]
-      : [];
+    const table = nameOf(relation);
+    return [
+      ...(conversions.length > 0 ? [{ ...nothing, sql, table, conversions }] : []),
+      ...findRestarts(cmds).map((change) => ({ ...nothing, sql, table, ...change })),
+    ];
   }
   const parts = new SqlParts(tree);
   const values = "UpdateStmt" in tree ? await findValues(sql, tree.UpdateStmt) : null;
@@ -86,8 +91,7 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
 /** Sequences that get a given number. One that is calculated follows the rows. */
 function findCounters(parts: SqlParts): { table: string; counter: string }[] {
   const restarted = parts.all("AlterSeqStmt").map(({ sequence, options = [] }) => {
-    const restart = options.find((one) => "DefElem" in one && one.DefElem.defname === "restart");
-    return { table: nameOf(sequence), value: restart };
+    return { table: nameOf(sequence), value: options.find(isRestart) };
   });
   const set = parts.all("FuncCall").flatMap(({ funcname = [], args: [name, value] = [] }) => {
     const last = funcname.at(-1);
@@ -97,10 +101,24 @@ function findCounters(parts: SqlParts): { table: string; counter: string }[] {
     return isSet && table && value && "A_Const" in value ? { table, value } : [];
   });
   return [...restarted, ...set].flatMap(({ table, value }) => {
-    const counter = /"[if]val":"?(\d+)/.exec(JSON.stringify(value) ?? "")?.[1];
+    const counter = numberIn(value);
     return counter ? { table, counter } : [];
   });
 }
+
+/** Identity columns that go on from a given number. */
+function findRestarts(commands: Node[]): { countedColumn: string; counter: string }[] {
+  return commands.flatMap((command) => {
+    const { subtype, name, def } = "AlterTableCmd" in command ? command.AlterTableCmd : {};
+    if (subtype !== "AT_SetIdentity" || !name || !def || !("List" in def)) return [];
+    const counter = numberIn(def.List.items?.find(isRestart));
+    return counter ? { countedColumn: name, counter } : [];
+  });
+}
+
+const isRestart = (option: Node) => "DefElem" in option && option.DefElem.defname === "restart";
+const numberIn = (value: Node | undefined) =>
+  /"[if]val":"?(\d+)/.exec(JSON.stringify(value) ?? "")?.[1];
 
 /** Whether a conversion only casts the column, and so says no more than the new type does. */
 function isCastOf(column: string, expression: Node): boolean {

@@ -190,6 +190,7 @@ function readSequence(reading: Reading, { row, target }: Relation, sequence: Seq
     owner: row.owner,
     grants: row.grants,
     options: [`AS ${sequence.type}`, ...optionsOf(sequence)],
+    range: { start: BigInt(sequence.start), increment: BigInt(sequence.increment) },
     isUnlogged: row.isUnlogged,
     isOwned: sequence.ownerTable !== null,
   };
@@ -208,8 +209,6 @@ function readSequence(reading: Reading, { row, target }: Relation, sequence: Seq
     ]),
     table: owner.target,
     column: column.name,
-    type: column.type,
-    sequence: { start: BigInt(sequence.start), increment: BigInt(sequence.increment) },
   });
 }
 

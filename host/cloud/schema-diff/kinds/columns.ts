@@ -59,7 +59,7 @@ export const columnRules: KindRules<Column> = {
       ...(isConverted ? convertColumn(prefix, old, next, changes) : []),
       ...(!old.isRequired && next.isRequired
         ? [
-            ...fillColumn(old, next, changes),
+            ...(follows ? [] : fillColumn(prefix, old, next, changes)),
             { ...safe(`${prefix} SET NOT NULL`), check: requireValues(next, changes) },
           ]
         : []),
@@ -69,11 +69,18 @@ export const columnRules: KindRules<Column> = {
   },
 };
 
-function fillColumn(old: Column, next: Column, { production }: Changes): MigrationStatement[] {
+/** Not by an UPDATE: its triggers would set each row's time of change, for example, or send messages. */
+function fillColumn(
+  prefix: string,
+  old: Column,
+  next: Column,
+  { production }: Changes,
+): MigrationStatement[] {
   const filler = production.fillerOf(old, next);
-  const column = quoteIdentifier(next.name);
   if (!filler) return [];
-  const sql = `UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`;
+  const collation = next.collation ? ` COLLATE ${next.collation}` : "";
+  const value = `coalesce(${quoteIdentifier(next.name)}, ${filler})`;
+  const sql = `${prefix} SET DATA TYPE ${next.type}${collation} USING ${value}`;
   return [{ ...safe(sql), effect: production.fillingOf(old, next) }];
 }
 
@@ -183,7 +190,7 @@ const integerTypes = new Set(["smallint", "integer", "bigint"]);
 /** Otherwise the next row would get a number that an existing row has. */
 function countOn(
   sequence: string,
-  { table, name, type }: Pick<Column, "table" | "name" | "type">,
+  { table, name, type }: Column,
   { start, increment }: SequenceRange,
 ): MigrationStatement[] {
   if (!integerTypes.has(type)) return [];
@@ -218,33 +225,32 @@ function changeSettings(
 }
 
 export const defaultRules: KindRules<Default> = {
-  create(value, { inlined }) {
-    return inlined.has(idOf(value))
-      ? []
-      : [safe(`${prefixOf(value)} SET DEFAULT ${value.expression}`)];
-  },
+  create: (value, changes) => (changes.inlined.has(idOf(value)) ? [] : setDefault(value, changes)),
   drop: (value) => [safe(`${prefixOf(value)} DROP DEFAULT`)],
-  alter: (old, next) =>
-    old.expression === next.expression
-      ? []
-      : [safe(`${prefixOf(next)} SET DEFAULT ${next.expression}`)],
+  alter: (old, next, changes) =>
+    old.expression === next.expression ? [] : setDefault(next, changes),
 };
+
+/** A column may get its numbers from a sequence that is new. */
+function setDefault(value: Default, changes: Changes): MigrationStatement[] {
+  const id = columnId(value.table, value.name);
+  const column = changes.next.get(id);
+  const counters = [...value.uses.keys()].flatMap((used) => {
+    const sequence = changes.next.get(used);
+    const isNew = sequence?.kind === "sequence" && !isKept(changes, used);
+    return isNew && column?.kind === "column" && isKept(changes, id)
+      ? countOn(sequence.target, column, sequence.range)
+      : [];
+  });
+  return [safe(`${prefixOf(value)} SET DEFAULT ${value.expression}`), ...counters];
+}
 
 function prefixOf({ table, name }: Default | Column): string {
   return `ALTER TABLE ${table} ALTER COLUMN ${quoteIdentifier(name)}`;
 }
 
 export const sequenceOwnerRules: KindRules<SequenceOwner> = {
-  create(owner, changes) {
-    const { target, table, column, sequence } = owner;
-    const isCounting =
-      isKept(changes, columnId(table, column)) &&
-      !isKept(changes, idOf({ kind: "sequence", target }));
-    return [
-      setOwner(owner),
-      ...(isCounting ? countOn(target, { table, name: column, type: owner.type }, sequence) : []),
-    ];
-  },
+  create: (owner) => [setOwner(owner)],
   drop: ({ target }) => [safe(`ALTER SEQUENCE ${target} OWNED BY NONE`)],
   alter: (old, next) =>
     old.table === next.table && old.column === next.column ? [] : [setOwner(next)],

@@ -37,9 +37,14 @@ const rules: { [K in Kind]: KindRules<ObjectOfKind<K>> } = {
       safe(`CREATE ${sequence.isUnlogged ? "UNLOGGED " : ""}SEQUENCE ${describe(sequence)}`),
     ],
     alter(old, next) {
-      if (old.isUnlogged !== next.isUnlogged) return null;
+      const logged = next.isUnlogged ? "UNLOGGED" : "LOGGED";
       // A sequence's owner is an object of its own.
-      return describe(old) === describe(next) ? [] : [safe(`ALTER SEQUENCE ${describe(next)}`)];
+      return [
+        ...(old.isUnlogged === next.isUnlogged
+          ? []
+          : [safe(`ALTER SEQUENCE ${next.target} SET ${logged}`)]),
+        ...(describe(old) === describe(next) ? [] : [safe(`ALTER SEQUENCE ${describe(next)}`)]),
+      ];
     },
   },
   identitySequence: { create: () => [], drop: () => [], alter: () => [] },

@@ -242,6 +242,13 @@ export const keptRows: [
     '[{"id":2,"sum":"5"}]',
   ],
   [
+    "the numbers that a replaced sequence has reached",
+    "CREATE SEQUENCE s; CREATE TABLE t (a text DEFAULT 'B-' || nextval('s'), b int, c int DEFAULT nextval('s')); INSERT INTO t (b) VALUES (7);",
+    "CREATE SEQUENCE bills; CREATE SEQUENCE b; ALTER TABLE t ALTER a SET DEFAULT 'R-' || nextval('bills'), ALTER b SET DEFAULT nextval('b'), ALTER c DROP DEFAULT; DROP SEQUENCE s;",
+    "INSERT INTO t DEFAULT VALUES RETURNING a, b",
+    '[{"a":"R-3","b":8}]',
+  ],
+  [
     "what older rows got with a column, whatever new ones get",
     "CREATE TABLE t (id int); INSERT INTO t VALUES (1);",
     "ALTER TABLE t ADD a text NOT NULL DEFAULT 'it''s', ADD b int NOT NULL DEFAULT 5, ADD c text[] DEFAULT '{x}', ADD d boolean DEFAULT true; ALTER TABLE t ALTER a SET DEFAULT 'new', ALTER b DROP DEFAULT, ALTER c DROP DEFAULT;",
@@ -418,8 +425,9 @@ export const replacedValues: [
     "1234.50",
   ],
   [
-    "an empty value of a column that is required now",
-    "CREATE TABLE t (v text);",
+    "an empty value of a column that is required now, without its triggers",
+    `CREATE TABLE t (v text); CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN NEW.v = ''changed''; RETURN NEW; END';
+      CREATE TRIGGER f BEFORE UPDATE ON t FOR EACH ROW EXECUTE FUNCTION f();`,
     "NULL",
     ["UPDATE t SET v = 'none' WHERE v IS NULL", "ALTER TABLE t ALTER v SET NOT NULL"],
     "none",
