@@ -1,4 +1,4 @@
-import { isAscii } from "node:buffer";
+import { isAscii, isUtf8 } from "node:buffer";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { findCountryLocale } from "./country-locale.ts";
@@ -255,10 +255,10 @@ function tableOf(encoding: OldEncoding): Map<string, number[]> {
   return table;
 }
 
-/** Of two codes for one character, a file goes on with the one that it has. */
-function codesIn(file: Uint8Array, encoding: OldEncoding): Map<string, number[]> {
+/** Of two codes for one character, a changed line goes on with the one that it has. */
+function codesIn(lines: Uint8Array, encoding: OldEncoding): Map<string, number[]> {
   const longer = longerCodes[encoding];
-  const codes = longer && Buffer.from(file).toString("latin1").match(longer);
+  const codes = longer && Buffer.from(lines).toString("latin1").match(longer);
   const found = Array.from(new Set(codes), (code) => [...Buffer.from(code, "latin1")]);
   return charactersOf(found, encoding);
 }
@@ -292,10 +292,14 @@ function charactersOf(codes: number[][], encoding: OldEncoding): Map<string, num
 const hasFourBytes = (file: Uint8Array) =>
   /[\x81-\xfe]\d[\x81-\xfe]\d/.test(Buffer.from(file).toString("latin1"));
 
-/** For a text that becomes part of this file. It returns null for one that the encoding cannot hold. */
-function encoderFor(file: Uint8Array, encoding: OldEncoding): (text: string) => Buffer | null {
+/** For a text that replaces these lines of a file. It returns null for one that the encoding cannot hold. */
+function encoderFor(
+  file: Uint8Array,
+  encoding: OldEncoding,
+  lines = file,
+): (text: string) => Buffer | null {
   const table = tableOf(encoding);
-  const ofFile = codesIn(file, encoding);
+  const ofLines = codesIn(lines, encoding);
   const longest = encoding !== "gb18030" || hasFourBytes(file) ? 4 : 2;
   return (text) => {
     const bytes = Buffer.alloc(text.length * 4);
@@ -305,7 +309,7 @@ function encoderFor(file: Uint8Array, encoding: OldEncoding): (text: string) => 
       const isFurther = encoding === "gb18030" && code > 0xff_ff;
       const own = isFurther
         ? fourBytes(code - 0x1_00_00 + 189_000)
-        : (ofFile.get(character) ?? table.get(character));
+        : (ofLines.get(character) ?? table.get(character));
       if (code >= 0x80 && (!own || own.length > longest)) return null;
       if (own) for (const byte of own) bytes[length++] = byte;
       else bytes[length++] = code;
@@ -336,8 +340,9 @@ function encodeChange(
   for (let end = file.indexOf("\n"); end >= 0; end = file.indexOf("\n", end + 1))
     starts.push(end + 1);
   const changed = lines.slice(same, lines.length - rest).map((line) => `${line}\n`);
-  const bytes = encoderFor(previous, encoding)(changed.join(""));
-  const [begin, end] = [file.subarray(0, starts[same]), file.subarray(starts[old.length - rest])];
+  const [from, to] = [starts[same], starts[old.length - rest]];
+  const bytes = encoderFor(previous, encoding, file.subarray(from, to))(changed.join(""));
+  const [begin, end] = [file.subarray(0, from), file.subarray(to)];
   return bytes && Buffer.concat([begin, bytes, end]).subarray(0, -1);
 }
 
@@ -392,12 +397,14 @@ export function describeNewEncoding(
   written: Uint8Array,
   ...locals: OldEncoding[]
 ): string | undefined {
+  if (isAscii(previous) || !isUtf8(written)) return undefined;
   const { encoding: former = "utf-8" } = decodeText(previous, ...locals) ?? {};
-  const now = decodeText(written, ...locals);
-  if (isUtf(former) || isAscii(previous) || now?.encoding !== "utf-8") return undefined;
+  if (isUtf(former)) return undefined;
   const encoder = encoderFor(previous, former as OldEncoding);
   const name = former === "gb18030" && !hasFourBytes(previous) ? "gbk" : former;
-  const missing = [...new Set(now.text)].filter((character) => encoder(character) === null);
+  const missing = [...new Set(decodeText(written)?.text)].filter(
+    (character) => encoder(character) === null,
+  );
   const stored = "The file is stored in UTF-8 from now on";
   if (missing.length > 0 && hasMark(written))
     return (
