@@ -137,6 +137,14 @@ test("a window that the app opens has what the preview has stored", async () => 
   await expect.poll(() => inApp("localStorage.orders")).toBe("4");
 });
 
+test("an app can show a PDF that it has made in a window", async () => {
+  const file = `new Blob(["%PDF-1.4"], { type: "application/pdf" })`;
+  await inApp(`void (window.invoice = open(URL.createObjectURL(${file})))`);
+  // Where the browser refuses, the window has an error page, which the app can't read.
+  await expect.poll(() => inApp("invoice.document.contentType")).toBe("application/pdf");
+  await inApp("invoice.close()");
+});
+
 test("a frame in the page that wants the focus gets nothing of what is typed beside it", async () => {
   const greedy = "<input id=i onblur=i.focus()><script>setInterval(() => i.focus(), 20)</script>";
   const field = page.locator("[data-composer-editor]");

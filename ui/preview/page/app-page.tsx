@@ -49,9 +49,10 @@ export function AppPage({ appId, appUrl: given }: AppPageProps) {
   );
 }
 
-// Without "allow-top-navigation", so that the app can't lead the window away.
+// Without "allow-top-navigation", so that the app can't lead the window away. Windows that the app opens
+// are free of the sandbox, because the browser shows no PDF in one; the host judges each of them anyway.
 const sandbox =
-  "allow-same-origin allow-scripts allow-forms allow-popups allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-downloads";
+  "allow-same-origin allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-downloads";
 // Without the clipboard's text, microphone, camera, location and screen. The window has some for
 // good, and a question about the others would name the window: one answer would hold for every app.
 // An app that focuses a field whenever it loads does so with each change of the agent: the page may
