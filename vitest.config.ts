@@ -96,7 +96,8 @@ export default defineConfig({
         optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"], force: true },
         test: {
           name: "ui",
-          maxWorkers,
+          // They run beside the host's tests, which alone leave a third of the processor idle.
+          maxWorkers: "25%",
           include: screenTests,
           setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
           ...limits,

@@ -19,8 +19,6 @@ export const tasks = sqliteTable("tasks", {
   enabled: flag("enabled").notNull().default(true),
   projectId: project(),
   mcpServerIds: list<number>("mcp_server_ids"),
-  /** The hosts to which the user lets its runs send what the model likes. */
-  allowedSites: list<string>("allowed_sites"),
   lastRunAt: time("last_run_at"),
   /** A trigger clears it when the chat goes. */
   lastChatId: integer("last_chat_id"),
@@ -46,6 +44,8 @@ export const tasks = sqliteTable("tasks", {
   missionSlug: text("mission_slug"),
   missionMilestoneId: text("mission_milestone_id"),
   botName: text("bot_name"),
+  /** The hosts to which the user lets its runs send what the model likes. */
+  allowedSites: list<string>("allowed_sites"),
 });
 
 /** The chats in which a task has run, the newest with the highest id. */
