@@ -386,6 +386,12 @@ describe("the tools of MCP servers", () => {
     const [many = ""] = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
     expect(many.match(/Mail__send/g)?.length).toBeGreaterThan(50);
     expect(many).toMatch(/\d+ earlier calls are left out[^]*{"to":200,/);
+
+    for (let to = 1; to <= 200; to++)
+      recordCall(secondId, { tool: "Mail__send", input: { to, text: "x".repeat(300) } })("Sent");
+    const both = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
+    expect(both).toEqual(Array(2).fill(expect.stringContaining('{"to":200,')));
+    expect(both.join("").length).toBeLessThan(many.length * 1.1);
   });
 
   test("in the chat of a task, come only from the servers that the user has chosen for it", async () => {

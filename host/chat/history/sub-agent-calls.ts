@@ -51,23 +51,42 @@ export function describeUnreportedCalls({
   content,
 }: Pick<MessageRow, "requestId" | "content">): string[] {
   if (!requestId) return [];
-  return db
+  const unreported = db
     .select({ id: agentTasks.id })
     .from(agentTasks)
     .where(eq(agentTasks.requestId, requestId))
     .all()
     .filter(({ id }) => !content.includes(id))
-    .flatMap(({ id }) => {
-      const calls = readCallsOfSubAgent(id);
-      return calls.length > 0 ? `Already done by its sub-agent ${id}: ${describeCalls(calls)}` : [];
-    });
+    .map(({ id }) => ({ id, lines: listCalls(readCallsOfSubAgent(id)) }))
+    .filter(({ lines }) => lines.length > 0);
+  const room = shareRoom(unreported.map(({ lines }) => lengthOf(lines)));
+  return unreported.map(
+    ({ id, lines }) => `Already done by its sub-agent ${id}: ${tellNewest(lines, room)}`,
+  );
+}
+
+/** The most that each text may take, so that all have room together. What short ones leave is for the others. */
+function shareRoom(lengths: number[]): number {
+  let left = maxToldLength;
+  for (const [index, length] of lengths.toSorted((a, b) => a - b).entries()) {
+    const share = left / (lengths.length - index);
+    if (length > share) return share;
+    left -= length;
+  }
+  return maxToldLength;
 }
 
 const lastingNote =
   /The user has taken back your last answer\. No undo reaches.*?(?=\n<\/system-reminder>)/gs;
 
-/** What plugins and sites have done for the answers that the next prompt replaces, as after an undo. */
-export function describeLastingCalls(chatId: number, isRedo: boolean): string {
+/**
+ * What plugins and sites have done for the answers that the next prompt replaces, as after an undo. A prompt
+ * that is sent again brings what `additions` tells.
+ */
+export function describeLastingCalls(
+  chatId: number,
+  { isRedo, additions }: { isRedo: boolean; additions: string },
+): string {
   const isOfChat = eq(messages.chatId, chatId);
   const newest =
     db
@@ -93,12 +112,12 @@ export function describeLastingCalls(chatId: number, isRedo: boolean): string {
     .filter(({ isLasting }) => isLasting);
   const calls = [...answers.flatMap(({ content }) => readSentInBrowser(content)), ...ofSubAgents];
   // An undone prompt may itself have followed an undo.
-  const notes = undone.flatMap(({ role, content }) =>
-    role === "user" ? (content.match(lastingNote) ?? []) : [],
-  );
+  const notes = undone
+    .flatMap(({ role, content }) => (role === "user" ? (content.match(lastingNote) ?? []) : []))
+    .filter((note) => !additions.includes(note));
   if (calls.length > 0)
     notes.push(
-      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it: ${describeCalls(calls)}`,
+      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it: ${tellNewest(listCalls(calls))}`,
     );
   return notes.join("\n\n");
 }
@@ -120,12 +139,16 @@ function readSentInBrowser(answer: string): SubAgentCall[] {
   });
 }
 
-function describeCalls(calls: SubAgentCall[]): string {
-  const lines = calls.map(({ tool, input, outputPreview = "cut off, perhaps halfway" }) =>
+const listCalls = (calls: SubAgentCall[]): string[] =>
+  calls.map(({ tool, input, outputPreview = "cut off, perhaps halfway" }) =>
     cutOutcome(`${tool} ${JSON.stringify(input)}: ${outputPreview}`),
   );
+
+const lengthOf = (lines: string[]) => lines.reduce((sum, line) => sum + line.length, 0);
+
+function tellNewest(lines: string[], room = maxToldLength): string {
   let length = 0;
-  const told = lines.toReversed().filter((line) => (length += line.length) <= maxToldLength);
+  const told = lines.toReversed().filter((line) => (length += line.length) <= room);
   const missing = lines.length - told.length;
   if (missing > 0) told.push(`(${missing} earlier calls are left out.)`);
   return markOutsideText(told.toReversed().join("\n"), "earlier calls");

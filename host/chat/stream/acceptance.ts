@@ -12,7 +12,11 @@ import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
-import { hasTurnWaited, markTurnAccepted, registerStartingTurn } from "../turns/turn-records.ts";
+import {
+  markTurnAccepted,
+  registerStartingTurn,
+  replacesLastExchange,
+} from "../turns/turn-records.ts";
 
 export interface AcceptedTurn {
   userMessageId: number;
@@ -38,8 +42,7 @@ export function acceptChatTurn(
     const storedChatMode =
       chat.chatMode || resolveChatMode({ storedChatMode: null, requestedChatMode, settings });
     const message = db.transaction(() => {
-      // After a wait, the last exchange may be another one than the user wants to have again.
-      if (intent.redo && !hasTurnWaited(intent.intentId)) deleteLastExchange(chatId);
+      if (replacesLastExchange(intent)) deleteLastExchange(chatId);
       updateChatRow(chatId, {
         chatMode: storedChatMode,
         modelSelection: chat.modelSelection ?? model,

@@ -50,9 +50,9 @@ export function getTurnAcceptance(intentId: string): TurnReplay["acceptance"] | 
   return records.get(intentId)?.outcome.acceptance;
 }
 
-/** Others may have written in the chat since the turn was sent. */
-export const hasTurnWaited = (intentId: string): boolean =>
-  records.get(intentId)?.hasWaited === true;
+/** After a wait, the last exchange may be another one than the user wants to have again. */
+export const replacesLastExchange = ({ redo, intentId }: ChatTurnIntent): boolean =>
+  redo === true && records.get(intentId)?.hasWaited !== true;
 
 export function readTurnQueue(chatId: number): QueueView {
   const { revision, paused, intents } = queueOf(chatId);

@@ -159,7 +159,15 @@ test("a prompt after an undo tells what plugins and sites have done for the answ
   await undo();
   model.reply("Yes.");
   await send("Book again", "local-agent");
-  expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*button Order now/);
+  for (let retries = 0; retries < 2; retries++) {
+    const [stored = ""] = await chat.texts();
+    await undo();
+    model.reply("Yes.");
+    await send(stored, "local-agent");
+  }
+  const last = JSON.stringify(model.requests.at(-1));
+  expect(last).toMatch(/No undo reaches[^\n]*button Order now/);
+  expect(last.split("No undo reaches")).toHaveLength(2);
 });
 
 test("a chat that loses its summary with a turn is compacted again", async () => {
@@ -835,6 +843,18 @@ test("a redo commits none of the user's drafts that he has thrown away or ignore
   await redo();
   expect(status()).toBe("?? .gitignore\n?? notes");
   expect(app.git("show", "--name-only", "--format=")).toBe("kept.txt\npage.ts");
+});
+
+test("a redo commits drafts that have put a file in the place of a folder, or the reverse", async () => {
+  const files = { "page.ts": "one\n", "notes/a.txt": "a\n", lists: "b\n" };
+  const { app, status, undo, redo, buildWrites } = await setUp(files);
+  for (const path of ["notes", "lists"]) rmSync(join(app.folder, path), { recursive: true });
+  app.write({ notes: "One file now\n", "lists/b.txt": "b\n" });
+  await buildWrites("page.ts", "built\n");
+  await undo();
+  expect(status()).not.toBe("");
+  await redo();
+  expect([status(), app.git("ls-files")]).toEqual(["", "lists/b.txt\nnotes\npage.ts"]);
 });
 
 test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {

@@ -1,4 +1,4 @@
-import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
+import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -6,6 +6,7 @@ import { expandSlashReferences, inlinePromptReferences } from "../../mentions/li
 import { nameMentionedMedia, resolveMediaMentions } from "../../mentions/media.ts";
 import { describeCalledSkills } from "../../mentions/skills.ts";
 import { describeLastingCalls } from "../../history/sub-agent-calls.ts";
+import { replacesLastExchange } from "../../turns/turn-records.ts";
 import {
   formatAttachmentTag,
   storeTurnAttachments,
@@ -28,11 +29,11 @@ export interface TurnInput {
   attachments: TurnAttachment[];
 }
 
-export function prepareTurnInput(request: ChatStreamRequest, appId: number): Promise<TurnInput> {
+export function prepareTurnInput(request: ChatTurnIntent, appId: number): Promise<TurnInput> {
   return writeInFolder(appId, "prepare-turn", (appPath) => prepare(request, { appId, appPath }));
 }
 
-async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnInput> {
+async function prepare(request: ChatTurnIntent, app: TurnApp): Promise<TurnInput> {
   const { appId, appPath } = app;
   const { written: prompt, additions } = splitPrompt(request.prompt);
   const { words, putBack } = setQuotesAside(prompt);
@@ -52,7 +53,8 @@ async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnIn
   ].filter(Boolean);
   // A prompt that is sent again brings its own.
   const own = additions || (added.length > 0 ? remind(added.join("\n\n")) : "");
-  const lasting = describeLastingCalls(request.chatId, request.redo === true);
+  const isRedo = replacesLastExchange(request);
+  const lasting = describeLastingCalls(request.chatId, { isRedo, additions });
   const forModel = own + (lasting && remind(lasting));
   const text =
     (plan ?? putBack(written)) + forModel + (request.isSpoken ? spokenAnswerReminder : "");
