@@ -136,6 +136,23 @@ test.each([
   expect(encodeLike(inLatin(before), text, "windows-1252")).toEqual(inLatin(text)),
 );
 
+test.each([
+  ["a French file on an Arabic system", "ar-MA", "DÉBIT", "DÉBIT\ncréée"],
+  ["a new Chinese page", "en-US", "", page("gb2312", "一")],
+])("%s that would be read otherwise becomes UTF-8 with a mark", (_, locale, before, text) => {
+  const written = encodeLike(inLatin(before), text, ...oldEncodingsOf(locale));
+  expect(String(written)).toBe(`\uFEFF${text}`);
+});
+
+test("a file that was read wrongly keeps its bytes where an edit adds no letter", () => {
+  const locals = oldEncodingsOf("ar-MA");
+  const file = inLatin("DÉBIT\ncréée\n");
+  const { text = "" } = decodeText(file, ...locals) ?? {};
+  expect(text).not.toContain("É");
+  const written = encodeLike(file, text.replace("créée\n", ""), ...locals);
+  expect(decodeText(written, ...locals)?.text).toBe("DÉBIT\n");
+});
+
 test("who changes the name of an encoding that was only guessed is told", () => {
   const before = inLatin("<html><p>Ïðèâåò");
   const written = encodeLike(before, page("utf-8", "Ïðèâåò"), "windows-1252");

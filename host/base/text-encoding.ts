@@ -380,13 +380,15 @@ export function encodeLike(
   const isSame = encoding === former || isAscii(previous);
   const change = isSame ? ([previous, before] as const) : ([new Uint8Array(), ""] as const);
   let bytes = encodeChange(...change, text, encoding);
-  const isNamed = former !== "utf-8" && namesEncoding(previous, former);
+  const isSure = former === "utf-8" || namesEncoding(previous, former);
   // Who only adds the right name to a page that was read wrongly wants its letters as they are.
-  const isCorrected = isRenamed && !isNamed && withoutAscii(text) === withoutAscii(before);
+  const isCorrected = isRenamed && !isSure && withoutAscii(text) === withoutAscii(before);
   if (!bytes && former !== "utf-8" && isCorrected)
     bytes = encodeChange(previous, before, text, former);
-  // Without its name, the encoding of a page could not be told any more.
-  if (bytes && isNamed && decodeText(bytes, ...locals)?.text !== text) bytes = null;
+  // Without its name, or with more letters, the encoding may be told wrongly from now on. But where no letter
+  // came, a wrong guess may just have become the right one.
+  const mustBeRead = isSure || withoutAscii(text).length > withoutAscii(before).length;
+  if (bytes && mustBeRead && decodeText(bytes, ...locals)?.text !== text) bytes = null;
   // A program that expects the old encoding sees by the mark that it is another one now.
   return bytes ?? Buffer.from(marked);
 }

@@ -6,8 +6,8 @@ import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
-import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
-import { type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
+import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
+import { checkOutInto, type TreeEntry } from "./temporary-index.ts";
 
 export const isIgnoreFile = (file: string) => /(^|\/)\.gitignore$/.test(file);
 const hasRules = ({ file }: TreeEntry) => isIgnoreFile(file);
@@ -107,11 +107,7 @@ function listIgnoredBy(
   files: readonly string[],
 ): Promise<Set<string>> {
   return withTemporaryFolder("git-rules", async (folder) => {
-    const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
-    const stdin = rules.map(({ file }) => file).join("\0");
-    await withTemporaryIndex(path, ref, (env) =>
-      runGitChecked(write, path, "Failed to read .gitignore", { env, stdin }),
-    );
+    await checkOutInto(folder, { path, commit: ref, files: rules.map(({ file }) => file) });
     const command = [`--work-tree=${folder}`, "check-ignore", "--no-index"];
     return selectIgnored(path, files, command);
   });

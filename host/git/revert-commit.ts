@@ -108,7 +108,7 @@ function isPlaceTaken(path: string, file: string): boolean {
 async function compareWithDisk(path: string, commit: string, files: string[]) {
   if (files.length === 0) return new Map<string, never>();
   return withTemporaryIndex(path, commit, async (env) => {
-    const update = ["update-index", "--add", "--remove", "-z", "--stdin"];
+    const update = ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"];
     const stdin = files.map((file) => `${file}\0`).join("");
     await runGitChecked(update, path, failure, { env, stdin });
     const tree = (await readGit(["write-tree"], path, failure, { env })).trim();

@@ -46,6 +46,18 @@ export function withTemporaryIndex<T>(
   });
 }
 
+/** Writes files of a commit into another folder, as a checkout does: it may hold them in another form. */
+export async function checkOutInto(
+  folder: string,
+  { path, commit, files }: { path: string; commit: string; files: readonly string[] },
+): Promise<void> {
+  const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
+  const stdin = files.join("\0");
+  await withTemporaryIndex(path, commit, (env) =>
+    runGitChecked(write, path, failure, { env, stdin }),
+  );
+}
+
 /** Where git keeps the repositories of all submodules that the project has ever had here. */
 export const submodulesFolderOf = (path: string): string => join(gitFolderOf(path), "modules");
 

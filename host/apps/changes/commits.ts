@@ -1,26 +1,34 @@
-import { gitReadBlobs } from "#host/git/blobs.ts";
+import { lstat } from "node:fs/promises";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { gitCompare } from "#host/git/revert-commit.ts";
-import { keepBytes } from "./contents.ts";
-import type { EntryChange } from "./entries.ts";
+import { checkOutInto } from "#host/git/temporary-index.ts";
+import { type EntryChange, type EntryStates, keepContent, locate } from "./entries.ts";
 
-/** What differs between two commits, in the form of a record. */
+/** What differs between two commits, in the form of a record: as the files are on the disk. */
 export async function changesBetween(
   path: string,
   from: string,
   to: string,
 ): Promise<EntryChange[]> {
   const differences = await gitCompare({ path, from, to });
-  const blobs = [...differences.values()].flatMap(({ before, after }) =>
-    [before, after].flatMap((entry) => entry?.blob ?? []),
-  );
-  const contents = await gitReadBlobs({ path, blobs: [...new Set(blobs)], maxBytes: Infinity });
-  const ids = new Map<string, string>();
-  for (const [blob, bytes] of contents) if (bytes) ids.set(blob, await keepBytes(bytes));
-  const stateOf = (entry: { mode: string; blob: string } | undefined) =>
-    entry ? { mode: Number.parseInt(entry.mode, 8), id: ids.get(entry.blob) ?? "" } : null;
-  return Array.from(differences, ([file, { before, after }]) => ({
+  const keepSide = (commit: string, side: "before" | "after") =>
+    withTemporaryFolder("git-files", async (folder): Promise<EntryStates> => {
+      const entries = [...differences].flatMap(([file, { [side]: entry }]) =>
+        entry ? { file, mode: Number.parseInt(entry.mode, 8) } : [],
+      );
+      await checkOutInto(folder, { path, commit, files: entries.map(({ file }) => file) });
+      const states = await mapConcurrently(entries, 32, async ({ file, mode }) => {
+        const place = locate(folder, file);
+        return [file, { mode, id: await keepContent(place, await lstat(place)) }] as const;
+      });
+      return new Map(states);
+    });
+  const before = await keepSide(from, "before");
+  const after = await keepSide(to, "after");
+  return Array.from(differences.keys(), (file) => ({
     path: file,
-    before: stateOf(before),
-    after: stateOf(after),
+    before: before.get(file) ?? null,
+    after: after.get(file) ?? null,
   }));
 }

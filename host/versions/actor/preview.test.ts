@@ -182,6 +182,18 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
   expect(await textsOf(chatId)).toEqual(["Make two", "Two", "Make four"]);
 });
 
+test("the redo of a restore writes files as a checkout does, where the commit holds them in another form", async () => {
+  const { app, second, preview, chatId } = await setUp();
+  const file = join(app.folder, "old.htm");
+  const bytes = Buffer.from("Caf\u00e9\r\n", "latin1");
+  writeFileSync(file, bytes);
+  commit(app, { ".gitattributes": "*.htm text eol=crlf working-tree-encoding=ISO-8859-1\n" });
+  await preview.run({ type: "RESTORE", versionId: second });
+  expect(existsSync(file)).toBe(false);
+  await preview.run({ type: "REDO", chatId, overwrite: false });
+  expect(readFileSync(file)).toEqual(bytes);
+});
+
 test.each([
   ["a stale lock", ".git/index.lock", "index.lock"],
   ["a stale lock of HEAD", ".git/HEAD.lock", "delete .git/HEAD.lock"],
