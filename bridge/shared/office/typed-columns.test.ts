@@ -22,6 +22,7 @@ test.each([
   ["its amounts", ["3,56,290.15", "7,183.01"], "en-US", [356_290.15, 7183.01]],
   ["its amounts", ["1.250,50 kr", "kr. 5", "12,-"], "da-DK", [1250.5, 5, 12]],
   ["its amounts", ["1,250円", "300円"], "ja-JP", [1250, 300]],
+  ["its cents", ["-45,60", "+2300,00"], "en-US", [-45.6, 2300]],
   ["what is no text", ["5", "n/a", "2026-03-01"], "en-US", [5, "n/a", 46_082]],
 ])("%s decides how a column is read: %j in %s", (_, texts, locale, values) => {
   expect(read([texts], locale)).toEqual([values]);
@@ -45,7 +46,22 @@ test("in doubt, a column is read like the others of its table", () => {
   expect(read(columns, "en-GB")).toEqual([[46_082], [-1450], [1500]]);
 });
 
+test("amounts or pairs with a comma say nothing of the other columns", () => {
+  const columns = [
+    ["03/04/2026", "03/05/2026"],
+    ["12,14", "7,15"],
+    ["1,234", "$5"],
+  ];
+  expect(read(columns)).toEqual([
+    [46_085, 46_086],
+    [12.14, 7.15],
+    [1234, 5],
+  ]);
+});
+
 test.each([
+  [["12,14"]],
+  [["12,14", "7,8"]],
   [["1.1", "1.2", "1.10"]],
   [["+15550109999"]],
   [["5 or 6", "1,234"]],

@@ -77,6 +77,12 @@ function isNumbering(texts: string[]): boolean {
   return lengths.size > 1 && decimals.some((digits) => digits?.endsWith("0"));
 }
 
+/** As Dutch banks write them between commas. One alone may be a pair, such as of two seats. */
+function areQuotedAmounts(texts: string[]): boolean {
+  const figures = texts.filter(hasDigit);
+  return figures.length > 1 && figures.every((text) => /^[-+]?\d+,\d\d$/.test(text));
+}
+
 /** The user's, unless his decimal sign is another one. */
 const formsWith = (decimalSign: string): CountryForms =>
   decimalSign === userForms.decimalSign
@@ -95,14 +101,13 @@ export const formsOfNumber = (text: string): CountryForms =>
 
 /**
  * How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. 12.5 alone
- * does not tell of another country: it may be a chapter. 12,50 does: Dutch banks quote it between commas.
+ * does not tell of another country: it may be a chapter.
  */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
   const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
   const isValue = (text: string, forms: CountryForms) => {
     const { value, format } = readValue(text, forms);
-    const isClear = forms === usual || format !== undefined || /^[-+]?\d+,\d\d$/.test(text);
-    return typeof value === "number" && isClear;
+    return typeof value === "number" && (forms === usual || format !== undefined);
   };
   // 2024.1.1 may be a version.
   const hasYearFirst = clear.some((text) => /^\d{4}(?:[/年년]|\. |\.\d\d\.\d\d)/.test(text));
@@ -127,6 +132,7 @@ export function readTypedColumns(
     if (figures.has(column))
       candidates.push(formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""));
     else if (isNumbering(texts)) candidates.length = 0;
+    else if (areQuotedAmounts(texts)) candidates.push(formsWith(","));
     for (const forms of candidates) {
       const values = readWhole(new Set(texts), forms);
       if (values) return texts.map((text) => values.get(text) ?? { value: null });

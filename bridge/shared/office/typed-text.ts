@@ -150,8 +150,9 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const isForeign = text.includes("€") && !isAmount;
   if (isForeign || (/\p{L}/u.test(text) && !isAmount && !/^[^\p{L}]+E[-+]/iu.test(text)))
     return undefined;
-  // Before decimals, a blank can part nothing but thousands, also where people mostly write a dot.
-  const blankGroups = /\d{3},\d+\D*$/.test(text) ? /[\s.]/ : /\s/;
+  // Before decimals, and in French, a blank can part nothing but thousands, also where browsers have a dot.
+  const isClear = forms.locale.startsWith("fr") || /\d{3},\d+\D*$/.test(text);
+  const blankGroups = isClear ? /[\s.]/ : /\s/;
   // Banks write the minus behind, and people the signs that their keyboard has.
   const typed = text
     .replace(/^−/, "-")

@@ -13,7 +13,7 @@ import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, describeUnshownText, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput, describeUnshown } from "./pptx.ts";
 import { buildXlsxFromToolInput, describeUnshownCells } from "./xlsx.ts";
-import { describeFormulaTexts, typedColumns } from "./xlsx-table.ts";
+import { describeFormulaTexts, readTable, typedColumns } from "./xlsx-table.ts";
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
 
@@ -222,8 +222,9 @@ describe("workbooks", () => {
       "",
     ]);
     expect(describeUnshownCells({ sheets }, tree)).toBe('It does not show "Lost".');
-    const withChart = [{ name: "A", headers, charts: [{ type: "bar", dataRange: "A1:B3" }] }];
-    expect(describeUnshownCells({ sheets: withChart }, tree)).toBe(
+    const withCharts = (charts: object[]) => ({ sheets: [{ name: "A", headers, charts }] });
+    expect(describeUnshownCells(withCharts([]), tree)).toBe("");
+    expect(describeUnshownCells(withCharts([{ type: "bar", dataRange: "A1:B3" }]), tree)).toBe(
       "It has no chart: no tool here can make one.",
     );
   });
@@ -443,6 +444,15 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     const amounts = rows.map(({ cells }) => cells[2]?.value ?? null);
     expect(amounts.slice(amounts.indexOf("Bedrag")).slice(1, 3)).toEqual([-45.6, 2300]);
     expect(rows.at(-1)?.cells[2]?.formula).toMatch(/^SUBTOTAL|^SUM/);
+    // Without being asked for a total, too.
+    const { values } = readTable({ csv, isCsvFile: true });
+    expect(values.slice(0, 2).map((cells) => cells[2]?.value)).toEqual([-45.6, 2300]);
+  });
+
+  test("a timetable keeps its header, whose corner is empty", () => {
+    const { headers, values } = readTable({ csv: ",Mon 5,Tue 6\nAnna,Early,Late\nBob,Late,Off" });
+    expect(headers).toEqual(["", "Mon 5", "Tue 6"]);
+    expect(values).toHaveLength(2);
   });
 
   test("amounts are read as their column writes them, and a total shows the cents of each", () => {

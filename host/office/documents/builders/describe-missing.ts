@@ -22,7 +22,8 @@ export function describeMissing(
   let hasChart = false;
   const texts: unknown = JSON.parse(
     JSON.stringify(content, (key, value: unknown) => {
-      hasChart ||= /^charts?$/i.test(key) && value instanceof Object;
+      hasChart ||=
+        /^charts?$/i.test(key) && value instanceof Object && Object.keys(value).length > 0;
       return looks.test(key) || isOther?.(key, value) ? undefined : value;
     }),
   );

@@ -121,7 +121,8 @@ function readCsv(csv: string, keepBlankLines: boolean): string[][] {
 
 /**
  * The first row that has most of the columns. Above it, a bank may write as many of the account's numbers, or
- * a short list: then the header is the first row that is as long as those of the long list.
+ * a short list: then the header is the first row that is as long as those of the long list. A timetable's
+ * header is shorter as well, but leaves the corner empty.
  */
 function findHeader(rows: unknown[], forms: CountryForms): number {
   const texts = rows.map((row) => listOf(row).filter(isFilledText));
@@ -130,7 +131,8 @@ function findHeader(rows: unknown[], forms: CountryForms): number {
   const first = widths.findIndex((width) => width > (sorted.at(-1) ?? 0) / 2);
   const long = widths.findIndex((width) => width >= (sorted[Math.floor(sorted.length / 2)] ?? 0));
   const isAbove =
-    texts[first]?.some((text) => /\d/.test(text)) || widths.slice(first, long).includes(0);
+    isFilledText(listOf(rows[first])[0]) &&
+    (texts[first]?.some((text) => /\d/.test(text)) || widths.slice(first, long).includes(0));
   const isTitle = (text: string) => typeof readTypedText(text, forms).value !== "number";
   return Math.max(0, long > first && isAbove && texts[long]?.every(isTitle) ? long : first);
 }
