@@ -56,7 +56,10 @@ test("a link offers a prompt, and no second prompt gets its slash command", asyn
     const data = encodeURIComponent(btoa(JSON.stringify(prompt)));
     journey.studio.spawnHost([`morvint://add-prompt?data=${data}`]);
   };
-  await page.getByRole("link", { name: "Library" }).waitFor();
+  await goTo("Library");
+  // This page can create prompts as well, but the link leads to the overview.
+  await goTo("Prompts");
+  await page.getByRole("heading", { name: "Library: Prompts" }).waitFor();
   openLink(offer);
   await see(field("Content")).toHaveValue(offer.content);
   // Another one does not replace what the user is reading.
@@ -76,8 +79,15 @@ test("a link offers a prompt, and no second prompt gets its slash command", asyn
   await field("Slash command").fill("ourstyle");
   await press("Save");
   await page.getByText("A prompt with that slug already exists").waitFor();
-  await field("Slash command").fill("review");
+  await field("Slash command").clear();
+  // An input method shows signs between the syllables until the word is chosen.
+  const typing = await page.context().newCDPSession(page);
+  const caret = { selectionStart: 6, selectionEnd: 6 };
+  await typing.send("Input.imeSetComposition", { text: "ni'hao", ...caret });
+  await see(field("Slash command")).toHaveValue("ni'hao");
+  await typing.send("Input.insertText", { text: "你好" });
   await submit("Save");
+  await see(card("Review")).toContainText("Use /你好 in chat");
 
   await button("Edit prompt", card("Review")).click();
   await field("Slash command").clear();

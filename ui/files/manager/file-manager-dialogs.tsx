@@ -1,5 +1,6 @@
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { parentFolderPath } from "../paths.ts";
@@ -33,7 +34,7 @@ export function FileManagerDialogs({
         <NameConflictDialog
           key={opening}
           {...frame}
-          names={dialog.plan.conflicts.map(({ to }) => fileNameOf(to))}
+          names={dialog.plan.conflicts.map(({ to }) => revealTurned(fileNameOf(to)))}
           onResolve={(choices) => dialogs.resolveConflicts(dialog.plan, choices)}
         />
       );
@@ -42,7 +43,9 @@ export function FileManagerDialogs({
         <ConfirmDialog
           isOpen={isOpen}
           title={t("files.manager.deleteItem")}
-          message={t("files.manager.deleteCannotUndone", { path: fileNameOf(dialog.path) })}
+          message={t("files.manager.deleteCannotUndone", {
+            path: revealTurned(fileNameOf(dialog.path)),
+          })}
           confirmText={t("common:delete")}
           confirmDisabled={dialogs.isBusy || !isOpen}
           onConfirm={() => dialogs.confirmDelete(dialog.path)}

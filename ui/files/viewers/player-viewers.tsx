@@ -1,5 +1,6 @@
 import { Music } from "lucide-react";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import type { StreamedFile } from "./streamed-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
@@ -21,7 +22,9 @@ export function AudioViewer(file: StreamedFile) {
           <span className="grid size-tall place-items-center rounded-full bg-select text-2 icon-20">
             <Music />
           </span>
-          <span className="max-w-full truncate font-medium">{fileNameOf(file.filePath)}</span>
+          <span className="max-w-full truncate font-medium">
+            {revealTurned(fileNameOf(file.filePath))}
+          </span>
           <audio src={file.url} controls className="w-full" />
         </div>
       </div>

@@ -42,7 +42,7 @@ export function PromptEditorDialog({
     source ? null : "library-prompt",
     prefill,
   );
-  // Only a stored slug can be invalid: the field takes no such change.
+  // A stored slug can be invalid, and what an input method has left: the field takes no other such change.
   const isSlugValid = promptSlugPattern.test(draft.slug);
 
   const saving = useMutation({
@@ -109,7 +109,11 @@ export function PromptEditorDialog({
             aria-label={t("library.prompts.slashCommand")}
             placeholder={t("library.prompts.slashCommandOptional")}
             value={draft.slug}
-            onValueChange={(slug) => promptSlugPattern.test(slug) && change({ slug })}
+            // An input method replaces what it has composed, and must find that as it was.
+            onValueChange={(slug, { event }) => {
+              const isComposing = event instanceof InputEvent && event.isComposing;
+              if (isComposing || !isSlugValid || promptSlugPattern.test(slug)) change({ slug });
+            }}
           />
         </Field>
         <TextArea

@@ -1,4 +1,5 @@
 import { FileText, Plus } from "lucide-react";
+import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { LoadFailure } from "#ui/kit/load-failure.tsx";
@@ -8,18 +9,17 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { LibraryGrid } from "../library-grid.tsx";
 import { promptItem } from "../library-items.ts";
 import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
-import { useAddPromptDeepLink } from "./use-add-prompt-deep-link.ts";
 
 export function PromptsPage() {
   const { t } = useTranslator("home");
   const { prompts, isLoading, error, refetch } = usePrompts();
-  const dialog = useAddPromptDeepLink();
+  const [isCreating, setCreating] = useState(false);
   return (
     <Page width="full">
       <PageHeader
         title={t("library.prompts.libraryPrompts")}
         actions={
-          <Button variant="ink" onClick={() => dialog.onOpenChange(true)}>
+          <Button variant="ink" onClick={() => setCreating(true)}>
             <Plus />
             {t("library.prompts.newPrompt")}
           </Button>
@@ -38,7 +38,7 @@ export function PromptsPage() {
         <EmptyState icon={<FileText />} title={t("library.prompts.noPromptsYetCreate")} />
       )}
       <LibraryGrid items={prompts.map(promptItem)} />
-      <PromptEditorDialog {...dialog} />
+      <PromptEditorDialog open={isCreating} onOpenChange={setCreating} />
     </Page>
   );
 }

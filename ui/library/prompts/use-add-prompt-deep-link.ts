@@ -19,7 +19,10 @@ const offeredPrompt = promptOfferSchema.transform(({ title, description, content
   content: visible(content),
 }));
 
-/** The props of the dialog that creates a prompt. A link that offers one opens it, filled in. */
+/**
+ * The props of the dialog that creates a prompt. A link that offers one opens it, filled in. Only for the page
+ * that `deep-links.tsx` then shows: another would take the link, and go with its dialog.
+ */
 export function useAddPromptDeepLink() {
   const { lastDeepLink, clearLastDeepLink } = useDeepLink();
   const [dialog, setDialog] = useState<{ open: boolean; prefill?: PromptOffer }>({ open: false });
