@@ -31,21 +31,33 @@ async function copyToWindow(): Promise<void> {
   if (localStorage.length === 0 && databases.length === 0 && !hasFiles) return;
   const target = open("about:blank") as (Window & typeof globalThis) | null;
   if (!target) throw new Error("The browser has opened no window.");
-  for (let index = 0; index < localStorage.length; index++) {
-    const key = localStorage.key(index)!;
-    target.localStorage.setItem(key, localStorage.getItem(key)!);
+  if (!sharesStorageWith(target)) {
+    for (const { name } of databases) if (name) await copyDatabase(name, target.indexedDB);
+    await copyFiles(files, await target.navigator.storage.getDirectory());
+    // Last: what the app removes after a move that has failed would come back with the next one.
+    for (let index = 0; index < localStorage.length; index++) {
+      const key = localStorage.key(index)!;
+      target.localStorage.setItem(key, localStorage.getItem(key)!);
+    }
   }
-  for (const { name } of databases) if (name) await copyDatabase(name, target.indexedDB);
-  await copyFiles(files, await target.navigator.storage.getDirectory());
   target.close();
+}
+
+/** As where a policy of the computer has the browser keep nothing apart. A copy would delete its own source. */
+function sharesStorageWith(target: Window): boolean {
+  const key = crypto.randomUUID();
+  localStorage.setItem(key, "");
+  const isShared = target.localStorage.getItem(key) !== null;
+  localStorage.removeItem(key);
+  return isShared;
 }
 
 async function copyDatabase(name: string, target: IDBFactory): Promise<void> {
   const source = await resultOf(indexedDB.open(name));
   const names = [...source.objectStoreNames];
-  await resultOf(target.deleteDatabase(name));
-  // The app itself will create it anew.
+  // The app itself will create it anew, or already has in a window.
   if (names.length === 0) return;
+  await resultOf(target.deleteDatabase(name));
   const reading = source.transaction(names);
   const contents = await Promise.all(
     names.map(async (storeName) => {

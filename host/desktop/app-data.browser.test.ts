@@ -92,8 +92,8 @@ test("an app finds in the preview and in its windows what the preview stored in 
 
   await evaluate("store()", `Object.assign(localStorage, { orders: "1", size: "A4" })`);
   const { moveAppData: script } = await buildBridgeScripts();
-  const together = (from: string) =>
-    uniteAppData({ program: from, profile, crashDumps: folder }, async () => ({
+  const together = (from: string, flags: string[] = []) =>
+    uniteAppData({ program: from, profile, crashDumps: folder, flags }, async () => ({
       script,
       origins: ["http://localhost:1024", app],
     }));
@@ -101,6 +101,13 @@ test("an app finds in the preview and in its windows what the preview stored in 
   expect(await together(program)).toBe(true);
   // Only the first start has anything to move.
   expect(await together("/bin/false")).toBe(true);
+
+  // Where a policy has the browser keep nothing apart, both are the same.
+  rmSync(join(profile, "app-data-united"));
+  expect(await together(program, [`--disable-features=${storagePartitioning}`])).toBe(true);
+  // Nobody waits for a fourth attempt.
+  rmSync(join(profile, "app-data-united"));
+  expect(await together(program)).toBe(false);
 
   const found = [
     { orders: "3", size: "A4" },

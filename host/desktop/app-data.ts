@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
@@ -11,6 +11,8 @@ import { http } from "./server/node-http.ts";
 const logger = createLogger("desktop");
 
 const patienceMs = 60_000;
+/** The user sees no window before an attempt has ended. */
+const maxAttempts = 3;
 
 /** What it takes to move the data of apps. */
 export interface AppDataMove {
@@ -30,8 +32,8 @@ export const storagePartitioning = "ThirdPartyStoragePartitioning";
 
 /**
  * Moves what apps have stored to where a browser without `storagePartitioning` looks for it, in a profile
- * that was used with it. Returns false if that failed: then the feature is still needed, and the next
- * start tries again.
+ * that was used with it. Returns false if that failed: then the feature is still needed, or apps would lose
+ * sight of their data. The next starts try again, but not for ever.
  */
 export async function uniteAppData(
   browser: Browser,
@@ -41,7 +43,13 @@ export async function uniteAppData(
   const marker = join(profile, "app-data-united");
   if (existsSync(marker)) return true;
   try {
-    if (existsSync(join(profile, "Default"))) await moveAppData(browser, await readMove());
+    if (existsSync(join(profile, "Default"))) {
+      // Grows by a character with each attempt, also with one that the user has cut short.
+      const attempts = join(profile, "app-data-attempts");
+      if ((statSync(attempts, { throwIfNoEntry: false })?.size ?? 0) >= maxAttempts) return false;
+      appendFileSync(attempts, ".");
+      await moveAppData(browser, await readMove());
+    }
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     writeFileSync(marker, "");
     return true;
@@ -78,7 +86,9 @@ async function moveAppData(browser: Browser, { script, origins }: AppDataMove): 
           const storageKey = `${origin}/^0${pageOrigin}`;
           // An app's own would answer in the place of our server.
           const storageTypes = "service_workers";
-          await page.send("Storage.clearDataForStorageKey", { storageKey, storageTypes });
+          const worker = { storageKey, storageTypes };
+          // A browser that keeps nothing apart knows no such key.
+          await page.send("Storage.clearDataForStorageKey", worker).catch(() => {});
           const { exceptionDetails } = await page.send("Runtime.evaluate", {
             expression: `bundled.moveAppData(${JSON.stringify(origin)})`,
             awaitPromise: true,
