@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { existsSync, mkdtempSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -114,6 +114,22 @@ test("installs anew before it adds to the packages of another pnpm", async () =>
   };
   await executeAddDependency({ packages: ["a"], appPath: pnpmApp().folder }, runElsewhere);
   expect(commands).toEqual(["pnpm add a", "pnpm install", "pnpm add a"]);
+});
+
+test.each([
+  ["has failed by itself", 1, false],
+  ["was killed", 137, true],
+])("an npm that %s is noted as unfinished: %#", async (_, exitCode, isNoted) => {
+  const { run } = fakeTools({ hasFirewall: false });
+  const { folder } = host.addApp({ "package.json": '{"packageManager":"npm@10.2.0"}' });
+  const fail: CommandRunner = async (...command) => {
+    await run(...command);
+    if (command[1][0] === "install") throw new CommandExecutionError("failed", { exitCode });
+    return { stdout: "11.0.0", stderr: "" };
+  };
+  const adding = executeAddDependency({ packages: ["a"], appPath: folder }, fail);
+  await expect(adding).rejects.toThrow("failed");
+  expect(existsSync(join(folder, "node_modules/.morvint/install"))).toBe(isNoted);
 });
 
 test.each([

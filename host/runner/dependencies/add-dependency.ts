@@ -29,6 +29,7 @@ import { probePnpm, probeSocketFirewall } from "../pnpm/probes.ts";
 import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import {
+  CommandExecutionError,
   commandFailureOutput,
   type CommandRunner,
   runCommandForOutput,
@@ -36,7 +37,7 @@ import {
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
-import { prepareNpmInstall } from "./npm-install.ts";
+import { noteNpmEnd, prepareNpmInstall } from "./npm-install.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
 const logger = createLogger("add_dependency");
@@ -78,6 +79,9 @@ export async function executeAddDependency(
     const { manager } = installer;
     const ownFlags = await installFlags(appPath, manager);
     if (manager === "npm") await prepareNpmInstall(appPath);
+    const noteInstallEnd = async (exitCode: number | null) => {
+      if (manager === "npm") await noteNpmEnd(appPath, exitCode);
+    };
     // npm warns of each of pnpm's settings in its environment. Yarn would print hundreds of bars.
     const others = { ...userEnvironment(), YARN_ENABLE_PROGRESS_BARS: "false" };
     const env = manager === "pnpm" ? managedPnpmEnv() : others;
@@ -101,10 +105,15 @@ export async function executeAddDependency(
         (flags) =>
           runOnOwnStore({ command, args: [...args, ...ownFlags, ...flags] }, installer.useFirewall),
         (error) => commandFailureOutput(error) ?? "",
-      );
+      ).catch(async (error: unknown) => {
+        // A failure without a code is a signal or a timeout.
+        if (error instanceof CommandExecutionError) await noteInstallEnd(error.exitCode || null);
+        throw error;
+      });
       completedPackages.push(...step.packages);
       outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }
+    await noteInstallEnd(0);
 
     const { allowedPackages, note } = holdsBuildsBack(manager)
       ? await decideOnBuilds(appPath)

@@ -9,6 +9,9 @@ import { readProjectText } from "#host/base/project-folder.ts";
 /** pnpm writes it last, when it has installed all that a project needs. */
 const recordOfPnpm = "node_modules/.pnpm-workspace-state-v1.json";
 
+/** In JSON, as each pnpm writes it that writes the other record. */
+const stateOfPnpm = "node_modules/.modules.yaml";
+
 /** What tells pnpm what to install, and the folder that changes when one of its packages is deleted. */
 const watched = [
   "package.json",
@@ -31,10 +34,18 @@ const localPackages = /^ *(?:patchedDependencies:|.*\btype: directory\b)/m;
  */
 export async function hasFinishedInstall(path: string): Promise<boolean> {
   const read = (file: string) => readProjectText(path, file).catch(() => null);
-  const [record, lock, installed, manifest] = await Promise.all(
-    [recordOfPnpm, "pnpm-lock.yaml", "node_modules/.pnpm/lock.yaml", "package.json"].map(read),
+  const [record, state, lock, installed, manifest] = await Promise.all(
+    [
+      recordOfPnpm,
+      stateOfPnpm,
+      "pnpm-lock.yaml",
+      "node_modules/.pnpm/lock.yaml",
+      "package.json",
+    ].map(read),
   );
-  if (!record || !manifest || !lock || lock !== installed) return false;
+  if (!record || !state || !manifest || !lock || lock !== installed) return false;
+  // Installed in a container, whose packages may be built for another system.
+  if (!existsSync(stateSchema.parse(JSON.parse(state)).storeDir)) return false;
   const { projects } = recordSchema.parse(JSON.parse(record));
   if (Object.keys(projects).length > 1 || ownSteps.test(manifest) || localPackages.test(lock))
     return false;
@@ -52,6 +63,7 @@ export async function hasFinishedInstall(path: string): Promise<boolean> {
 }
 
 const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });
+const stateSchema = z.object({ storeDir: z.string() });
 
 const ranges = z.record(z.string(), z.string()).catch({});
 const manifestSchema = z.object({ dependencies: ranges, devDependencies: ranges });

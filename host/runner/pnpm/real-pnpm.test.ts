@@ -101,6 +101,14 @@ test("a start leaves out an install that would find nothing to do", async () => 
   await app.start();
   expect(await isFinished()).toBe(true);
 
+  // As after a start in a container, which keeps its store in itself.
+  const state = "node_modules/.modules.yaml";
+  const store = '"storeDir": "/app/.pnpm-store/v10"';
+  app.write({ [state]: app.read(state).replace(/"storeDir": ".*"/, store) });
+  expect(await isFinished()).toBe(false);
+  await app.restart();
+  expect(await isFinished()).toBe(true);
+
   const packages = join(app.folder, "node_modules");
   const inner = readdirSync(join(packages, ".pnpm")).find((name) => name.startsWith("inner"))!;
   rmSync(join(packages, ".pnpm", inner, "node_modules"), { recursive: true });

@@ -23,7 +23,11 @@ const keptOutputLength = 65_536;
 const loggedLength = 4_096;
 
 /** Passes a server's output on and acts on it. Returns a function that reads the end of it. */
-export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => string {
+export function attachAppProcessOutput(
+  run: LocalRun,
+  start: AppStart,
+  onInstalled: () => void,
+): () => string {
   const { process: child } = run;
   const name = `App ${run.appId} (PID: ${child.pid})`;
   const findAddresses = createAddressFinder();
@@ -49,7 +53,10 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
     // pnpm reports the end that we asked for as "ELIFECYCLE Command failed".
     if (run.isStopping && message.includes("ELIFECYCLE")) return;
     keep(message);
-    run.isInstalled ||= tail.includes(installedLine);
+    if (!run.isInstalled && tail.includes(installedLine)) {
+      run.isInstalled = true;
+      onInstalled();
+    }
     if (start.isNeon && message.includes("created or renamed from another")) {
       child.stdin.write("\r\n");
       log.info(`${name} wrote enter to stdin to automatically respond to drizzle push input`);

@@ -211,8 +211,7 @@ test("packages that a killed npm has left incomplete are installed again, and ot
               test -e go || sleep 600
               echo >> node_modules/@a/b/index.js
             fi
-            test -e fail && touch node_modules/@a/b/put-back && exit 1
-            touch node_modules/.package-lock.json;;
+            if test -e end; then touch node_modules/@a/b/put-back$$; . ./end; fi;;
           run*) exec node server.cjs $(cat port);;
         esac`,
     },
@@ -227,12 +226,22 @@ test("packages that a killed npm has left incomplete are installed again, and ot
   await app.start();
   expect(app.read("node_modules/@a/b/index.js")).toBe("\n");
 
-  app.write({ "node_modules/@a/b/generated.js": "", fail: "" });
-  await app.restart().catch(() => {});
-  await expect.poll(app.phase).not.toBe("starting");
-  rmSync(join(app.folder, "fail"));
-  await app.restart();
-  expect(app.read("node_modules/@a/b/generated.js")).toBe("");
+  const generated = "node_modules/@a/b/generated.js";
+  app.write({ [generated]: "" });
+  const keepsPackagesAfter = async (end: string) => {
+    app.write({ end });
+    await app.restart().catch(() => {});
+    await expect.poll(app.phase).not.toBe("starting");
+    rmSync(join(app.folder, "end"));
+    await app.restart();
+    return existsSync(join(app.folder, generated));
+  };
+  expect(await keepsPackagesAfter("exit 1")).toBe(true);
+  // Those in git are the user's own.
+  app.git("add", "--force", generated);
+  expect(await keepsPackagesAfter("kill -9 $$")).toBe(true);
+  app.git("rm", "--cached", generated);
+  expect(await keepsPackagesAfter("kill -9 $$")).toBe(false);
 });
 
 test("a script that knows none of our options starts without them", async () => {

@@ -5,11 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
-import {
-  noteNpmFailure,
-  prepareNpmInstall,
-  removeNodeModules,
-} from "../dependencies/npm-install.ts";
+import { noteNpmEnd, prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -68,7 +64,10 @@ async function launch(
     lastViewedAt,
   };
   runningApps.set(appId, run);
-  const readOutput = attachAppProcessOutput(run, start);
+  const noteInstallEnd = async (exitCode: number | null) => {
+    if (dev.packageManager === "npm" && !dev.isOurs) await noteNpmEnd(start.appPath, exitCode);
+  };
+  const readOutput = attachAppProcessOutput(run, start, () => void noteInstallEnd(0));
 
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
   const healAndLaunchAgain = async (exitCode: number | null) => {
@@ -90,10 +89,7 @@ async function launch(
     await healAndLaunchAgain(exitCode).catch((error: unknown) =>
       log.warn(`Failed to self-heal the start of app ${appId}:`, error),
     );
-    if (dev.packageManager === "npm" && !run.isInstalled && isWanted())
-      await noteNpmFailure(start.appPath).catch((error: unknown) =>
-        log.debug("The end of an installation can't be noted:", error),
-      );
+    if (!run.isInstalled && isWanted()) await noteInstallEnd(exitCode);
     await endRun(run, { exitCode, signal });
   };
   child.on("error", ({ message }) =>
