@@ -1,5 +1,6 @@
 // The variables by which an app reaches its Neon branch.
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
+import type { EnvVar } from "#bridge/contracts/misc.ts";
 import type { NeonBranchEnvVars } from "#bridge/contracts/neon.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { type EnvChanges, parseEnvFile, readEnvEntries } from "#host/apps/env-file.ts";
@@ -33,14 +34,16 @@ export function setDbPushDisabledEnv(request: { appPath: string; disabled: boole
 /** The app's own database while it shows an old version: it has to return there also without Neon. */
 const ownDatabase = "MORVINT_OWN_DATABASE_URL";
 
-export function writeDatabaseUrlEnv(request: {
+export async function writeDatabaseUrlEnv(request: {
   appPath: string;
   connectionUri: string;
   /** Set if the app leaves it for a while. */
   ownUri?: string;
-}) {
+}): Promise<void> {
   const { appPath, connectionUri, ownUri = null } = request;
-  return changeEnvLocal(appPath, { ...databaseUrls(connectionUri), [ownDatabase]: ownUri });
+  const moved = await moveHosts(appPath, connectionUri);
+  const own = { [ownDatabase]: ownUri };
+  await changeEnvLocal(appPath, { ...moved, ...databaseUrls(connectionUri), ...own });
 }
 
 export async function readOwnDatabaseUrl(appPath: string): Promise<string | undefined> {
@@ -50,38 +53,51 @@ export async function readOwnDatabaseUrl(appPath: string): Promise<string | unde
 /** The endpoint, and where it is, of a host such as "ep-cool-lake-12-pooler.eu-central-1.aws.neon.tech". */
 const neonHost = /\b(ep-[a-z\d-]+?)(-pooler)?\.([a-z\d.-]+)/g;
 
-/** Leads what else names the host of the app's database to the new one, such as the variables of Vercel. */
+/**
+ * Leads what else names the host of the app's database to the new one, such as the variables of Vercel.
+ * Otherwise a part of the app would go on to change the data that it has left.
+ */
 async function moveHosts(appPath: string, connectionUri: string): Promise<EnvChanges> {
   const read = (name: string) => readProjectText(appPath, name).catch(() => null);
-  const shared = await Promise.all([".env", ".env.development"].map(read));
+  const texts = await Promise.all([".env", ".env.development"].map(read));
+  const shared = texts.flatMap((text) => parseEnvFile(text ?? ""));
+  const toMap = (entries: EnvVar[]) => new Map(entries.map(({ key, value }) => [key, value]));
+  const common = toMap(shared);
   // `.env.local` counts before the others.
-  const entries = [
-    ...shared.flatMap((text) => parseEnvFile(text ?? "")),
-    ...(await readEnvEntries({ appPath })),
-  ];
-  const values = new Map(entries.map(({ key, value }) => [key, value]));
+  const values = toMap([...shared, ...(await readEnvEntries({ appPath }))]);
   const present = values.get("DATABASE_URL") ?? values.get("POSTGRES_URL") ?? "";
   const [source] = present.matchAll(neonHost);
   const [target] = connectionUri.matchAll(neonHost);
   if (!source || !target) return {};
-  const move = (host: string, endpoint: string, pooler = "") =>
-    endpoint === source[1] ? `${target[1]}${pooler}.${target[3]}` : host;
-  const moved = Array.from(values, ([key, value]) => [key, value.replace(neonHost, move)] as const);
-  return Object.fromEntries(moved.filter(([key, value]) => value !== values.get(key)));
+  // The host of Neon Auth has a part of its own before the domain.
+  const move = (host: string, endpoint: string, pooler = "", domain = "") =>
+    endpoint === source[1]
+      ? `${target[1]}${pooler}.${domain.replace(source[3]!, () => target[3]!)}`
+      : host;
+  const changes: EnvChanges = {};
+  for (const [key, value] of values) {
+    const moved = value.replace(neonHost, move);
+    if (moved === value || key in withoutAuth) continue;
+    // What another file says needs no second line, which would hide later changes there.
+    changes[key] = moved === common.get(key) ? null : moved;
+  }
+  return changes;
 }
 
-const strongerFile = ".env.development.local";
-
-/** For frameworks, this file counts before `.env.local`: the app would stay on the database that it names. */
+/** The app would stay on the database that a file names which counts before `.env.local`. */
 export async function assertEnvLocalCounts(appPath: string): Promise<void> {
-  const text = await readProjectText(appPath, strongerFile);
-  const stronger = parseEnvFile(text ?? "").find(
-    ({ key, value }) => key in databaseUrls("") || value.includes(neonDomain),
-  );
-  if (!stronger) return;
-  throw preconditionError(
-    `${strongerFile} keeps the app on another database. Move ${stronger.key} from there to .env.local.`,
-  );
+  const framework = await detectAppFramework(appPath);
+  const isVite = framework === "vite" || framework === "vite-nitro";
+  for (const name of [".env.development.local", ...(isVite ? [".env.development"] : [])]) {
+    const text = await readProjectText(appPath, name);
+    const stronger = parseEnvFile(text ?? "").find(
+      ({ key, value }) => key in databaseUrls("") || value.includes(neonDomain),
+    );
+    if (!stronger) continue;
+    throw preconditionError(
+      `${name} keeps the app on another database. Move ${stronger.key} from there to .env.local.`,
+    );
+  }
 }
 
 /** Removes the Neon Auth variables that are not given, unless `preserveExistingAuth`. */
@@ -92,12 +108,10 @@ export async function writeNeonEnvVars(request: {
   neonAuthBaseUrl?: string;
   cookieSecret?: string;
   preserveExistingAuth?: boolean;
-  /** For the copy on which tests run, and back: nothing of the app may reach the real data meanwhile. */
-  isTestCopy?: boolean;
 }): Promise<void> {
   const { appPath, connectionUri, neonAuthBaseUrl, cookieSecret, preserveExistingAuth } = request;
   const changes: EnvChanges = {
-    ...(request.isTestCopy && (await moveHosts(appPath, connectionUri))),
+    ...(await moveHosts(appPath, connectionUri)),
     ...databaseUrls(connectionUri),
   };
   if (neonAuthBaseUrl) {
@@ -110,10 +124,16 @@ export async function writeNeonEnvVars(request: {
 
 /** The address of a database that is not Neon's stays. */
 export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promise<void> {
-  // An app that shows an old version now returns from it without a database.
-  const changes: EnvChanges = { ...withoutAuth, [ownDatabase]: null, [isDbPushDisabled]: null };
   // When a key is assigned several times, the last one counts.
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
+  // An app that shows an old version now returns from it without a database.
+  const own = values.get(ownDatabase);
+  const changes: EnvChanges = {
+    ...(own && (await moveHosts(appPath, own))),
+    ...withoutAuth,
+    [ownDatabase]: null,
+    [isDbPushDisabled]: null,
+  };
   for (const key of ["DATABASE_URL", "POSTGRES_URL"])
     if (values.get(key)?.includes(neonDomain)) changes[key] = null;
   await changeEnvLocal(appPath, changes);

@@ -17,7 +17,12 @@ import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.
 import { found } from "#testing/services/routes.ts";
 import { applyAnswer, sqlTag } from "../test-support/answers.ts";
 import { restoreNeonBranch } from "./branches.ts";
-import { setDbPushDisabledEnv, writeDatabaseUrlEnv, writeNeonEnvVars } from "./env-vars.ts";
+import {
+  assertEnvLocalCounts,
+  setDbPushDisabledEnv,
+  writeDatabaseUrlEnv,
+  writeNeonEnvVars,
+} from "./env-vars.ts";
 import { neonRetentionWindowText } from "./errors.ts";
 import { getNeonContext } from "./prompt-context.ts";
 import {
@@ -210,15 +215,19 @@ test("after a crash in a test run the real branch comes back before the copy is 
   expect(loadApp(app.id).neonTestBranchId).toBeNull();
 });
 
-test("on a copy for tests, no variable leads to the real database", async () => {
-  const hostOf = (endpoint: string) => `${endpoint}.c-2.eu-central-1.aws.neon.tech`;
-  const uri = (endpoint: string) => `postgres://user:pw@${hostOf(endpoint)}/db`;
+test.each([
+  ["for tests", writeNeonEnvVars],
+  ["of an old version", writeDatabaseUrlEnv],
+])("on a copy %s, no variable leads to the real database", async (_, write) => {
+  const domain = "c-2.eu-central-1.aws.neon.tech";
+  const uri = (endpoint: string) => `postgres://user:pw@${endpoint}.${domain}/db`;
   const envFor = (endpoint: string) =>
     [
       `DATABASE_URL="${uri(endpoint)}"`,
       `POSTGRES_URL="${uri(endpoint)}"`,
       `POSTGRES_PRISMA_URL="${uri(`${endpoint}-pooler`)}"`,
-      `PGHOST=${hostOf(endpoint)}`,
+      `PGHOST=${endpoint}.${domain}`,
+      `VITE_NEON_AUTH_URL=https://${endpoint}.neonauth.${domain}/db/auth`,
       `OTHER_URL="${uri("ep-real-1-other")}"`,
       "",
     ].join("\r\n");
@@ -227,12 +236,17 @@ test("on a copy for tests, no variable leads to the real database", async () => 
     ".env": `DIRECT=${uri("ep-real-1")}`,
   });
   for (const endpoint of ["ep-copy-2", "ep-real-1"]) {
-    const connectionUri = uri(endpoint);
-    const request = { appPath: app.folder, connectionUri, frameworkType: null, isTestCopy: true };
-    await writeNeonEnvVars(request);
-    const direct = `DIRECT=${uri(endpoint)}\r\n`;
+    await write({ appPath: app.folder, connectionUri: uri(endpoint), frameworkType: null });
+    const direct = endpoint === "ep-real-1" ? "" : `DIRECT=${uri(endpoint)}\r\n`;
     expect(envText(app).replaceAll('"', "")).toBe(envFor(endpoint).replaceAll('"', "") + direct);
   }
+});
+
+test("for Vite, .env.development must not name the database that .env.local should", async () => {
+  const shared = { ".env.development": "DATABASE_URL=postgres://localhost/db" };
+  await assertEnvLocalCounts(host.addApp({ ...shared, "next.config.ts": "" }).folder);
+  const { folder } = host.addApp({ ...shared, "vite.config.ts": "" });
+  await expect(assertEnvLocalCounts(folder)).rejects.toThrow("Move DATABASE_URL from there");
 });
 
 test("an app that was disconnected after such a crash can run again", async () => {

@@ -144,7 +144,6 @@ async function restoreRealBranchEnv(app: AppRecord): Promise<void> {
     frameworkType,
     neonAuthBaseUrl,
     cookieSecret,
-    isTestCopy: true,
   });
 }
 

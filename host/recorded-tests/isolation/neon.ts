@@ -40,7 +40,6 @@ export async function setupNeonTestBranch(
       neonAuthBaseUrl,
       cookieSecret,
       preserveExistingAuth: !neonAuthBaseUrl,
-      isTestCopy: true,
     });
     env.written = await readEnvLocalIfExists({ appPath });
 

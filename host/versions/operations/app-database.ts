@@ -19,6 +19,7 @@ import {
   restoreNeonBranch,
 } from "#host/cloud/neon/branches.ts";
 import {
+  assertEnvLocalCounts,
   readOwnDatabaseUrl,
   setDbPushDisabledEnv,
   writeDatabaseUrlEnv,
@@ -118,6 +119,7 @@ export class AppDatabase {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
+      await assertEnvLocalCounts(this.#appPath);
       const ownUri = await getNeonConnectionUri(this.#development);
       const preview = await this.#fillPreviewBranch(timestamp);
       const connectionUri = await getNeonConnectionUri(preview);
