@@ -57,7 +57,6 @@ async function copyDatabase(name: string, target: IDBFactory): Promise<void> {
   const names = [...source.objectStoreNames];
   // The app itself will create it anew, or already has in a window.
   if (names.length === 0) return;
-  await resultOf(target.deleteDatabase(name));
   const reading = source.transaction(names);
   const contents = await Promise.all(
     names.map(async (storeName) => {
@@ -70,6 +69,9 @@ async function copyDatabase(name: string, target: IDBFactory): Promise<void> {
       return { store, indexes, keys, values };
     }),
   );
+  // Apps create empty stores wherever they open: the window's may be the ones with data.
+  if (contents.every(({ keys }) => keys.length === 0)) return;
+  await resultOf(target.deleteDatabase(name));
   const opening = target.open(name, source.version);
   opening.addEventListener("upgradeneeded", () => {
     for (const { store, indexes, keys, values } of contents) {

@@ -18,7 +18,16 @@ const appScript = `
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
   });
+  async function storeNames(...names) {
+    const opening = indexedDB.open("guests", 1);
+    opening.onupgradeneeded = () => {
+      const guests = opening.result.createObjectStore("guests", { autoIncrement: true });
+      for (const name of names) guests.put(name);
+    };
+    (await finished(opening)).close();
+  }
   async function store() {
+    await storeNames();
     localStorage.orders = "3";
     const opening = indexedDB.open("shop", 4);
     opening.onupgradeneeded = () => {
@@ -44,7 +53,9 @@ const appScript = `
     ]);
     const folder = await navigator.storage.getDirectory();
     const file = await (await folder.getDirectoryHandle("a")).getFileHandle("b");
-    return [{ ...localStorage }, shop.version, orders.autoIncrement, paid, await note.text(),
+    const guests = await finished(indexedDB.open("guests"));
+    const names = await finished(guests.transaction("guests").objectStore("guests").getAll());
+    return [names, { ...localStorage }, shop.version, orders.autoIncrement, paid, await note.text(),
       await (await file.getFile()).text()];
   }`;
 
@@ -90,7 +101,11 @@ test("an app finds in the preview and in its windows what the preview stored in 
     return results;
   };
 
-  await evaluate("store()", `Object.assign(localStorage, { orders: "1", size: "A4" })`);
+  // The app has created its guests in both, and the user has entered some in the window.
+  await evaluate(
+    "store()",
+    `storeNames("Ann").then(() => Object.assign(localStorage, { orders: "1", size: "A4" }))`,
+  );
   const { moveAppData: script } = await buildBridgeScripts();
   const together = (from: string, flags: string[] = []) =>
     uniteAppData({ program: from, profile, crashDumps: folder, flags }, async () => ({
@@ -110,6 +125,7 @@ test("an app finds in the preview and in its windows what the preview stored in 
   expect(await together(program)).toBe(false);
 
   const found = [
+    ["Ann"],
     { orders: "3", size: "A4" },
     4,
     true,
