@@ -1,8 +1,9 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { and, eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { ErrorKind } from "#bridge/shared/errors.ts";
-import { db, drafts } from "#host/core/database/index.ts";
+import { db, drafts, messages } from "#host/core/database/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTurnHost } from "../test-support/turn-host.ts";
 import { beginAppChatActorMutation, waitForAppChatActorsIdle } from "./coordination.ts";
@@ -157,12 +158,21 @@ test("a change that does not fit the queue is refused with its reason", async ()
   await waitForChatActorIdle(chat.id);
 });
 
-test("a retry that had to wait takes no other prompt out of the chat", async () => {
-  const { chat, stream, prompts } = await openBusyChat();
+test("a retry that had to wait takes no other prompt out of the chat, and says so of none", async () => {
+  const { chat, stream, running, prompts } = await openBusyChat();
   const retry = await chat.submit("Before", { redo: true });
+  await chat.changeQueue({ type: "PAUSE_QUEUE" });
   stream.end();
+  await chat.completionOf(running);
+  const tag = "velkrin-studio-mcp-tool-call";
+  const click = '{"tool":"click_element","args":{"index":1}}';
+  const content = `<${tag} server="" tool="browser_automation" call-id="1">\n${click}\n</${tag}>`;
+  const isAnswer = and(eq(messages.chatId, chat.id), eq(messages.role, "assistant"));
+  db.update(messages).set({ content }).where(isAnswer).run();
+  await chat.changeQueue({ type: "RESUME_QUEUE" });
   await chat.completionOf(retry);
   expect(await prompts()).toEqual(["Busy", "Before"]);
+  expect(JSON.stringify(model.requests.at(-1))).not.toContain("has taken back");
 });
 
 test("a turn runs once however often it is delivered, and its id serves no other", async () => {
