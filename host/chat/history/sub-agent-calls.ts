@@ -79,6 +79,22 @@ function shareRoom(lengths: number[]): number {
 const lastingNote =
   /The user has taken back your last answer\. No undo reaches.*?(?=\n<\/system-reminder>)/gs;
 
+const findNewest = (chatId: number): number =>
+  db
+    .select({ id: max(messages.id) })
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .get()?.id ?? 0;
+
+/** What was undone, or left behind by a fork, since the last prompt. */
+const listTakenBack = (chatId: number): MessageRow[] =>
+  db
+    .select({ turn: undoneTurns.messages })
+    .from(undoneTurns)
+    .where(and(eq(undoneTurns.chatId, chatId), gt(undoneTurns.firstMessageId, findNewest(chatId))))
+    .all()
+    .flatMap(({ turn }) => turn);
+
 /**
  * What plugins and sites have done for the answers that the next prompt replaces, as after an undo. A prompt
  * that is sent again brings what `additions` tells.
@@ -87,22 +103,17 @@ export function describeLastingCalls(
   chatId: number,
   { isRedo, additions }: { isRedo: boolean; additions: string },
 ): string {
-  const isOfChat = eq(messages.chatId, chatId);
-  const newest =
-    db
-      .select({ id: max(messages.id) })
-      .from(messages)
-      .where(isOfChat)
-      .get()?.id ?? 0;
-  const undone = db
-    .select({ turn: undoneTurns.messages })
-    .from(undoneTurns)
-    .where(and(eq(undoneTurns.chatId, chatId), gt(undoneTurns.firstMessageId, newest)))
-    .all()
-    .flatMap(({ turn }) => turn);
-  const replaced = isRedo ? db.select().from(messages).where(eq(messages.id, newest)).all() : [];
-  const answers = [...undone, ...replaced];
-  const requestIds = answers.flatMap(({ requestId }) => requestId ?? []);
+  const isReplaced = and(eq(messages.id, findNewest(chatId)), eq(messages.role, "assistant"));
+  const replaced = isRedo ? db.select().from(messages).where(isReplaced).all() : [];
+  return describeCallsFor([...listTakenBack(chatId), ...replaced], additions);
+}
+
+/** The messages that tell of such calls, of those that a fork of the chat leaves behind. */
+export const listLasting = (chatId: number, leftBehind: MessageRow[]): MessageRow[] =>
+  [...leftBehind, ...listTakenBack(chatId)].filter((message) => describeCallsFor([message]));
+
+function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
+  const requestIds = takenBack.flatMap(({ requestId }) => requestId ?? []);
   const ofSubAgents = db
     .select({ id: agentTasks.id })
     .from(agentTasks)
@@ -110,9 +121,9 @@ export function describeLastingCalls(
     .all()
     .flatMap(({ id }) => readCallsOfSubAgent(id))
     .filter(({ isLasting }) => isLasting);
-  const calls = [...answers.flatMap(({ content }) => readSentInBrowser(content)), ...ofSubAgents];
+  const calls = [...takenBack.flatMap(({ content }) => readSentInBrowser(content)), ...ofSubAgents];
   // An undone prompt may itself have followed an undo.
-  const notes = undone
+  const notes = takenBack
     .flatMap(({ role, content }) => (role === "user" ? (content.match(lastingNote) ?? []) : []))
     .filter((note) => !additions.includes(note));
   if (calls.length > 0)

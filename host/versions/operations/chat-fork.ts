@@ -3,7 +3,8 @@ import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { copyBlueprints } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { countPrompts, losesSummary } from "#host/chat/compaction/messages.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
+import { listLasting } from "#host/chat/history/sub-agent-calls.ts";
+import { chats, db, messages, undoneTurns } from "#host/core/database/index.ts";
 
 type Message = typeof messages.$inferSelect;
 
@@ -75,7 +76,7 @@ export async function forkChat(
 }
 
 function copyChat(
-  { chat, earlierMessages, needsSummary }: ForkPoint,
+  { chat, earlierMessages, needsSummary, laterMessages }: ForkPoint,
   initialCommitHash: string | null,
 ): number {
   const { appId, title, chatMode, modelSelection } = chat;
@@ -95,11 +96,19 @@ function copyChat(
       })
       .returning()
       .get();
-    for (const message of earlierMessages.toSorted((a, b) => a.id - b.id)) {
-      tx.insert(messages)
+    let newest = 0;
+    for (const message of earlierMessages.toSorted((a, b) => a.id - b.id))
+      newest = tx
+        .insert(messages)
         .values({ ...message, id: undefined, chatId, userInputRequestId: null })
+        .returning({ id: messages.id })
+        .get().id;
+    // Its next prompt tells of them, or the model could book twice.
+    const lasting = listLasting(chat.id, laterMessages);
+    if (lasting.length > 0)
+      tx.insert(undoneTurns)
+        .values({ chatId, firstMessageId: newest + 1, messages: lasting })
         .run();
-    }
     return chatId;
   });
 }

@@ -57,7 +57,9 @@ export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
     .where(eq(undoneTurns.chatId, chatId))
     .orderBy(desc(undoneTurns.id))
     .get();
-  return undone && undone.firstMessageId > lastMessageId(chatId) ? undone : undefined;
+  // What a fork has left behind is still in the other chat.
+  const isOfChat = undone?.messages.every((message) => message.chatId === chatId);
+  return isOfChat && undone && undone.firstMessageId > lastMessageId(chatId) ? undone : undefined;
 }
 
 export function requireUndoneTurn(chatId: number): UndoneTurn {
