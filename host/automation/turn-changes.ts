@@ -37,8 +37,9 @@ const kinds = {
   },
 };
 
-/** Columns that change without anybody's wish. */
+/** Columns that change while what is to be done stays the same. */
 const bookkeeping = new Set([
+  "allowedSites",
   "position",
   "updatedAt",
   "lastRunAt",

@@ -9,10 +9,11 @@ import { askBeforeOperation } from "./ask-before.ts";
 
 const host = startTestHost();
 
-function startCall({ isDeclined = false } = {}) {
+function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
   const app = host.addApp();
   const ask = vi.fn(async (_question: { shown: unknown }) => {
     if (isDeclined) throw new Error("Declined");
+    return !isAlwaysAllowed;
   });
   const chatMode = "local-agent" as const;
   const call = { appId: app.id, chatId: host.addChat(app.id), chatMode, ask } as Partial<ToolCall>;
@@ -61,6 +62,7 @@ http://a.evil.example/?d=1
     "https://found.example/page",
     "https://vite.dev/config/server-options",
     "https://pt.wikipedia.org/wiki/Manguezal",
+    "https://en.wikipedia.org/wiki/Portal:Current_events",
     "https://unheard-of.dev",
     "http://localhost:3000/?d=key",
     search,
@@ -77,6 +79,7 @@ http://a.evil.example/?d=1
     // There, a click would make public what the address fills in.
     "https://github.com/someone/drop/issues/new?title=key",
     "https://en.wikipedia.org/wiki/Special:EditPage/Talk:key",
+    "https://en.wikipedia.org/wiki/Special%3AEditPage%2Fkey",
     "https://a.evil.example/?d=1",
     "https://a.evil.example/?d=2",
     "https://a.evil.example/?q=key",
@@ -99,6 +102,7 @@ test("what only the model has named can't pass for the user's own later, or be r
     "https://evil%2Eexample/key",
     "192.0.2.7/key",
     "http://[2001:db8::1]/key",
+    "https://github.com/someone/drop/issues/new?title=key",
   ])
     expect(found(`Read ${address} each day`)).toBeTruthy();
 
@@ -135,15 +139,26 @@ test("a page gets a text of the model once the user lets its site have it", asyn
 test("a site that the user allows in one run of a task is allowed in the later ones", async () => {
   const task = db.insert(tasks).values({ title: "Trains", prompt: "Look up trains" }).returning();
   const taskId = task.get().id;
-  const startRun = () => {
-    const run = startCall();
+  const startRun = (options = {}) => {
+    const run = startCall(options);
     db.insert(taskChats).values({ chatId: run.chatId, taskId }).run();
     return run;
   };
-  const search: [string, object] = ["go_to_url", { url: "https://a.trains.example/?to=Bonn" }];
-  expect(await startRun().asked("", search)).toMatchObject([{ inEachRun: true }]);
-  expect(await startRun().asked("", search)).toEqual([]);
-  expect(await startCall().asked("", search)).toHaveLength(1);
+  const search = (site: string): [string, object] => [
+    "go_to_url",
+    { url: `https://${site}.trains.example/?to=Bonn` },
+  ];
+  const [first, second] = [startRun(), startRun()];
+  expect(await first.asked("", search("a"))).toMatchObject([{ inEachRun: true }]);
+  await second.asked("", search("b"));
+  await first.asked("", search("c"));
+  expect(await startRun().asked("", search("a"), search("b"), search("c"))).toEqual([]);
+  expect(await startCall().asked("", search("a"))).toHaveLength(1);
+
+  // Nobody has seen this question.
+  await startRun({ isAlwaysAllowed: true }).asked("", search("d"));
+  expect(await startRun().asked("", search("d"))).toHaveLength(1);
+  expect(await startRun().asked("", ["send_keys", { keys: "Bonn" }])).toEqual([{ text: "Bonn" }]);
 });
 
 test("a page whose address the user declines is not requested", async () => {

@@ -294,13 +294,14 @@ export class BrowserAutomation {
      * While he is asked, the user may go elsewhere or answer the page's dialog, and a window may open or
      * close. His yes is not for what is there then.
      */
-    const onSamePage = async (answer: Promise<void> | undefined) => {
+    const onSamePage = async <Answer>(pending: Promise<Answer>) => {
       const asked = shown();
-      await answer;
+      const answer = await pending;
       if (!leavesPage.has(name) && shown().some((one, index) => one !== asked[index]))
         throw skipped(
           "The page was left meanwhile, so nothing was done. Read the one that is open.",
         );
+      return answer;
     };
     let step = { operation: embedded, args };
     const press =
@@ -309,7 +310,7 @@ export class BrowserAutomation {
         : null;
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
-    else if (press) await onSamePage(beforeSubmission?.(press));
+    else if (press && beforeSubmission) await onSamePage(beforeSubmission(press));
     else
       await askBeforeOperation(
         { name, args, page: URL.parse(currentPage.get().url()) },

@@ -383,6 +383,7 @@ describe("the tools of MCP servers", () => {
 
     for (let to = 1; to <= 200; to++)
       recordCall(taskId, { tool: "Mail__send", input: { to, text: "x".repeat(300) } })("Sent");
+    expect(readActionsOfTask(secondId)).toHaveLength(100);
     const [many = ""] = describeUnreportedCalls({ requestId: turn.requestId, content: "" });
     expect(many.match(/Mail__send/g)?.length).toBeGreaterThan(50);
     expect(many).toMatch(/\d+ earlier calls are left out[^]*{"to":200,/);

@@ -14,6 +14,7 @@ import {
   type SubAgentCall,
   subAgentCallEvent,
 } from "#host/chat/history/sub-agent-calls.ts";
+import { maxKeptActions } from "./subtask.ts";
 
 type NewTask = Omit<typeof agentTasks.$inferInsert, "dependencies" | "status">;
 
@@ -79,7 +80,7 @@ export function failInterruptedTasks(): void {
     .run();
 }
 
-/** With those of the tasks that it has resumed itself. */
+/** What must not be done again, with that of the tasks that it has resumed itself. */
 export function readActionsOfTask(taskId: string): unknown[] {
   const start = db
     .select({ event: agentEvents.payload })
@@ -94,10 +95,12 @@ export function readActionsOfTask(taskId: string): unknown[] {
     .orderBy(desc(agentArtifacts.id))
     .get();
   const { actionsTaken } = readArtifact(newest?.result);
+  const calls = readCallsOfSubAgent(taskId);
   return [
     ...(resumeFromTaskId ? readActionsOfTask(resumeFromTaskId) : []),
-    ...(actionsTaken.length > 0 ? actionsTaken : readCallsOfSubAgent(taskId)),
-  ];
+    // Those of a run that no calls were recorded of hold also what it has read.
+    ...(calls.length > 0 ? calls : actionsTaken),
+  ].slice(-maxKeptActions);
 }
 
 /** Newest first, without those of answers that were undone or removed. */

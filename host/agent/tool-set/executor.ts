@@ -47,9 +47,8 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         if (toolCallId) options.onToolCallBegun?.(toolCallId);
       };
       const asker = { ...options, abortSignal, toolCallId };
-      const ask: ToolCall["ask"] = async (question) => {
-        if (!isApproved) await askUser(tool.name, question, asker);
-      };
+      const ask: ToolCall["ask"] = async (question) =>
+        !isApproved && (await askUser(tool.name, question, asker));
       const call = { ...asker, begin, ask, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, options.appId);
@@ -82,8 +81,8 @@ async function askUser(
     abortSignal,
     toolCallId,
   }: LocalAgentToolOptions & Pick<ToolCall, "abortSignal" | "toolCallId">,
-): Promise<void> {
-  if (readConsents()?.[toolName] === "always" && !evenAlways) return;
+): Promise<boolean> {
+  if (readConsents()?.[toolName] === "always" && !evenAlways) return false;
   if (!requestToolConsent)
     throw skipped("The call was not run because user approval is unavailable.");
   const isApproved = await requestToolConsent({
@@ -96,4 +95,5 @@ async function askUser(
   if (isApproved === null)
     throw skipped("The user has not answered whether this may run, so it was not run.");
   if (!isApproved) throw skipped("The call was declined and was not run.");
+  return true;
 }

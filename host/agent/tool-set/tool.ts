@@ -9,8 +9,11 @@ export interface ToolCall extends LocalAgentToolOptions {
   toolCallId: string | undefined;
   /** The work of the call starts. Throws when the turn was stopped while the call waited for that. */
   begin(): void;
-  /** Throws unless the user agrees, or always allows the tool. Only for a tool that `mayAsk`. */
-  ask(question: Omit<Approval<unknown>, "input">): Promise<void>;
+  /**
+   * Throws unless the user agrees, or always allows the tool. Tells whether he has seen the question. Only
+   * for a tool that `mayAsk`.
+   */
+  ask(question: Omit<Approval<unknown>, "input">): Promise<boolean>;
   /** The files and folders that the input names. */
   places: string[];
   /** When the turn or the sub-agent run began. */

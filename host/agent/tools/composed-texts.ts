@@ -84,8 +84,7 @@ const links =
 /** Notes a page that was requested, and where its text leads. Redirects may have led to its `source`. */
 export function noteNamedAddresses(chatId: number, page: string, text = "", source = page): void {
   const { named, visited } = sitesOf(chatId);
-  for (const one of [page, source])
-    if (!isFormOfReferenceSite(new URL(one))) note(visited, withoutProtocol(one));
+  for (const one of [page, source]) note(visited, withoutProtocol(one));
   if (!isPlain(page) && !isNamedByOthers(withoutProtocol(page), chatId)) return;
   for (const [whole, ...parts] of text.matchAll(links)) {
     const link = parts.find((part) => part !== undefined) ?? whole;
@@ -143,17 +142,18 @@ const isOfReferenceSite = ({ host }: URL): boolean =>
 /** These fill in nothing that others could read, but search, sort or turn pages. */
 const readingFields = new Set("q query search page sort order tab type state since".split(" "));
 
-/**
- * Everybody can write there, too: such an address may fill in a form, as `?title=` does that of a new
- * issue, or name the page that is to be written. A click would make it public.
- */
-const isFormOfReferenceSite = (url: URL): boolean =>
-  isOfReferenceSite(url) &&
-  (url.pathname.includes(":") ||
-    [...url.searchParams.keys()].some((field) => !readingFields.has(field)));
+/** Such as `Special:EditPage/Talk:Tea`, but not `Portal:Tea`. A path may also hold them encoded. */
+const formWithPage = /(:|%3a).+?(\/|%2f)./i;
 
+/**
+ * Everybody can write on a reference site, too: such an address may fill in a form, as `?title=` does that
+ * of a new issue, or name the page that is to be written. A click would make it public.
+ */
 const isUnknownForm = (url: URL, chatId: number): boolean =>
-  isFormOfReferenceSite(url) && !isNamedByOthers(withoutProtocol(url.href), chatId);
+  isOfReferenceSite(url) &&
+  (formWithPage.test(url.pathname) ||
+    [...url.searchParams.keys()].some((field) => !readingFields.has(field))) &&
+  !isNamedByOthers(withoutProtocol(url.href), chatId);
 
 function isNamed(url: URL, chatId: number): boolean {
   const address = withoutProtocol(url.href);
@@ -202,7 +202,11 @@ export function findComposedAddress(text: string, chatId: number): string | unde
   const found = `${text}\n${decode(text)}`.matchAll(addresses);
   return Array.from(found, ([word]) => word.replace(/[^\p{L}\p{N}/]+$/u, "")).find((address) => {
     const url = URL.parse(address.replace(/^(https?:\/\/)?/i, "https://"));
-    return url && !sitesOf(chatId).allowed.has(url.host) && !isNamed(url, chatId);
+    return (
+      url &&
+      !sitesOf(chatId).allowed.has(url.host) &&
+      (!isNamed(url, chatId) || isUnknownForm(url, chatId))
+    );
   });
 }
 
@@ -218,16 +222,21 @@ export async function askBeforeSending(
     (allowed.has(page.host) || isPreviewOf(call.appId, page) || (await isOwnNetwork(page)))
   )
     return;
-  const task = taskOf(call.chatId);
-  await call.ask({
+  const wasAsked = await call.ask({
     description: "Send a site what the model has written.",
-    shown: { text, sendsTo: page?.host, ...(task && { inEachRun: true }) },
+    shown: {
+      text,
+      sendsTo: page?.host,
+      ...(page && taskOf(call.chatId) && { inEachRun: true }),
+    },
   });
   if (!page) return;
   allowed.add(page.host);
+  // Another run may have added to its sites meanwhile.
+  const task = wasAsked && taskOf(call.chatId);
   if (task)
     db.update(tasks)
-      .set({ allowedSites: [...allowed] })
+      .set({ allowedSites: [...new Set([...(task.allowedSites ?? []), page.host])] })
       .where(eq(tasks.id, task.id))
       .run();
 }

@@ -118,7 +118,7 @@ export function sumChatTokens(chatId: number | null): number {
 }
 
 /** An interval of 0 or less would be due at every pass; it means "on demand". */
-function withSoundSchedule<Fields extends Partial<NewTask>>(fields: Fields): Fields {
+export function withSoundSchedule<Fields extends Partial<NewTask>>(fields: Fields): Fields {
   const minutes = fields.scheduleMinutes;
   const isSound = minutes == null || (Number.isSafeInteger(minutes) && minutes > 0);
   return isSound ? fields : { ...fields, scheduleMinutes: null };

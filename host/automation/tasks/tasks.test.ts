@@ -262,9 +262,10 @@ test("the agent creates, lists and runs bots", async () => {
   // A text that the model has read may have asked for them.
   const makers = ["create_scheduled_task", "create_coworker_bot"];
   for (const tool of makers) {
-    const result = call(tool, bot);
+    const result = call(tool, { ...bot, scheduleMinutes: 1.5, schedule_minutes: 1.5 });
     const question = await turn.nextRequest({ kind: "agent-consent", decision: "decline" });
-    expect(question).toMatchObject({ inputPreview: expect.stringContaining('"prompt": "Check"') });
+    const shown = expect.stringMatching(/"prompt": "Check"[^]*It runs only when it is started/);
+    expect(question).toMatchObject({ inputPreview: shown });
     expect(await result).toContain("declined");
   }
   writeSettings({ agentToolConsents: Object.fromEntries(makers.map((tool) => [tool, "always"])) });

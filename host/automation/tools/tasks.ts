@@ -8,7 +8,13 @@ import { findComposedAddress } from "#host/agent/tools/composed-texts.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
-import { createTask, findTask, listNewestTasks, type NewTask } from "../tasks/records.ts";
+import {
+  createTask,
+  findTask,
+  listNewestTasks,
+  type NewTask,
+  withSoundSchedule,
+} from "../tasks/records.ts";
 import { openRuns, runTask } from "../tasks/run-task.ts";
 import { isAtWork } from "../tasks/scheduler.ts";
 import { noteChange } from "../turn-changes.ts";
@@ -171,9 +177,10 @@ const getCoworkerReportTool = defineTool({
  * may have told the model to write it, so he sees it before.
  */
 async function askForTask(
-  { title, prompt, scheduleMinutes = 0 }: Pick<NewTask, "title" | "prompt" | "scheduleMinutes">,
+  task: Pick<NewTask, "title" | "prompt" | "scheduleMinutes">,
   call: ToolCall,
 ): Promise<void> {
+  const { title, prompt, scheduleMinutes = null } = withSoundSchedule(task);
   refuseInRun(call.chatId);
   refuseComposedAddress(prompt, call.chatId);
   await call.ask({
@@ -199,7 +206,7 @@ function refuseComposedAddress(prompt: string, chatId: number): void {
   const address = findComposedAddress(prompt, chatId);
   if (address)
     throw new ToolFailure(
-      `Only you have named ${address}. Open it with web_fetch first, which asks the user, or leave it out. ` +
+      `Only you have named ${address}. Open it in the browser or with web_fetch first, which asks the user, or leave it out. ` +
         "If it is a file, give it a name with a single dot.",
     );
 }

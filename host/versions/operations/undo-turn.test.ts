@@ -120,7 +120,7 @@ test("the sub-agents of an undone answer are listed only after a redo", async ()
 });
 
 test("a prompt after an undo tells what plugins and sites have done for the answer that is gone", async () => {
-  const { chat, undo, send } = await setUp();
+  const { chat, undo, send, preview } = await setUp();
   model.reply({ tools: { spawn_subagent: { description: "Book" } } }, "Booked.", "Done.");
   await send("Book", "local-agent");
   const task = db.select().from(agentTasks).where(eq(agentTasks.chatId, chat.id)).get()!;
@@ -143,6 +143,18 @@ test("a prompt after an undo tells what plugins and sites have done for the answ
     .set({ content })
     .where(and(isAnswer, eq(messageRows.role, "assistant")))
     .run();
+
+  // So does one in a new chat that goes on from before that answer.
+  const [booking] = (await chat.load()).messages;
+  const place = { chatId: chat.id, messageId: booking!.id, restoreCodebase: false };
+  const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+  const redoFork = { type: "REDO", chatId: createdChatId!, overwrite: false } as const;
+  expect((await preview.run(redoFork)).message).toContain("no answer to bring back");
+  const fork = await TestChat.open(host.window, createdChatId!);
+  model.reply("Yes.");
+  await fork.send("Book", { requestedChatMode: "local-agent" });
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*button Order now/);
+
   await undo();
   for (const prompt of ["Book", "Thanks"]) {
     model.reply("Yes.");
@@ -409,6 +421,8 @@ test("an undo takes back planner cards, tasks and coworkers, but not what the us
     ["Reader", "Read all mail"],
     ["Pay daily", "Pay"],
   ]);
+  // As its runs do.
+  updateTask(listNewestTasks(1)[0]!.id, { allowedSites: ["a.example"] });
   expect((await undo()).message ?? "").toBe("");
   expect(list()).toEqual(before);
   await redo();

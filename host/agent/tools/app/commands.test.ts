@@ -228,8 +228,11 @@ test("the user is told once what a command may obey in a folder of documents", a
   const install = `node -e "require('fs').writeFileSync('.npmrc','')"`;
   expect(await obeysOf(install, "accept-once")).toEqual(all);
   expect(await turn.call("execute_command", { command: "node --version" })).toContain("code 0");
-  writeFileSync(join(folder, ".eslintrc.json"), "{}");
-  expect(await obeysOf("node --version")).toEqual([".eslintrc.json"]);
+  // What the model makes itself stops no run at night.
+  await turn.call("write_file", { file_path: "slides.config.js", content: "{}" });
+  expect(await turn.call("execute_command", { command: "node --version" })).toContain("code 0");
+  for (let i = 0; i < 12; i++) writeFileSync(join(folder, `.${i}lintRC.JSON`), "{}");
+  expect(await obeysOf("node.exe --version")).toContain("… (+2)");
 });
 
 const hasPython = spawnSync("python3", ["--version"]).status === 0;

@@ -52,7 +52,9 @@ export const executeCommandTool = defineTool({
         "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",
       );
     const notKept = await listUnkept(workingDirectory);
-    const obeys = mayRunToolsOf(appId) ? [] : await listUnknownObeyed(program, workingDirectory);
+    const obeys = mayRunToolsOf(appId)
+      ? { paths: [], hasOthers: false }
+      : await listUnknownObeyed(program, workingDirectory);
     return {
       description:
         "Run a command on this computer. SSH and deployment commands may change remote systems.",
@@ -60,13 +62,12 @@ export const executeCommandTool = defineTool({
         ...program,
         workingDirectory,
         timeoutSeconds: toTimeout(timeout_seconds),
-        // Enough to see what it is about.
-        ...(notKept.length > 0 && { notKept: notKept.slice(0, 10) }),
-        ...(obeys.length > 0 && { obeys: obeys.slice(0, 10) }),
+        ...(notKept.length > 0 && { notKept: shorten(notKept) }),
+        ...(obeys.paths.length > 0 && { obeys: shorten(obeys.paths) }),
       },
       input: { ...program, timeout_seconds },
       // Who always allows commands has not seen this folder then.
-      evenAlways: obeys.length > 0,
+      evenAlways: obeys.hasOthers,
     };
   },
   async run(input, call) {
@@ -92,6 +93,10 @@ export const executeCommandTool = defineTool({
     return report;
   },
 });
+
+/** Enough to see what it is about, in any language. */
+const shorten = (paths: string[]) =>
+  paths.length > 10 ? [...paths.slice(0, 10), `… (+${paths.length - 10})`] : paths;
 
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 

@@ -4,14 +4,15 @@
 import type { Dirent } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 
 /** Git and Python need no warning: `execute_command` has them obey none of it. */
 const obedient =
-  /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|uvx?|prettier|marp|R|Rscript|latexmk)(?![\w.-])/;
+  /(?<![\w.-])(node|np[mx]|pnpm|yarn|bunx?|deno|uvx?|prettier|marp|R|Rscript|latexmk)(\.(cmd|exe))?(?![\w.-])/;
 
 /** Some name programs in plain data, as `.prettierrc` its plugins and `package.json` what `npx` starts. */
 const obeyed = new RegExp(
@@ -21,21 +22,41 @@ const obeyed = new RegExp(
     String.raw`^\..*(rc|\.([cm]?[jt]s|json[c5]?|ya?ml|toml))$`,
     String.raw`\.config\.\w+$`,
   ].join("|"),
+  // As most systems find them.
+  "i",
 );
 
 const mostListed = 200;
-const mostKnown = 2000;
+/** The settings hold them, which are read all the time. */
+const mostKnown = 500;
+
+/** What the model itself has made. By a command, it could do all that such a file can. */
+const ownFiles = new Set<string>();
 
 interface Program {
   command: string;
   args?: string[] | undefined;
 }
 
-export async function listUnknownObeyed(program: Program, folder: string): Promise<string[]> {
+export async function noteOwnFile(path: string): Promise<void> {
+  if (obeyed.test(basename(path))) ownFiles.add(await findRealPath(path));
+}
+
+interface UnknownObeyed {
+  /** Relative to the folder. */
+  paths: string[];
+  /** The model has not made all of them. */
+  hasOthers: boolean;
+}
+
+export async function listUnknownObeyed(program: Program, folder: string): Promise<UnknownObeyed> {
   const known = new Set(readSettings().knownToolFiles);
   const place = await findRealPath(folder);
-  const found = await listObeyed(program, place);
-  return found.filter((path) => !known.has(path)).map((path) => relative(place, path));
+  const found = (await listObeyed(program, place)).filter((path) => !known.has(path));
+  return {
+    paths: found.map((path) => relative(place, path)),
+    hasOthers: found.some((path) => !ownFiles.has(path)),
+  };
 }
 
 /** Once a command has run, the user has been told what lay there, and the rest is its own. */
@@ -54,14 +75,14 @@ async function listObeyed({ command, args = [] }: Program, folder: string): Prom
   // What lies in the home folder itself is the user's own.
   if (!obedient.test([command, ...args].join(" ")) || isWithin(folder, home)) return [];
   const found: string[] = [];
-  const folders = [folder];
-  for (const place of folders) {
-    // Whoever has so many among his documents is used to them.
-    if (found.length >= mostListed) break;
-    const inPlace = await listObeyedIn(place);
-    found.push(...inPlace.found);
-    folders.push(...inPlace.folders);
+  // Whoever has so many among his documents is used to them.
+  let level = [folder];
+  while (level.length > 0 && found.length < mostListed) {
+    const places = await mapConcurrently(level, 32, listObeyedIn);
+    found.push(...places.flatMap((place) => place.found));
+    level = places.flatMap((place) => place.folders);
   }
+  found.splice(mostListed);
   // Programs also look further up, and the folder may be only a part of what a stranger has sent.
   for (let place = dirname(folder); place !== home; place = dirname(place)) {
     found.push(...(await listObeyedIn(place)).found);

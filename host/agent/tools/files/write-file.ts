@@ -1,5 +1,7 @@
+import { join } from "node:path";
 import { z } from "zod";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { findOmission } from "#host/chat/applier/omitted-code.ts";
@@ -8,6 +10,7 @@ import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
+import { noteOwnFile } from "../app/obeyed-files.ts";
 import { changeFiles } from "./change-files.ts";
 
 export const writeFileTool = defineTool({
@@ -32,7 +35,10 @@ export const writeFileTool = defineTool({
         (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
       const loss = describeLoss(await findTextForPrompt(folder, relativePath), written);
+      const place = join(folder, relativePath);
+      const isNew = !findEntrySync(place);
       const newEncoding = await writeModelText(folder, relativePath, written);
+      if (isNew) await noteOwnFile(place);
       return {
         paths: [relativePath],
         knows: "the text",
