@@ -15,9 +15,11 @@ export class FailedStatementError extends PgSchemaDiffError {
 
 /** Runs all statements, or none. */
 export async function applyInTransaction(client: ClientBase, statements: string[]): Promise<void> {
-  // The text of a function may name what is created after it. And a policy must not hide rows from what
-  // changes all of them.
-  await client.query("BEGIN; SET LOCAL check_function_bodies = off; SET LOCAL row_security = off");
+  // The text of a function may name what is created after it. A policy must not hide rows from what changes
+  // all of them. And no table can be altered while a foreign key still has to look at its rows.
+  await client.query(
+    "BEGIN; SET LOCAL check_function_bodies = off; SET LOCAL row_security = off; SET CONSTRAINTS ALL IMMEDIATE",
+  );
   try {
     for (const sql of statements) {
       await client.query(sql).catch((cause: unknown) => {

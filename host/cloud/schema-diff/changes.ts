@@ -44,30 +44,21 @@ export function decideChanges(old: Catalog, next: Catalog, production: Productio
       else drop(dependent);
     }
   };
-  const filled = new Set<string>();
-  const rewrite = (column: Column, columns: Set<string>) => {
+  const convert = (column: Column) => {
     const id = idOf(column);
-    if (columns.has(id) || dropped.has(id)) return;
-    columns.add(id);
+    if (converted.has(id) || dropped.has(id)) return;
+    converted.add(id);
     for (const dependent of dependents.get(id) ?? []) {
-      if (isPlainColumn(dependent)) rewrite(dependent, columns);
-      else if (columns === filled && dependent.kind === "default") continue;
+      if (isPlainColumn(dependent)) convert(dependent);
       else if (!survivesConversion(dependent, changes)) drop(dependent);
     }
   };
-  const convert = (column: Column) => rewrite(column, converted);
 
   for (const [id, object] of old) {
     const after = next.get(id);
     if (!after || alterObject(object, after, changes) === null) drop(object);
     else if (object.kind === "column" && after.kind === "column" && changesType(object, after))
       convert(object);
-    else if (
-      object.kind === "column" &&
-      after.kind === "column" &&
-      production.fillerOf(object, after) !== undefined
-    )
-      rewrite(object, filled);
     else if (
       object.kind === "table" &&
       after.kind === "table" &&

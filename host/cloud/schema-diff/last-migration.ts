@@ -135,8 +135,13 @@ export function matchKnownSequences(
 ): [RelationRow, RelationRow][] {
   const byLastName = (rows: CatalogRows, last: TableNames[]) => {
     const names = new Map(last.map(({ identity, name }) => [identity, name]));
-    // A branch begins as a copy of its parent, with the same identities.
-    return new Map(sequencesOf(rows).map((row) => [names.get(row.identity) ?? row.identity, row]));
+    return new Map(
+      sequencesOf(rows).flatMap((row): [string, RelationRow][] => {
+        // A branch begins as a copy of its parent, with the same identities. Later, both may give one again.
+        const name = names.get(row.identity) ?? (last.length === 0 ? row.identity : undefined);
+        return name === undefined ? [] : [[name, row]];
+      }),
+    );
   };
   const successors = byLastName(after, desired);
   return [...byLastName(before, current)].flatMap(([name, row]) => {

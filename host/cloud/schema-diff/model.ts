@@ -77,7 +77,7 @@ export interface Routine extends ObjectBase {
 export interface Sequence extends ObjectBase {
   kind: "sequence";
   options: string[];
-  range: SequenceRange;
+  increment: bigint;
   isUnlogged: boolean;
   /** The sequence always has the owner of its column's table. */
   isOwned: boolean;
@@ -93,11 +93,6 @@ export interface SequenceOwner extends ObjectBase {
   kind: "sequenceOwner";
   table: string;
   column: string;
-}
-
-export interface SequenceRange {
-  start: bigint;
-  increment: bigint;
 }
 
 export interface Table extends ObjectBase {
@@ -137,7 +132,8 @@ export interface Column extends ObjectBase {
   settings: ColumnSettings;
 }
 
-export interface Identity extends SequenceRange {
+export interface Identity {
+  increment: bigint;
   generation: "ALWAYS" | "BY DEFAULT";
   sequenceName: string;
   options: string[];

@@ -258,8 +258,10 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
     test.each(replacedValues)("replaces %s", async (_, before, value, change, after) => {
       await setUp(`${before} INSERT INTO t VALUES (${value})`, before);
       await postgres.query(desired, (await withNotedChanges(change)).join("; "));
-      const { notes, effects } = await expectExactMigration();
+      const { statements, notes, effects } = await expectExactMigration();
       expect(notes).toEqual([]);
+      // Filling empty values drops nothing, and converts nothing.
+      expect(statements.some(({ type }) => type === "destructive")).toBe(value !== "NULL");
       // The user sees it before.
       const examples = [[value === "NULL" ? null : value.slice(1, -1), after]];
       expect(effects).toMatchObject([{ kind: "converts", isKnown: true, examples }]);

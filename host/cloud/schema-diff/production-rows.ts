@@ -67,8 +67,6 @@ export class ProductionRows {
     nameOf = ({ name }: Column) => quoteIdentifier(name),
   ): string | undefined {
     if (old.isRequired || !next.isRequired || old.type !== next.type) return undefined;
-    // The server rewrites no column that divides a table.
-    if (next.isPartitionKey) return undefined;
     const value = this.#noted.replacementOf(next, nameOf);
     return value && `(${value})::${next.type}`;
   }

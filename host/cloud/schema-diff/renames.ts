@@ -89,7 +89,8 @@ export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNa
 
 /**
  * Where the default of a column takes its numbers from a new sequence, that takes the place of the former one.
- * Else customers would get numbers that others have.
+ * Else customers would get numbers that others have. With another text around them, as for the invoices of a new
+ * year, no number can come again.
  */
 function findReplacedSequences(old: CatalogRows, next: CatalogRows): [RelationRow, RelationRow][] {
   const [before, after] = [old, next].map((rows) => ({
@@ -107,6 +108,7 @@ function findReplacedSequences(old: CatalogRows, next: CatalogRows): [RelationRo
   });
 }
 
+/** The keys are the columns, with what their defaults make of the number. */
 function countersByColumn(rows: CatalogRows): Map<string, RelationRow> {
   const tables = new Map(tablesOf(rows).map((table) => [table.oid, table]));
   const sequences = sequencesOf(rows).map((row): [string, RelationRow] => [
@@ -117,14 +119,14 @@ function countersByColumn(rows: CatalogRows): Map<string, RelationRow> {
     rows.columns.flatMap(({ relation, name, expression }): [string, RelationRow][] => {
       const table = tables.get(relation);
       const used = sequences.find(([call]) => expression?.includes(call));
-      return table && used
-        ? [[columnId(qualifiedName(table.schema, table.name), name), used[1]]]
-        : [];
+      if (!table || !expression || !used) return [];
+      const id = columnId(qualifiedName(table.schema, table.name), name);
+      return [[`${id} ${expression.replace(used[0], "")}`, used[1]]];
     }),
   );
 }
 
-/** A new sequence may begin at a number of its own, as for the invoices of a new year. */
+/** A new sequence may begin at a number of its own. */
 function startLater(
   before: RelationRow,
   after: RelationRow,

@@ -165,7 +165,6 @@ function toIdentity(column: ColumnRow, row: SequenceRow, sequenceName: string): 
     generation: column.identity === "a" ? "ALWAYS" : "BY DEFAULT",
     sequenceName,
     options: optionsOf(row),
-    start: BigInt(row.start),
     increment: BigInt(row.increment),
   };
 }
@@ -190,7 +189,7 @@ function readSequence(reading: Reading, { row, target }: Relation, sequence: Seq
     owner: row.owner,
     grants: row.grants,
     options: [`AS ${sequence.type}`, ...optionsOf(sequence)],
-    range: { start: BigInt(sequence.start), increment: BigInt(sequence.increment) },
+    increment: BigInt(sequence.increment),
     isUnlogged: row.isUnlogged,
     isOwned: sequence.ownerTable !== null,
   };

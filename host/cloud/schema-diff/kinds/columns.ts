@@ -1,6 +1,6 @@
 import { convert } from "../conversions.ts";
 import { NotImplementedMigrationError } from "../errors.ts";
-import type { Column, Default, Identity, SequenceOwner, SequenceRange } from "../model.ts";
+import type { Column, Default, DefinedObject, Identity, SequenceOwner } from "../model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
 import { rowsInProduction } from "../production-rows.ts";
 import { type MigrationStatement, refuseRows, type RowCheck, risky, safe } from "../statement.ts";
@@ -59,7 +59,7 @@ export const columnRules: KindRules<Column> = {
       ...(isConverted ? convertColumn(prefix, old, next, changes) : []),
       ...(!old.isRequired && next.isRequired
         ? [
-            ...(follows ? [] : fillColumn(prefix, old, next, changes)),
+            ...(follows ? [] : fillColumn(old, next, changes)),
             { ...safe(`${prefix} SET NOT NULL`), check: requireValues(next, changes) },
           ]
         : []),
@@ -69,19 +69,24 @@ export const columnRules: KindRules<Column> = {
   },
 };
 
-/** Not by an UPDATE: its triggers would set each row's time of change, for example, or send messages. */
-function fillColumn(
-  prefix: string,
-  old: Column,
-  next: Column,
-  { production }: Changes,
-): MigrationStatement[] {
-  const filler = production.fillerOf(old, next);
+/** Without the triggers, which would set each row's time of change, for example, or send messages. */
+function fillColumn(old: Column, next: Column, changes: Changes): MigrationStatement[] {
+  const filler = changes.production.fillerOf(old, next);
   if (!filler) return [];
-  const collation = next.collation ? ` COLLATE ${next.collation}` : "";
-  const value = `coalesce(${quoteIdentifier(next.name)}, ${filler})`;
-  const sql = `${prefix} SET DATA TYPE ${next.type}${collation} USING ${value}`;
-  return [{ ...safe(sql), effect: production.fillingOf(old, next) }];
+  const column = quoteIdentifier(next.name);
+  const sql = `UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`;
+  const fill = { ...safe(sql), effect: changes.production.fillingOf(old, next) };
+  const triggers = [...changes.old.values()].filter(
+    (one): one is DefinedObject =>
+      one.kind === "trigger" && one.target.endsWith(` ON ${next.table}`),
+  );
+  if (triggers.length === 0) return [fill];
+  const turn = (verb: string) => safe(`ALTER TABLE ${next.table} ${verb} TRIGGER USER`);
+  // Those that were off, or always on, are so again.
+  const states = triggers.flatMap((one) =>
+    isKept(changes, idOf(one)) ? one.definition.slice(1).map((state) => safe(state)) : [],
+  );
+  return [turn("DISABLE"), fill, turn("ENABLE"), ...states];
 }
 
 /** The server passes on to partitions what happens to the column of their table. */
@@ -168,7 +173,7 @@ function changeIdentity(
   if (!before) {
     return [
       safe(`${prefix} ADD ${identityClause(column, identity)}`),
-      ...countOn(identity.sequenceName, column, identity),
+      ...countOn(identity.sequenceName, column, identity.increment),
     ];
   }
   const changed = identity.options.filter((option) => !before.options.includes(option));
@@ -187,18 +192,18 @@ function changeIdentity(
 
 const integerTypes = new Set(["smallint", "integer", "bigint"]);
 
-/** Otherwise the next row would get a number that an existing row has. */
+/** Otherwise the next row would get a number that an existing row has. Other columns may use the sequence, too. */
 function countOn(
   sequence: string,
   { table, name, type }: Column,
-  { start, increment }: SequenceRange,
+  increment: bigint,
 ): MigrationStatement[] {
   if (!integerTypes.has(type)) return [];
   const [furthest, hasReached] = increment > 0 ? ["max", ">="] : ["min", "<="];
   const last = `${furthest}(${quoteIdentifier(name)})`;
   return [
     safe(
-      `SELECT setval(${quoteLiteral(sequence)}, ${last}) FROM ${table} HAVING ${last} ${hasReached} ${start}`,
+      `SELECT setval(${quoteLiteral(sequence)}, ${last}) FROM ${table} HAVING ${last} ${hasReached} (SELECT last_value FROM ${sequence})`,
     ),
   ];
 }
@@ -231,15 +236,17 @@ export const defaultRules: KindRules<Default> = {
     old.expression === next.expression ? [] : setDefault(next, changes),
 };
 
-/** A column may get its numbers from a sequence that is new. */
+/** A column may get its numbers from a sequence that it has not used before. */
 function setDefault(value: Default, changes: Changes): MigrationStatement[] {
   const id = columnId(value.table, value.name);
   const column = changes.next.get(id);
+  const before = changes.old.get(idOf(value));
   const counters = [...value.uses.keys()].flatMap((used) => {
     const sequence = changes.next.get(used);
-    const isNew = sequence?.kind === "sequence" && !isKept(changes, used);
+    const isNew =
+      sequence?.kind === "sequence" && !(isKept(changes, used) && before?.uses.has(used));
     return isNew && column?.kind === "column" && isKept(changes, id)
-      ? countOn(sequence.target, column, sequence.range)
+      ? countOn(sequence.target, column, sequence.increment)
       : [];
   });
   return [safe(`${prefixOf(value)} SET DEFAULT ${value.expression}`), ...counters];

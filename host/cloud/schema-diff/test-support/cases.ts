@@ -244,9 +244,23 @@ export const keptRows: [
   [
     "the numbers that a replaced sequence has reached",
     "CREATE SEQUENCE s; CREATE TABLE t (a text DEFAULT 'B-' || nextval('s'), b int, c int DEFAULT nextval('s')); INSERT INTO t (b) VALUES (7);",
-    "CREATE SEQUENCE bills; CREATE SEQUENCE b; ALTER TABLE t ALTER a SET DEFAULT 'R-' || nextval('bills'), ALTER b SET DEFAULT nextval('b'), ALTER c DROP DEFAULT; DROP SEQUENCE s;",
+    "CREATE SEQUENCE bills; CREATE SEQUENCE b; ALTER TABLE t ALTER a SET DEFAULT 'B-' || nextval('bills'), ALTER b SET DEFAULT nextval('b'), ALTER c DROP DEFAULT; DROP SEQUENCE s;",
     "INSERT INTO t DEFAULT VALUES RETURNING a, b",
-    '[{"a":"R-3","b":8}]',
+    '[{"a":"B-3","b":8}]',
+  ],
+  [
+    "the numbers of last year, and not for those of a new one",
+    "CREATE SEQUENCE s; CREATE TABLE t (a text DEFAULT '2026-' || nextval('s')); INSERT INTO t DEFAULT VALUES;",
+    "CREATE SEQUENCE next; ALTER TABLE t ALTER a SET DEFAULT '2027-' || nextval('next'); DROP SEQUENCE s;",
+    "INSERT INTO t DEFAULT VALUES; TABLE t",
+    '[{"a":"2026-1"},{"a":"2027-1"}]',
+  ],
+  [
+    "the furthest number of the columns that share a sequence from now on",
+    "CREATE SEQUENCE old; CREATE TABLE t (a int, b int, c int); INSERT INTO t VALUES (9, 2, 20);",
+    "CREATE SEQUENCE s; ALTER TABLE t ALTER a SET DEFAULT nextval('s'), ALTER b SET DEFAULT nextval('s'), ALTER c SET DEFAULT nextval('old');",
+    "INSERT INTO t DEFAULT VALUES RETURNING *",
+    '[{"a":10,"b":11,"c":21}]',
   ],
   [
     "what older rows got with a column, whatever new ones get",
@@ -426,8 +440,11 @@ export const replacedValues: [
   ],
   [
     "an empty value of a column that is required now, without its triggers",
-    `CREATE TABLE t (v text); CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN NEW.v = ''changed''; RETURN NEW; END';
-      CREATE TRIGGER f BEFORE UPDATE ON t FOR EACH ROW EXECUTE FUNCTION f();`,
+    `CREATE TABLE p (v text PRIMARY KEY); INSERT INTO p VALUES ('none');
+      CREATE TABLE t (v text REFERENCES p DEFERRABLE INITIALLY DEFERRED); CREATE POLICY own ON t USING (v > '');
+      CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN NEW.v = ''changed''; RETURN NEW; END';
+      CREATE TRIGGER f BEFORE UPDATE ON t FOR EACH ROW EXECUTE FUNCTION f();
+      CREATE TRIGGER off BEFORE UPDATE OF v ON t FOR EACH ROW EXECUTE FUNCTION f(); ALTER TABLE t DISABLE TRIGGER off;`,
     "NULL",
     ["UPDATE t SET v = 'none' WHERE v IS NULL", "ALTER TABLE t ALTER v SET NOT NULL"],
     "none",
