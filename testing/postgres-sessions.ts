@@ -49,7 +49,7 @@ export class PostgresSessions {
   /** PostgreSQL copies a database only while it has no sessions. */
   async withoutKept<T>(database: string, copy: () => Promise<T>): Promise<T> {
     this.#copied.push(database);
-    for (const session of this.#kept) if (this.#isCopied(session)) end(session);
+    for (const session of this.#kept) if (this.#isCopied(session)) this.#end(session);
     try {
       return await copy();
     } finally {
@@ -122,14 +122,20 @@ export class PostgresSessions {
 
   #keep(session: Session, isInTransaction: boolean): void {
     if (isInTransaction || this.#isCopied(session)) {
-      end(session);
+      this.#end(session);
       return;
     }
     this.#kept.add(session);
     const [oldest] = this.#kept;
-    if (oldest && this.#kept.size > maxKept) end(oldest);
+    if (oldest && this.#kept.size > maxKept) this.#end(oldest);
     // Not before, since the next client may want what this one had locked.
     session.client.end();
+  }
+
+  /** The server takes a moment for it, in which no client may get the session. */
+  #end(session: Session): void {
+    this.#kept.delete(session);
+    session.server.end(messageOf("X"));
   }
 }
 
@@ -149,8 +155,6 @@ function greet({ client, start, greeting }: Session): void {
   const isDump = start.includes("\0pg_dump\0");
   client.write(isDump ? text.replace(/(?<=server_version\0)\d\d/, "15") : text, "latin1");
 }
-
-const end = ({ server }: Session) => void server.end(messageOf("X"));
 
 /** A message is a letter, the length of what follows, and that. */
 function onMessage(from: Socket, listen: (kind: string, message: Buffer) => void): void {

@@ -33,7 +33,7 @@ const orders = { rows: 0, objects: ["orders"] };
 /** An app whose second version has added a table. */
 async function setUp() {
   writeSettings({ neon: accountTokens() });
-  const app = host.addApp({ "next.config.ts": "", ".gitignore": ".env.local\n", "page.ts": "1" });
+  const app = host.addApp({ "next.config.ts": "", ".gitignore": ".env*.local\n", "page.ts": "1" });
   await host.window.request(neonContracts.createProject, { appId: app.id, name: "shop" });
   const development = found(loadApp(app.id).neonDevelopmentBranchId ?? undefined);
   const first = app.git("rev-parse", "HEAD");
@@ -587,6 +587,14 @@ test("while Neon fails, only the code goes back, and an old version can be left"
   await restore(true);
   server.reset();
   expect([app.git("show", "HEAD:page.ts"), await connection()]).toEqual(["1", unchanged]);
+});
+
+test("an old version whose data the app would not reach says so", async () => {
+  const { app, first, connection, preview } = await setUp();
+  app.write({ ".env.development.local": "DATABASE_URL=postgres://localhost/db" });
+  const { message } = await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect(message).toContain("Move DATABASE_URL from there to .env.local");
+  expect(await connection()).toEqual({ ...unchanged, canPush: false });
 });
 
 test("an app leaves an old version even when its branch is gone from Neon", async () => {
