@@ -96,8 +96,7 @@ export default defineConfig({
         optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"], force: true },
         test: {
           name: "ui",
-          // They run beside the host's tests, which alone leave a third of the processor idle.
-          maxWorkers: "25%",
+          maxWorkers,
           include: screenTests,
           setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
           ...limits,

@@ -51,7 +51,8 @@ export async function checkOutInto(
   folder: string,
   { path, commit, files }: { path: string; commit: string; files: readonly string[] },
 ): Promise<void> {
-  const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
+  // Two names may be one on this disk.
+  const write = ["checkout-index", "--force", "-z", "--stdin", `--prefix=${folder}/`];
   const stdin = files.join("\0");
   await withTemporaryIndex(path, commit, (env) =>
     runGitChecked(write, path, failure, { env, stdin }),

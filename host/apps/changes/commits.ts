@@ -12,6 +12,8 @@ export async function changesBetween(
   to: string,
 ): Promise<EntryChange[]> {
   const differences = await gitCompare({ path, from, to });
+  // Git could not find a name again that is not valid UTF-8.
+  for (const file of differences.keys()) if (file.includes("\uFFFD")) differences.delete(file);
   const keepSide = (commit: string, side: "before" | "after") =>
     withTemporaryFolder("git-files", async (folder): Promise<EntryStates> => {
       const entries = [...differences].flatMap(([file, { [side]: entry }]) =>

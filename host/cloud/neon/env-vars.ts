@@ -54,10 +54,17 @@ export async function readOwnDatabaseUrl(appPath: string): Promise<string | unde
 const neonHost = /\b(ep-[a-z\d-]+?)(-pooler)?\.([a-z\d.-]+)/g;
 
 /**
+ * So Neon, Vercel and Prisma name the app's own database. Others, such as TEST_DATABASE_URL, may mean one
+ * branch for good.
+ */
+const ownNames =
+  /^(?:(?:DATABASE|POSTGRES)_URL(?:_UNPOOLED|_NON_POOLING|_NO_SSL)?|POSTGRES_PRISMA_URL|DIRECT_(?:DATABASE_)?URL|(?:PG|POSTGRES_)HOST(?:_UNPOOLED)?|(?:VITE|NEXT_PUBLIC)_NEON_AUTH_(?:BASE_)?URL)$/;
+
+/**
  * Leads what else names the host of the app's database to the new one, such as the variables of Vercel.
  * Otherwise a part of the app would go on to change the data that it has left.
  */
-async function moveHosts(appPath: string, connectionUri: string): Promise<EnvChanges> {
+async function moveHosts(appPath: string, connectionUri: string, names = /./): Promise<EnvChanges> {
   const read = (name: string) => readProjectText(appPath, name).catch(() => null);
   const texts = await Promise.all([".env", ".env.development"].map(read));
   const shared = texts.flatMap((text) => parseEnvFile(text ?? ""));
@@ -77,7 +84,7 @@ async function moveHosts(appPath: string, connectionUri: string): Promise<EnvCha
   const changes: EnvChanges = {};
   for (const [key, value] of values) {
     const moved = value.replace(neonHost, move);
-    if (moved === value || key in withoutAuth) continue;
+    if (moved === value || key in withoutAuth || !names.test(key)) continue;
     // What another file says needs no second line, which would hide later changes there.
     changes[key] = moved === common.get(key) ? null : moved;
   }
@@ -108,10 +115,12 @@ export async function writeNeonEnvVars(request: {
   neonAuthBaseUrl?: string;
   cookieSecret?: string;
   preserveExistingAuth?: boolean;
+  /** The app goes to another branch for good, not to a copy or back from one. */
+  isSwitch?: boolean;
 }): Promise<void> {
   const { appPath, connectionUri, neonAuthBaseUrl, cookieSecret, preserveExistingAuth } = request;
   const changes: EnvChanges = {
-    ...(await moveHosts(appPath, connectionUri)),
+    ...(await moveHosts(appPath, connectionUri, request.isSwitch ? ownNames : undefined)),
     ...databaseUrls(connectionUri),
   };
   if (neonAuthBaseUrl) {
@@ -158,6 +167,7 @@ export async function autoInjectNeonEnvVars(appId: number): Promise<string | und
     neonAuthBaseUrl,
     cookieSecret: neonAuthBaseUrl && (await ensureNeonAuthCookieSecret(appId, branchType)),
     preserveExistingAuth: !neonAuthBaseUrl,
+    isSwitch: true,
   });
   return neonAuthBaseUrl ? undefined : warning;
 }

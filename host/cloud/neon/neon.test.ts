@@ -242,6 +242,20 @@ test.each([
   }
 });
 
+test("a lasting switch of the branch leaves variables alone that may mean one branch for good", async () => {
+  const uri = (endpoint: string) => `postgres://user:pw@${endpoint}.eu-central-1.aws.neon.tech/db`;
+  const app = host.addApp({
+    ".env.local": ["DATABASE_URL", "DIRECT_URL", "TEST_DATABASE_URL"]
+      .map((key) => `${key}=${uri("ep-dev-1")}\n`)
+      .join(""),
+  });
+  const connectionUri = uri("ep-production-2");
+  const to = { appPath: app.folder, connectionUri, frameworkType: null, isSwitch: true };
+  await writeNeonEnvVars(to);
+  expect(envText(app)).toContain(`DIRECT_URL=${connectionUri}\n`);
+  expect(envText(app)).toContain(`TEST_DATABASE_URL=${uri("ep-dev-1")}\n`);
+});
+
 test("for Vite, .env.development must not name the database that .env.local should", async () => {
   const shared = { ".env.development": "DATABASE_URL=postgres://localhost/db" };
   await assertEnvLocalCounts(host.addApp({ ...shared, "next.config.ts": "" }).folder);
