@@ -24,15 +24,13 @@ test.each([
     app.git("checkout", "--quiet", "-b", "theirs");
     vi.stubEnv("GIT_COMMITTER_DATE", "2090-01-01T00:00:00Z");
     app.commit({ "page.txt": "theirs\n", "new.txt": "new\n" });
-    vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00Z");
+    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
     app.git("checkout", "--quiet", "main");
     app.commit({ "mine.txt": "mine\n" });
-    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
 
     const from = (await readPosition(path))!;
-    const since = Date.now();
     app.write({ "own.txt": "own\n" });
     for (const args of steps) app.git(...args);
-    expect([...(await gitListMoved({ path, from, since })).keys()].toSorted()).toEqual(files);
+    expect([...(await gitListMoved({ path, from })).keys()].toSorted()).toEqual(files);
   },
 );

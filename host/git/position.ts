@@ -17,6 +17,8 @@ export interface Position {
   isUnfinished: boolean;
   /** That of the commit, or what a merge or rebase has left where it stopped, markers included. */
   tree: string;
+  /** How long git's log of its own steps was. */
+  logLength?: number;
 }
 
 /** Null in a project that git doesn't know. */
@@ -28,8 +30,12 @@ export async function readPosition(path: string): Promise<Position | null> {
   };
   const isUnfinished = isMergeOrRebaseInProgress({ path });
   const stopped = isUnfinished && (await readProjectText(gitFolderOf(path), "AUTO_MERGE"));
-  return { ...head, isUnfinished, tree: (stopped || head.commit).trim() };
+  const logLength = (await readLog(path)).length;
+  return { ...head, isUnfinished, tree: (stopped || head.commit).trim(), logLength };
 }
+
+const readLog = async (path: string) =>
+  (await readProjectText(gitFolderOf(path), "logs/HEAD").catch(() => null)) ?? "";
 
 /** What git notes of commits that are made here, and not only come to. */
 const makes =
@@ -44,16 +50,13 @@ const makesOwn = /^(commit(?! \(merge\))|cherry-pick|revert)\b/;
 export async function gitListMoved({
   path,
   from,
-  since,
 }: {
   path: string;
   from: Position;
-  /** When the program began. */
-  since: number;
 }): ReturnType<typeof gitCompare> {
   const to = await readPosition(path);
   if (!to || to.tree === from.tree) return new Map();
-  const steps = await listSteps(path, from, since);
+  const steps = await listSteps(path, from);
   const isSameBranch = to.branch === from.branch && !to.isUnfinished && !from.isUnfinished;
   if (isSameBranch) {
     const made = new Set(steps.flatMap((step) => (makes.test(step.action) ? step.to : [])));
@@ -74,19 +77,10 @@ export async function gitListMoved({
 }
 
 /**
- * How the project came from commit to commit. The dates of the commits themselves don't tell: they are from
- * the clocks of those who made them.
+ * How the project came from commit to commit. Their dates don't tell: they are from the clocks of those who
+ * made them, and several steps may have the same second.
  */
-async function listSteps(path: string, { commit }: Position, since: number) {
-  const format = ["--date=unix", "--format=%gd %H %gs", "--max-count=1000"];
-  const args = ["log", "--walk-reflogs", ...format, "HEAD", "--"];
-  const lines = (await readGit(args, path, failure)).matchAll(/^HEAD@\{(\d+)\} (\w+) (.*)$/gm);
-  const steps: { from: string; to: string; action: string }[] = [];
-  for (const [, seconds, to = "", action = ""] of lines) {
-    if (Number(seconds) < Math.floor(since / 1000)) break;
-    const later = steps.at(-1);
-    if (later) later.from = to;
-    steps.push({ from: commit, to, action });
-  }
-  return steps;
+async function listSteps(path: string, { logLength = Infinity }: Position) {
+  const lines = (await readLog(path)).slice(logLength).matchAll(/^(\w+) (\w+) .*?\t(.*)$/gm);
+  return Array.from(lines, ([, from = "", to = "", action = ""]) => ({ from, to, action }));
 }

@@ -208,7 +208,7 @@ async function endStep(step: Omit<Step, "record">) {
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
     const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
-    await markMoved(step, since, changes);
+    await markMoved(step, changes);
     const isLong = places[0] === "" && Date.now() - since > longMs;
     const results = new Set(isLong ? await listResults(folder, changes) : []);
     for (const change of isLong ? changes : [])
@@ -230,12 +230,11 @@ async function endStep(step: Omit<Step, "record">) {
 
 async function markMoved(
   { folder, position }: Pick<Step, "folder" | "position">,
-  since: number,
   changes: EntryChange[],
 ): Promise<void> {
   // Steps of an earlier version have none.
   if (!position) return;
-  const moved = await gitListMoved({ path: folder, from: position, since }).catch(() => null);
+  const moved = await gitListMoved({ path: folder, from: position }).catch(() => null);
   if (!moved || moved.size === 0) return;
   const conflicts = new Set(await gitConflictedFiles({ path: folder }));
   for (const change of changes) {
