@@ -172,24 +172,26 @@ test.each([
   expect(await findServer(folder)).toEqual(server);
 });
 
-test("npm installs packages that contradict each other, and ignores that only then", async () => {
+/** An app with an npm of its own, whose `install` is a shell script and whose `run` starts the server. */
+function addAppWithNpm(install: string) {
   const app = addRunnableApp(
     host,
     {
       "package.json": `{ "packageManager": "npm@10.2.0" }`,
       "package-lock.json": "",
-      // Stands in for one that finds a conflict.
-      "bin/npm": `#!/bin/sh
-        echo "npm $*" >> calls
-        case "$*" in
-          install) echo "npm error code ERESOLVE" >&2; exit 1;;
-          run*) exec node server.cjs $(cat port);;
-        esac`,
+      "bin/npm": `#!/bin/sh\n${install}\ncase "$*" in run*) exec node server.cjs $(cat port);; esac`,
     },
     {},
   );
   chmodSync(join(app.folder, "bin/npm"), 0o755);
   vi.stubEnv("PATH", join(app.folder, "bin") + delimiter + process.env.PATH);
+  return app;
+}
+
+test("npm installs packages that contradict each other, and ignores that only then", async () => {
+  const app = addAppWithNpm(`
+    echo "npm $*" >> calls
+    case "$*" in install) echo "npm error code ERESOLVE" >&2; exit 1;; esac`);
   await app.start();
   expect(app.read("calls")).toMatch(
     /^npm install\nnpm install --legacy-peer-deps\nnpm run dev -- .*\n$/,
@@ -197,28 +199,17 @@ test("npm installs packages that contradict each other, and ignores that only th
 });
 
 test("packages that a killed npm has left incomplete are installed again, and others are kept", async () => {
-  const app = addRunnableApp(
-    host,
-    {
-      "package.json": `{ "packageManager": "npm@10.2.0" }`,
-      "package-lock.json": "",
-      // Stands in for one that takes a package for complete once it has a folder.
-      "bin/npm": `#!/bin/sh
-        case "$*" in
-          install*)
-            if ! test -e node_modules/@a/b; then
-              mkdir -p node_modules/@a/b
-              test -e go || sleep 600
-              echo >> node_modules/@a/b/index.js
-            fi
-            if test -e end; then touch node_modules/@a/b/put-back$$; . ./end; fi;;
-          run*) exec node server.cjs $(cat port);;
-        esac`,
-    },
-    {},
-  );
-  chmodSync(join(app.folder, "bin/npm"), 0o755);
-  vi.stubEnv("PATH", join(app.folder, "bin") + delimiter + process.env.PATH);
+  // It takes a package for complete once that has a folder.
+  const app = addAppWithNpm(`
+    case "$*" in
+      install*)
+        if ! test -e node_modules/@a/b; then
+          mkdir -p node_modules/@a/b
+          test -e go || sleep 600
+          echo >> node_modules/@a/b/index.js
+        fi
+        if test -e end; then touch node_modules/@a/b/put-back$$; . ./end; fi;;
+    esac`);
   const start = app.start();
   await expect.poll(() => existsSync(join(app.folder, "node_modules/@a/b"))).toBe(true);
   await Promise.allSettled([app.stop(), start]);
