@@ -203,30 +203,34 @@ export const workerPlanning = sqliteTable(
 );
 
 /** One node of the local agent's task graph. */
-export const agentTasks = sqliteTable("agent_tasks", {
-  id: text("id").primaryKey(),
-  parentTaskId: text("parent_task_id"),
-  chatId: integer("chat_id").references(() => chats.id, { onDelete: "set null" }),
-  description: text("description").notNull(),
-  role: text("role", {
-    enum: ["explorer", "executor", "tester", "debugger", "reviewer", "architect", "verifier"],
-  }).notNull(),
-  dependencies: list<string>("dependencies").notNull(),
-  allowedFiles: list<string>("allowed_files"),
-  allowedSymbols: list<string>("allowed_symbols"),
-  contextBudget: integer("context_budget").notNull(),
-  outputBudget: integer("output_budget").notNull(),
-  executionBudget: integer("execution_budget").notNull(),
-  status: text("status", {
-    enum: ["pending", "running", "completed", "failed", "partial", "blocked"],
-  })
-    .notNull()
-    .default("pending"),
-  createdAt: createdAt(),
-  updatedAt: updatedAt(),
-  /** Of the answer that has started it. */
-  requestId: text("request_id"),
-});
+export const agentTasks = sqliteTable(
+  "agent_tasks",
+  {
+    id: text("id").primaryKey(),
+    parentTaskId: text("parent_task_id"),
+    chatId: integer("chat_id").references(() => chats.id, { onDelete: "set null" }),
+    description: text("description").notNull(),
+    role: text("role", {
+      enum: ["explorer", "executor", "tester", "debugger", "reviewer", "architect", "verifier"],
+    }).notNull(),
+    dependencies: list<string>("dependencies").notNull(),
+    allowedFiles: list<string>("allowed_files"),
+    allowedSymbols: list<string>("allowed_symbols"),
+    contextBudget: integer("context_budget").notNull(),
+    outputBudget: integer("output_budget").notNull(),
+    executionBudget: integer("execution_budget").notNull(),
+    status: text("status", {
+      enum: ["pending", "running", "completed", "failed", "partial", "blocked"],
+    })
+      .notNull()
+      .default("pending"),
+    createdAt: createdAt(),
+    updatedAt: updatedAt(),
+    /** Of the answer that has started it. */
+    requestId: text("request_id"),
+  },
+  (table) => [index("agent_tasks_request_id_idx").on(table.requestId)],
+);
 
 export const agentArtifacts = sqliteTable("agent_artifacts", {
   id: rowId(),
@@ -237,13 +241,17 @@ export const agentArtifacts = sqliteTable("agent_artifacts", {
   createdAt: createdAt(),
 });
 
-export const agentEvents = sqliteTable("agent_events", {
-  id: rowId(),
-  taskId: text("task_id").references(() => agentTasks.id, { onDelete: "set null" }),
-  eventType: text("event_type").notNull(),
-  payload: text("payload", { mode: "json" }).$type<unknown>(),
-  createdAt: createdAt(),
-});
+export const agentEvents = sqliteTable(
+  "agent_events",
+  {
+    id: rowId(),
+    taskId: text("task_id").references(() => agentTasks.id, { onDelete: "set null" }),
+    eventType: text("event_type").notNull(),
+    payload: text("payload", { mode: "json" }).$type<unknown>(),
+    createdAt: createdAt(),
+  },
+  (table) => [index("agent_events_task_id_idx").on(table.taskId)],
+);
 
 export const agentLocks = sqliteTable(
   "agent_locks",
