@@ -78,7 +78,7 @@ function isNumbering(texts: string[]): boolean {
 }
 
 /** As Dutch banks write them between commas. One alone may be a pair, such as of two seats. */
-function areQuotedAmounts(texts: string[]): boolean {
+export function areQuotedAmounts(texts: string[]): boolean {
   const figures = texts.filter(hasDigit);
   return figures.length > 1 && figures.every((text) => /^[-+]?\d+,\d\d$/.test(text));
 }

@@ -25,7 +25,7 @@ import {
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
-import { findForms, formsOfCsv } from "#bridge/shared/office/typed-columns.ts";
+import { areQuotedAmounts, findForms, formsOfCsv } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText, toNarrow } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
 
@@ -64,7 +64,10 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
     },
   });
   const kinds = Object.keys(counts) as FieldKind[];
-  const forms = findForms(rows.flat(), formsOfCsv(delimiter));
+  const hasOwnAmounts =
+    userForms.decimalSign === "," &&
+    rows[0]?.some((_, column) => areQuotedAmounts(rows.map((row) => row[column] ?? "")));
+  const forms = hasOwnAmounts ? userForms : findForms(rows.flat(), formsOfCsv(delimiter));
   return {
     delimiter,
     forms,

@@ -116,6 +116,8 @@ test("a total shows the cents of all that it adds, with the signs of the country
 test.each([
   ["2,5", "a;b\n1,5;x\n", "a;b\n1,5;2,5\n2,5;\n"],
   ["2,5", "a,b\n1.5,x\n", "a,b\n1.5,2.5\n2.5,\n"],
+  // As Dutch banks write amounts.
+  ["2,5", 'a,b\n"45,60",x\n"-1,05",\n', 'a,b\n"45,60","2,5"\n"2,5",\n'],
   ["2,5", "", ";\n;2,5\n2,5;\n"],
   ["2,5", "a;b\n", "a;b\n;2,5\n2,5;\n"],
   ["=A2+1", "a,b\n12/31/2026,x\n", "a,b\n12/31/2026,1/1/2027\n1/1/2027,\n"],
