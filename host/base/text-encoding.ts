@@ -48,11 +48,17 @@ function oldEncodingOf(...locales: string[]): OldEncoding {
   return "windows-1252";
 }
 
+/** There everybody gets files in both scripts, whichever one his own system is set to. */
+const countriesOfTwoScripts = ["BA", "ME", "RS"];
+
 /** That of the user's language, and that of his country's: who works in French in Morocco gets Arabic files, too. */
 export function oldEncodingsOf(...named: string[]): OldEncoding[] {
   const locales = named.length > 0 ? named : localesOfUser();
-  const countries = locales.map((locale) => `und-${new Intl.Locale(locale).maximize().region}`);
-  return [oldEncodingOf(...locales), oldEncodingOf(...countries)];
+  const regions = locales.map((locale) => new Intl.Locale(locale).maximize().region ?? "");
+  const own = oldEncodingOf(...locales);
+  if (regions.some((region) => countriesOfTwoScripts.includes(region)))
+    return own === "windows-1251" ? [own, "windows-1250"] : ["windows-1250", "windows-1251"];
+  return [own, oldEncodingOf(...regions.map((region) => `und-${region}`))];
 }
 
 const byteOrderMark = "\uFEFF";
@@ -61,8 +67,19 @@ const controlCharacter = /[\0-\x08\x0e-\x1a\x1c-\x1f]/;
 /** Places that an old encoding leaves empty. */
 const unassigned = /[\x80-\x9f]/;
 
+/** A Latin word has letters of ASCII beside its "č" and "ž"; a Cyrillic one has none. */
+function scriptOf(text: string): OldEncoding | undefined {
+  const letter = String.raw`[\x8a\x8e\x9a\x9e\xc0-\xff]`;
+  const count = (pattern: string) => text.match(new RegExp(pattern, "gi"))?.length ?? 0;
+  const difference = count(`[a-z]${letter}|${letter}[a-z]`) - count(`${letter}{2}`);
+  if (difference === 0) return undefined;
+  return difference > 0 ? "windows-1250" : "windows-1251";
+}
+
 /** Words of Western Europe have no three letters beyond ASCII in a row, and seldom two. */
 function likeliestOf(text: string, own: OldEncoding, ofCountry: OldEncoding): OldEncoding {
+  if ([own, ofCountry].toSorted().join() === "windows-1250,windows-1251")
+    return scriptOf(text) ?? own;
   if (own === "windows-1252") return /[\xc0-\xff]{3}/.test(text) ? ofCountry : own;
   // It has Arabic letters in the places of "É" and "À", so a French text would seem to be one in it.
   const isFrench = /[\xc0-\xff]/.test(text) && !/[\xc0-\xff]{2}/.test(text);
