@@ -114,8 +114,8 @@ function moveElement(element: XmlElement, moves: Moves): string {
   const isSame = children.every((each, index) => outerXml(each) === parts[index]);
   if (isSame && Object.keys(changes).length === 0) return outerXml(element);
   const left = parts.filter(Boolean);
-  // Excel refuses an empty list.
-  if (children.length > 0 && left.length === 0) return "";
+  // Excel refuses an empty list, but wants that of the notes also where the last one has gone.
+  if (children.length > 0 && left.length === 0 && name !== "commentList") return "";
   if (attributes.count !== undefined) changes.count = left.length;
   return rewrite(element, changes, isSame ? innerXml(element) : left.join(""));
 }

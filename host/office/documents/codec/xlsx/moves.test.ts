@@ -151,6 +151,25 @@ test("notes, links and hidden rows go along when rows are sorted", async () => {
   expect(markup.match(/<row [^>]*hidden="[^>]*/g)).toEqual([expect.stringContaining('r="5"')]);
 });
 
+test("a workbook stays valid when the row with its only note goes", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Data").addRows([["Name"], ["Rent"]]);
+  workbook.getWorksheet("Data")!.getCell("A2").note = "Too much";
+  const original = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const tree = await parseOfficeWorkbook(original);
+  const [data] = tree.worksheets;
+  const moves: SheetMove[] = [{ axis: "row", at: 1, count: -1 }];
+  const written = await generateOfficeWorkbook({
+    ...tree,
+    worksheets: [{ ...data!, rows: data!.rows.slice(0, 1), moves }],
+  });
+  expect(partsOf(written)["xl/comments1.xml"]).not.toContain("Too much");
+  const known = await validationErrors(original, "xlsx");
+  expect(
+    (await validationErrors(written, "xlsx")).filter((error) => !known.includes(error)),
+  ).toEqual([]);
+});
+
 test("a check box keeps its place and its cell when a row is inserted above them", async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet("Data").addRows([["Name"], ["Rent"]]);
