@@ -99,6 +99,25 @@ test("a command can be allowed only once its end has come into view, also in a l
   await expect.element(button("Allow once")).toBeEnabled();
 });
 
+test("a call without arguments can be allowed at once", async () => {
+  const host = new ComposerHost();
+  const { chatId } = await host.openChat("local-agent");
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "mcp-consent",
+    requestId: "bare",
+    serverId: 1,
+    serverName: "boats",
+    toolName: "list_bookings",
+    inputPreview: "{}",
+  });
+  await button("Allow once").click();
+  expect(host.take(userInputContracts.respond)).toEqual([
+    { requestId: "bare", response: { kind: "mcp-consent", decision: "accept-once" } },
+  ]);
+});
+
 test("a command is shown as a line that keeps its arguments apart, unless that would hide a field", () => {
   const command = {
     command: "sh",

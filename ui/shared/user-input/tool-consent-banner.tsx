@@ -60,7 +60,8 @@ function ToolConsentBanner({
     ? { text: readableInput(consent.inputPreview ?? "") }
     : readablePreview(consent.inputPreview ?? "");
   const shown = consent.inputPreview ? preview : undefined;
-  const [isRead, setRead] = useState(!shown);
+  // A call without arguments has nothing to read.
+  const [isRead, setRead] = useState(!shown?.text);
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
   return (
@@ -128,7 +129,7 @@ function ToolConsentBanner({
               {revealHidden(t(warning))}
             </Warning>
           ))}
-          <WholeText {...shown} isExplained onRead={setRead} />
+          {shown.text && <WholeText {...shown} isExplained onRead={setRead} />}
         </>
       )}
 
