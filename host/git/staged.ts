@@ -31,6 +31,20 @@ export async function listStagedInPart(path: string, staged: readonly TreeEntry[
   return namesOf(staged.filter(isStaged)).filter((file) => changed.includes(file));
 }
 
+/** With `except`, without those of which the index holds one of these contents, or what is on the disk. */
+export async function gitListStaged({
+  path,
+  except,
+}: {
+  path: string;
+  except?: ReadonlySet<string | undefined> | undefined;
+}): Promise<Set<string>> {
+  const staged = await listStaged(path);
+  if (!except) return new Set(namesOf(staged));
+  const others = staged.filter(({ state }) => !except.has(state.split(" ")[1]));
+  return new Set(await listStagedInPart(path, others));
+}
+
 export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
   if (files.length === 0) return;
   const args = ["--literal-pathspecs", "reset", "--quiet", ...pathsFromStdin];

@@ -12,6 +12,7 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
+import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { gitIsClean } from "#host/git/working-tree.ts";
 import { describeStaying } from "./records.ts";
@@ -120,6 +121,11 @@ export async function takeBackFiles(
   const places = steps.map((step) => step.path);
   const isVersioned = hasVersions(appId, path);
   const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
+  // Whoever stages what he approves of, and undoes the next answer, commits the former later. Only what
+  // is staged of the undone answer goes with it.
+  const except = record ? new Set(changes.map(({ after }) => after?.id)) : undefined;
+  const staged = isVersioned ? await gitListStaged({ path, except }) : new Set<string>();
+  const isToUnstage = (file: string) => !staged.has(file) || !existsSync(join(path, file));
   const { result, warning } = await replaceFiles(path, async ({ keepFiles, forget }) => {
     await keepFiles(replaced);
     const files = record
@@ -132,7 +138,7 @@ export async function takeBackFiles(
     const revertCommit =
       isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack, own }) : null;
     if (isVersioned) {
-      await gitUnstagePaths({ path, files });
+      await gitUnstagePaths({ path, files: files.filter(isToUnstage) });
       await gitReopenConflicts(path, files);
     }
     return { files, revertCommit };

@@ -822,6 +822,30 @@ test("later changes are kept, merged or asked about", async () => {
   expect(readFileSync(join(copies, "list.txt"), "utf8")).toBe("mine\nb\nc\nd\ne\n");
 });
 
+test("an undo leaves staged what the user had staged before the answer, and nothing of the answer", async () => {
+  const files = { "page.txt": "one\n", "part.txt": "one\n", "more.txt": "one\n" };
+  const { app, status, undo, redo, send } = await setUp(files);
+  const approved = { "page.txt": "approved\n", "part.txt": "approved\n", "new.txt": "approved\n" };
+  app.write(approved);
+  app.git("add", ...Object.keys(approved));
+  app.write({ "part.txt": "approved\nnot yet\n" });
+  const before = [status(), app.git("diff", "--cached")];
+  const paths = [...Object.keys(files), "new.txt", "newer.txt"];
+  const tools = (name: string, more: object) =>
+    paths.map((path) => ({ tools: { [name]: { file_path: path, ...more } } }));
+  model.reply(...tools("read_file", {}), ...tools("write_file", { content: "worse\n" }), "Done.");
+  await send("Change all", "local-agent");
+  const changed = [status(), app.git("diff", "--cached")];
+
+  await undo();
+  expect([status(), app.git("diff", "--cached")]).toEqual(before);
+  await redo();
+  expect([status(), app.git("diff", "--cached")]).toEqual(changed);
+  app.git("add", "more.txt", "newer.txt");
+  await undo();
+  expect([status(), app.git("diff", "--cached")]).toEqual(before);
+});
+
 test("an undo commits what it changes in files that were committed again since, but no draft", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, read, status, undo, redo, send } = await setUp({ "main.js": lines, "b.js": lines });
