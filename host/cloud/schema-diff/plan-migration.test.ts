@@ -444,21 +444,26 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       const people = "CREATE TABLE people (id int, name text);";
       await setUp(`${people} INSERT INTO people VALUES (1, 'Ada Lovelace')`, people);
       const split = "UPDATE people SET first = split_part(name, ' ', 1)";
+      const choose = "UPDATE people SET is_member = true WHERE name LIKE 'Ada %'";
       const statements = [
         "INSERT INTO people VALUES (1, 'Example')",
         "UPDATE people SET name = 'Example 2' WHERE id = 1",
         "ALTER TABLE people ADD first text",
         split,
+        "ALTER TABLE people ADD is_member bool",
+        choose,
         "ALTER TABLE people ALTER id TYPE int USING id * 10",
         "ALTER TABLE people DROP name",
       ];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
       const planned = await plan();
-      expect(planned.notes).toContainEqual(
-        expect.stringContaining(
-          `will be empty in production. A migration does not repeat the statement that has filled the rows of development:\n${split}\nIt needs "name"`,
-        ),
-      );
+      for (const filling of [split, choose]) {
+        expect(planned.notes).toContainEqual(
+          expect.stringContaining(
+            `will be empty in production. A migration does not repeat the statement that has filled the rows of development:\n${filling}\nIt needs "name"`,
+          ),
+        );
+      }
       expect(planned.notes).toContainEqual(expect.stringContaining('USING "id" * 10\nIf the rows'));
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });

@@ -16,7 +16,7 @@ export interface DataChange {
    * tells what an update writes that is only about some rows.
    */
   filled: { column: string; using: string[] | null; value: string[] | null }[];
-  /** Columns that the values are taken from. */
+  /** Columns without which the statement can't run again: it takes values from them, or chooses rows by them. */
   read: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
@@ -63,8 +63,9 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
   const all = [...parts.all("UpdateStmt"), ...merges];
   const updates = all.map(({ relation, targetList = [], whereClause }) => {
     const targets = targetList.flatMap((node) => ("ResTarget" in node ? node.ResTarget : []));
-    const read = targets.flatMap(({ val }) => (val ? columnsOf(val) : []));
-    const isGeneral = read.length > 0 || !whereClause;
+    const sources = targets.flatMap(({ val }) => (val ? columnsOf(val) : []));
+    const read = [...sources, ...(whereClause ? columnsOf(whereClause) : [])];
+    const isGeneral = sources.length > 0 || !whereClause;
     const filled = targets.map(({ name = "" }, index) => ({
       column: name,
       using: (isGeneral && values?.[index]) || null,
