@@ -20,7 +20,17 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^diff\..*\.textconv$/, "cat"],
   [/^diff\.(.*\.command|external)$/, "true"],
   [/^merge\..*\.driver$/, "git merge-file --marker-size=%L %A %O %B"],
-  [/^(alias\..*|(diff|merge)tool\..*\.(cmd|path)|interactive\.difffilter)$/, ""],
+  [
+    /^(alias\..*|(browser|difftool|guitool|mergetool)\..*\.(cmd|path)|interactive\.difffilter)$/,
+    "",
+  ],
+  // Git starts these also where no terminal is, as for "help" and "grep -O".
+  [/^core\.pager$/, "cat"],
+  [/^pager\..*$/, "false"],
+  [/^man\..*\.(cmd|path)$/, "man"],
+  [/^instaweb\.(httpd|modulepath)$/, ""],
+  [/^sendemail\.(.*\.)?(cc|header|to)cmd$/, "true"],
+  [/^sendemail\.(.*\.)?(sendmailcmd|smtpserver)$/, "false"],
   [/^core\.sshcommand$/, "ssh"],
   [/^core\.(alternaterefscommand|askpass|gitproxy)$/, ""],
   [/^(credential\.(.*\.)?helper|gpg\.ssh\.defaultkeycommand|sequence\.editor)$/, ""],

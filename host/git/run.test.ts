@@ -284,6 +284,22 @@ test("programs that a repository names are not run, those of the user are", asyn
   ]);
 });
 
+test.each<[key: string, ...args: string[]]>([
+  ["core.pager", "grep", "-O", "ä"],
+  ["pager.grep", "grep", "-O", "ä"],
+  ["man.man.path", "help", "status"],
+  ["man.own.cmd", "help", "status"],
+  ["browser.own.cmd", "web--browse", "page"],
+  ["browser.firefox.path", "web--browse", "--browser=firefox", "page"],
+])("git takes no program from %s of a repository", async (key, ...args) => {
+  const program = join(app.home, "program");
+  writeFileSync(program, `#!/bin/sh\ntouch ${app.home}/ran`, { mode: 0o755 });
+  for (const name of ["man.viewer", "web.browser"]) app.git("config", name, "own");
+  app.git("config", key, program);
+  await runGit(args, app.path);
+  expect(existsSync(join(app.home, "ran"))).toBe(false);
+});
+
 test("hooks that settings name run only for what the user does himself", async () => {
   app.git("config", "hook.Check all.command", "touch ran");
   app.git("config", "--global", "hook.own.command", "touch ran");
