@@ -220,6 +220,10 @@ test("the user is told once what a command may obey in a folder of documents", a
   const all = ["node_modules", "old/.prettierrc", "package.json"];
   expect(await obeysOf("npx prettier letter.md")).toEqual(all);
   expect(await obeysOf("wc letter.md", "accept-once")).toBeUndefined();
+  writeFiles(folder, { Makefile: "", "mean.m": "", "--checkpoint-action=exec=sh a": "" });
+  expect(await obeysOf("make letter.pdf")).toEqual(["Makefile"]);
+  expect(await obeysOf("octave --eval 'mean(1)'")).toEqual(["mean.m"]);
+  expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);
   setFolder(join(folder, "old"));
   expect(await obeysOf("npx prettier")).toContain("../node_modules");
 
