@@ -1,7 +1,41 @@
+import { userForms } from "../local-forms.ts";
 import { englishNameOf } from "./function-names.ts";
+import { parseFormula } from "./parser.ts";
+import { malformed } from "./tokenize.ts";
 
 /** As constants they have the names of their functions: WAHR and FALSCH. */
 const truths = new Set(["TRUE", "FALSE"]);
+
+/** Texts, sheets in quotes, tables of constants, columns in brackets, and names: the same in every country. */
+const sameEverywhere = String.raw`"[^"]*"?|'[^']*'?|\{[^}]*\}?|\[(?:[^[\]]|\[[^\]]*\])*\]|[\p{L}_$][\p{L}\p{M}\d_.$]*`;
+const filePieces = new RegExp(String.raw`${sameEverywhere}|\d*\.\d+|,`, "gu");
+const localPieces = new RegExp(String.raw`${sameEverywhere}|\d+,\d+|[.,;]`, "gu");
+
+/**
+ * A formula of a file as the user types it: "=ROUND(A1*1.19,2)" is "=ROUND(A1*1,19;2)" where the comma stands
+ * before the decimals. So what he sees, changes or copies means the same when it is read again.
+ */
+export function toLocalFormula(formula: string): string {
+  if (userForms.decimalSign !== ",") return formula;
+  return formula.replaceAll(filePieces, (piece) => {
+    if (piece === ",") return ";";
+    return /^[\d.]+$/.test(piece) ? piece.replace(/^\./, "0.").replace(".", ",") : piece;
+  });
+}
+
+/**
+ * Reads "=SUM(A1*1,2)" with one argument where the comma stands before the decimals. Many people also know
+ * formulas as files hold them, such as "=ROUND(A1,2)": those make no sense in any other way.
+ */
+export function fromLocalFormula(typed: string): string {
+  if (userForms.decimalSign !== ",") return typed;
+  let isClear = true;
+  const read = typed.replaceAll(localPieces, (piece) => {
+    if (/^[.,;]$/.test(piece)) isClear = false;
+    return /^\d+,\d+$/.test(piece) ? piece.replace(",", ".") : piece;
+  });
+  return isClear && parseFormula({ text: toFileFormula(read) }) !== malformed ? read : typed;
+}
 
 /**
  * A formula as files hold it. Where the comma stands before the decimals, people type

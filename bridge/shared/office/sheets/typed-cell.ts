@@ -1,7 +1,7 @@
 import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
 import { formatKind, general, withDecimals } from "../formula/number-formats.ts";
 import { userForms } from "../local-forms.ts";
-import { toFileFormula } from "../formula/typed-formula.ts";
+import { toFileFormula, toLocalFormula } from "../formula/typed-formula.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import {
   cellAt,
@@ -25,6 +25,10 @@ function withLatinDigits(typed: string, code: string): string {
   const isValue = latin !== typed && typeof readTypedCell(latin).value === "number";
   return isValue && !["general", "text"].includes(formatKind(code)) ? latin : typed;
 }
+
+/** The text of a cell as the user edits, searches and replaces it. */
+export const textToEdit = ({ text }: SheetCell): string =>
+  isFormulaText(text) ? toLocalFormula(text) : text;
 
 /** The cell after a text was typed into it. Without a number format it gets the one of the text. */
 export function withTypedText(

@@ -21,6 +21,7 @@ import {
   sheetOfPrefix,
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
+import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { cellsToPaste, gridToTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
@@ -93,7 +94,7 @@ export function replaceAll(session: Session, find: string, replacement: string):
     const cell = cellAt(grid, position);
     const value = values[position.row]?.[position.col] ?? null;
     const text = replaceInCell(cell, value, find, replacement);
-    if (text === cell.text) return [];
+    if (text === textToEdit(cell)) return [];
     return [{ ...position, cell: session.typed(cell, text, position.row) }];
   });
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));

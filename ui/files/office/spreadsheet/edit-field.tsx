@@ -1,4 +1,5 @@
 import type { ComponentProps, FocusEvent } from "react";
+import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { handleEditKey } from "./keys.ts";
 import type { CellEdit, SessionProps } from "./session.ts";
@@ -17,7 +18,7 @@ export function EditField({ session, field, className, ...props }: EditFieldProp
       rows={1}
       wrap="off"
       spellCheck={false}
-      value={isIdle() ? "" : (session.state.edit?.value ?? session.cell.text)}
+      value={isIdle() ? "" : (session.state.edit?.value ?? textToEdit(session.cell))}
       onChange={({ target }) => session.edit(target.value, field)}
       onKeyDown={(event) => isIdle() || handleEditKey(session, event)}
       onBlur={commitUnlessOtherField}

@@ -40,7 +40,10 @@ test.each([
   ["=A1*1,5", "=A1*1.5"],
   ["=(A1+1,5)*2", "=(A1+1.5)*2"],
   ['=IF(A1>1,5;"a;1,5";ROUND(A1;2))', '=IF(A1>1.5,"a;1,5",ROUND(A1,2))'],
-  ["=SUM(1,5)", "=SUM(1,5)"],
+  ["=SUM(A1*1,2)", "=SUM(A1*1.2)"],
+  ["=ROUND(A1*0,2)", "=ROUND(A1*0,2)"],
+  ["=ROUND(A1*1.19,2)", "=ROUND(A1*1.19,2)"],
+  ["=IF(A1>0,1,2)", "=IF(A1>0,1,2)"],
   ["=SUM({1,2;3,4})", "=SUM({1,2;3,4})"],
   ["=SUMME (A1:A2)*WENN(A1>1;2;3)", "=SUM(A1:A2)*IF(A1>1,2,3)"],
   ['=Zählenwenn(A1:A9;">20,5")', '=COUNTIF(A1:A9,">20,5")'],
@@ -50,6 +53,27 @@ test.each([
   const session = openSheet();
   session.setText({ row: 1, col: 0 }, typed);
   expect(cellAt(session.grid, { row: 1, col: 0 }).text).toBe(stored);
+});
+
+test.each([
+  ["=MAX(0,1500-A1)", "=MAX(0;1500-A1)"],
+  ['=IF(A1=.5,"1,5",Data2!B1*1.19)', '=IF(A1=0,5;"1,5";Data2!B1*1,19)'],
+  ["=SUM({1,2;3,4},Costs[[#This Row],[Net]])", "=SUM({1,2;3,4};Costs[[#This Row],[Net]])"],
+])("the formula %s of a file is edited as %s, and means the same afterwards", (stored, shown) => {
+  const session = openSheet();
+  const first = { row: 0, col: 0 };
+  session.updateGrid(placeCells(session.grid, [{ ...first, cell: { text: stored } }]));
+  const { workbook } = session;
+  session.edit();
+  expect(session.state.edit?.value).toBe(shown);
+  session.commitEdit();
+  expect(session.workbook).toBe(workbook);
+  session.setText({ row: 0, col: 1 }, shown);
+  expect(cellAt(session.grid, { row: 0, col: 1 }).text).toBe(stored.replace("=.5", "=0.5"));
+  replaceAll(session, "=", "=1+");
+  expect(cellAt(session.grid, first).text).toBe(
+    stored.replace("=.5", "=0.5").replaceAll("=", "=1+"),
+  );
 });
 
 test("conditions, formats and marks count as the user writes them", () => {

@@ -4,6 +4,7 @@ import { isFormula, shownText } from "#bridge/shared/office/formula/cell-values.
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import { type Grid, type SheetCell, sliceRange } from "#bridge/shared/office/formula/sheet.ts";
+import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 
 export function mapRange(
@@ -31,7 +32,7 @@ export function findCells(grid: Grid, values: ValueGrid, text: string): CellPosi
   for (const [row, cells] of grid.entries())
     for (const [col, cell] of cells.entries()) {
       const value = values[row]?.[col] ?? null;
-      if (isIn(cell.text) || (typeof value === "number" && isIn(shownText(cell, value))))
+      if (isIn(textToEdit(cell)) || (typeof value === "number" && isIn(shownText(cell, value))))
         found.push({ row, col });
     }
   return found;
@@ -45,8 +46,9 @@ export function replaceInCell(
   replacement: string,
 ): string {
   const pattern = searchPattern(find, "gi");
-  const isTyped = isFormula(cell) || cell.text.search(pattern) >= 0;
-  return (isTyped ? cell.text : shownText(cell, value)).replace(pattern, () => replacement);
+  const text = textToEdit(cell);
+  const isTyped = isFormula(cell) || text.search(pattern) >= 0;
+  return (isTyped ? text : shownText(cell, value)).replace(pattern, () => replacement);
 }
 
 /** The figures of the status bar by their labels; none for a single text. */

@@ -31,7 +31,8 @@ import { phrase } from "#ui/base/translations/translator.ts";
 import type { CopiedCells } from "./clipboard.ts";
 import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
-import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { textToEdit, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
 interface SpreadsheetOptions {
   initialSheets: Workbook;
@@ -141,7 +142,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   /** What is typed into a cell counts before it is committed. */
   get isDirty(): boolean {
     const { saved, edit } = this.state;
-    const isEdited = edit !== null && edit.value !== (edit.taken ?? this.cell.text);
+    const isEdited = edit !== null && edit.value !== (edit.taken ?? textToEdit(this.cell));
     return this.workbook !== saved || isEdited;
   }
 
@@ -244,7 +245,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   setText(position: CellPosition, text: string): void {
     const cell = cellAt(this.grid, position);
-    if (cell.text !== text)
+    if (textToEdit(cell) !== text)
       this.updateGrid(
         placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position.row) }]),
       );
@@ -258,7 +259,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const { loadedName = "", names } = this.sheet;
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
-    const typed = withTypedText(look, text, this.grid, this.workbook);
+    const read = isFormulaText(text) ? fromLocalFormula(text) : text;
+    const typed = withTypedText(look, read, this.grid, this.workbook);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no
     // count, and leaves them where they are.
     const isMoved = this.workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
@@ -266,7 +268,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   /** Begins an edit of the focused cell, or changes the value of the running one. */
-  edit(value = this.state.edit?.value ?? this.cell.text, field: CellEdit["field"] = "cell"): void {
+  edit(
+    value = this.state.edit?.value ?? textToEdit(this.cell),
+    field: CellEdit["field"] = "cell",
+  ): void {
     this.set({ edit: { position: this.position, field, ...this.state.edit, value } });
   }
 
