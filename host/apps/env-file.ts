@@ -1,5 +1,6 @@
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { isAbsolute, join } from "node:path";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import {
@@ -178,15 +179,22 @@ const secretKey = /key|secret|token|pass|pwd|credential/i;
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
 
+/** What programs get from the user's shell, where many have their keys. Others there name a place, as PWD does. */
+const readShellVariables = (): EnvVar[] =>
+  Object.entries(userEnvironment()).flatMap(([key, value = ""]) =>
+    isAbsolute(value) && existsSync(value) ? [] : { key, value },
+  );
+
 /**
- * Returns what hides an app's secrets in a text that one of its programs has printed, which a model is to
- * read.
+ * Returns what hides the secrets of an app and of the user's shell in a text that a program has printed, which a
+ * model is to read.
  */
 export async function readPrintedMask(appPath: string): Promise<(text: string) => string> {
-  const entries = (await readDotenvFiles(appPath)).map(({ key, value }) => ({
-    key,
-    value: value.replaceAll(escaped, "$"),
-  }));
+  const ofApp = await readDotenvFiles(appPath);
+  const entries = [
+    ...ofApp.map(({ key, value }) => ({ key, value: value.replaceAll(escaped, "$") })),
+    ...readShellVariables(),
+  ];
   const isSecret = ({ key }: EnvVar) => secretKey.test(key);
   // A local database often has "postgres" as its name, its user and its password.
   const open = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));

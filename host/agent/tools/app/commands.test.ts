@@ -386,8 +386,10 @@ test.each([
   },
 );
 
-test("what a program prints is shown without the app's secrets", async () => {
+test("what a program prints is shown without the secrets of the app and the shell", async () => {
   trustCommands();
+  vi.stubEnv("LAB_API_KEY", "lab-key-5678");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const app = host.addApp({
     ".env.local":
       "STRIPE_KEY=sk_live_1234\nPORT=3000\nPGPASSWORD=postgres\nDATABASE_URL=postgres://postgres:postgres@db.test/shop",
@@ -401,6 +403,9 @@ test("what a program prints is shown without the app's secrets", async () => {
   const { call } = startTestTurn(host, app);
   expect(await call("read_logs")).toContain(shown);
   expect(await call("execute_command", { command: "echo", args: [message] })).toContain(shown);
+  const variables = await call("execute_command", { command: "env" });
+  expect(variables).toContain("LAB_API_KEY=[redacted]\n");
+  expect(variables).toContain(`HOME=${host.home}\n`);
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
