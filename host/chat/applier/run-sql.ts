@@ -35,6 +35,7 @@ export async function runSqlTags(
 ): Promise<{ migrationFiles: string[]; sqlCount: number; changesData: boolean }> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
+  const isOnNeon = !!app.neonProjectId || !project;
   const earlier = readEarlierRun(messageId);
   const executed = earlier?.executedSql ?? [];
   const note = (change: Partial<MessageRow>) =>
@@ -55,31 +56,35 @@ export async function runSqlTags(
     if (executed.includes(index)) continue;
     const verdict = verdicts[index]!;
     const readOnly = verdict.effect === "reads";
+    const isLost = (error: unknown) => !readOnly && errorMessage(error).includes(answerLost);
     const describeFailure = (error: unknown) =>
-      !readOnly && errorMessage(error).includes(answerLost)
+      isLost(error)
         ? `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`
         : `Failed to execute SQL query: ${query}`;
-    await report.attempt("error", describeFailure, async () => {
-      const guard = verdict.guard ? [verdict.guard] : [];
-      const remember = () => {
-        executed.push(index);
-        const sqlRun = !readOnly && place && { ...place, at: Date.now(), version, transactions };
-        note({ executedSql: executed, ...(sqlRun && { databaseTime, sqlRun }) });
-      };
-      if (app.neonProjectId || !project) {
-        await withLabelsFirst(verdict.statements, async (statements) => {
-          const run = [...guard, ...statements];
-          if (readOnly || !transactions) await runOnNeon(run, readOnly, app);
-          else transactions.own.push(...(await runNamed(run, app)));
-        });
-        remember();
-        return;
-      }
-      await withLabelsFirst(verdict.statements, (statements) => {
+    const guard = verdict.guard ? [verdict.guard] : [];
+    const remember = () => {
+      executed.push(index);
+      const sqlRun = !readOnly && place && { ...place, at: Date.now(), version, transactions };
+      note({ executedSql: executed, ...(sqlRun && { databaseTime, sqlRun }) });
+    };
+    const run = async (statements: string[]) => {
+      const all = [...guard, ...statements];
+      if (!isOnNeon) {
         const text = statements === verdict.statements ? query : statements.join(";\n");
-        return executeSupabaseSql({ ...project, query: [...guard, text].join(";\n"), readOnly });
-      });
+        await executeSupabaseSql({ ...project, query: [...guard, text].join(";\n"), readOnly });
+      } else if (readOnly || !transactions) await runOnNeon(all, readOnly, app);
+      else transactions.own.push(...(await runNamed(all, app)));
+    };
+    await report.attempt("error", describeFailure, async () => {
+      try {
+        await withLabelsFirst(verdict.statements, run);
+      } catch (error) {
+        // Then nothing may repeat it, and an undo has to take it back.
+        if (isLost(error)) remember();
+        throw error;
+      }
       remember();
+      if (isOnNeon) return;
       if (!readSettings().enableSupabaseWriteSqlMigration || !verdict.changesSchema) return;
       await report.attempt(
         "error",

@@ -187,6 +187,31 @@ test("an undo names the rows that came since its SQL, and can leave the database
   expect(await neon.query(development, "SELECT id FROM notes ORDER BY id")).toHaveLength(3);
 });
 
+test("an undo takes back SQL that has run although its answer was lost", async () => {
+  const { app, development, preview } = await setUp();
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const respond = neon.respond.bind(neon);
+  const spy = vi.spyOn(neon, "respond").mockImplementation(async (request, path) => {
+    const isLost = (await request.clone().text()).includes("CREATE TABLE notes");
+    const response = await respond(request, path);
+    return isLost ? new Response("Gateway timeout", { status: 504 }) : response;
+  });
+  model.reply(sqlTag("CREATE TABLE notes (id int)"));
+  await chat.send("Go", { requestedChatMode: "build" });
+  spy.mockRestore();
+  const find = "SELECT to_regclass('notes')::text AS found";
+  expect(await neon.query(development, find)).toEqual([{ found: "notes" }]);
+  const undo = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
+  const asked = await host.window.request(versionContracts.findLaterChanges, {
+    appId: app.id,
+    ...undo,
+  });
+  const toldLoss = asked?.data.lost ?? null;
+  await preview.run({ type: "UNDO", ...undo, overwrite: true, toldLoss });
+  expect(await neon.query(development, find)).toEqual([{ found: null }]);
+});
+
 test("until the database has followed an undo or a redo, the chat says so", async () => {
   const { app, preview } = await setUp();
   writeSettings({ autoApproveChanges: true });
