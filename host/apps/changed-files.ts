@@ -9,7 +9,14 @@ type Content = Buffer | null;
 type Manifest = Record<string, unknown>;
 
 const manifestName = "package.json";
-const lockfiles = ["package-lock.json", "pnpm-lock.yaml", "yarn.lock"];
+const lockfiles = [
+  "package-lock.json",
+  "npm-shrinkwrap.json",
+  "pnpm-lock.yaml",
+  "yarn.lock",
+  "bun.lock",
+  "bun.lockb",
+];
 /** What an installation of packages changes. */
 export const packageFiles = [manifestName, ...lockfiles];
 

@@ -3,11 +3,11 @@ import { join } from "node:path";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
+import { screenshotFolder } from "./files/packages-and-caches.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 const log = createLogger("app_handlers");
 
-const folderName = ".velkrinStudio/screenshot";
 const maxScreenshots = 100;
 const fileNamePattern = /^([0-9a-f]{40}|[0-9a-f]{64})\.png$/;
 
@@ -23,10 +23,10 @@ export function isCommitHash(text: string): boolean {
 
 /** The pictures of an app, one for each commit, newest first. */
 export async function listScreenshots(app: AppRecord): Promise<Screenshot[]> {
-  const files = await listScreenshotFiles(join(resolveAppDirectory(app), folderName));
+  const files = await listScreenshotFiles(join(resolveAppDirectory(app), screenshotFolder));
   return files.map(({ name, time }) => ({
     commitHash: name.replace(/\.png$/, ""),
-    url: `velkrin-studio-media://media/app-id/${app.id}/${folderName}/${name}?v=${time}`,
+    url: `velkrin-studio-media://media/app-id/${app.id}/${screenshotFolder}/${name}?v=${time}`,
   }));
 }
 
@@ -48,10 +48,12 @@ export async function saveScreenshot(
   folder: string,
   { commitHash, image }: { commitHash: string; image: Buffer },
 ): Promise<void> {
-  await writeProjectFile(folder, `${folderName}/${commitHash}.png`, image);
-  const outdated = (await listScreenshotFiles(join(folder, folderName))).slice(maxScreenshots);
+  await writeProjectFile(folder, `${screenshotFolder}/${commitHash}.png`, image);
+  const outdated = (await listScreenshotFiles(join(folder, screenshotFolder))).slice(
+    maxScreenshots,
+  );
   for (const { name } of outdated) {
-    await removeProjectEntry(folder, `${folderName}/${name}`).catch((error: unknown) =>
+    await removeProjectEntry(folder, `${screenshotFolder}/${name}`).catch((error: unknown) =>
       log.warn(`Failed to prune screenshots in ${folder}`, error),
     );
   }

@@ -19,7 +19,13 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
 import { replaceFiles } from "./kept-files.ts";
-import { readRecord, recordChange, wholeProject, writeBesideSteps } from "./record.ts";
+import {
+  installation,
+  readRecord,
+  recordChange,
+  wholeProject,
+  writeBesideSteps,
+} from "./record.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { carryOut, planReversal } from "./reversal.ts";
 import { locateAll } from "./write-for-turn.ts";
@@ -195,7 +201,7 @@ test("what another program saves between plan and change stays", async () => {
 });
 
 test("a text that appears during a long command, and that it does not name, is doubtful", async () => {
-  const command = { words: "make report.txt" };
+  const command = { words: `make report.txt ${installation.words}` };
   execFileSync("git", ["init", "-q"], { cwd: folder });
   write({ ".gitignore": "/built" });
   const { changes } = await recordChange(
@@ -204,11 +210,13 @@ test("a text that appears during a long command, and that it does not name, is d
     async () => {
       write({ "report.txt": "made", "mine.txt": "mine", "data.bin": Buffer.from([0xff, 0]) });
       write({ "built/robots.txt": "made", "notes/mine.txt": "mine" });
+      write({ "bun.lock": "{}", ".pnp.cjs": "", ".velkrinStudio/screenshot/0.png": "picture" });
       await wait(2100);
     },
   );
   const doubtful = changes.filter(({ isDoubtful }) => isDoubtful);
   expect(doubtful.map(({ path }) => path)).toEqual(["mine.txt", "notes/mine.txt"]);
+  expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 
 test("after a kill in the middle of a command it is known what it had done", async () => {

@@ -8,7 +8,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
-import { packagesAndCaches } from "../files/packages-and-caches.ts";
+import { packagesAndCaches, screenshotFolder } from "../files/packages-and-caches.ts";
 import { changesFolder, keepBytes, keepFile } from "./contents.ts";
 
 export interface EntryState {
@@ -239,7 +239,9 @@ function listNames(folder: string, path: string, withCaches: boolean): string[] 
     // By this file programs mark their caches.
     return names.includes("CACHEDIR.TAG")
       ? []
-      : names.filter((name) => !packagesAndCaches.has(name));
+      : names.filter(
+          (name) => !packagesAndCaches.has(name) && `${path}/${name}` !== screenshotFolder,
+        );
   } catch {
     return [];
   }

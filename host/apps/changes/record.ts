@@ -59,7 +59,7 @@ type StoredStep =
 
 /** The `command` of a change that installs packages. */
 export const installation = {
-  words: [...packageFiles, "pnpm-workspace.yaml"].join(" "),
+  words: [...packageFiles, "pnpm-workspace.yaml", ".pnp.cjs", ".pnp.loader.mjs"].join(" "),
 };
 
 /** Nobody saves a file by chance while a shorter command runs. */

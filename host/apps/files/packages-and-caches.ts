@@ -7,3 +7,6 @@ export const packagesAndCaches: ReadonlySet<string> = new Set(
     " ",
   ),
 );
+
+/** Where the pictures of a running app are kept. They are taken at any time, also while a command runs. */
+export const screenshotFolder = ".velkrinStudio/screenshot";
