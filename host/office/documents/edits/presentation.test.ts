@@ -70,9 +70,13 @@ test("slides count as in the file that was read, and new words may be bold", asy
 test("a new slide fits the size of a file that has no slide to follow", async () => {
   const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
   const empty = { ...tree, slides: tree.slides.map((slide) => ({ ...slide, children: [] })) };
-  const { slides } = changePresentation(empty, [{ after_slide: 1, content: bullets }]).tree;
-  const right = slides[1]!.children.flatMap((element) =>
-    Object.values(element).map(({ x, width }) => x + width),
-  );
+  const table = { layout: "table", headers: ["Name", "Price"], rows: [["Rent", "900 €"]] };
+  const changes = [bullets, table].map((content) => ({ after_slide: 1, content }));
+  const { slides } = changePresentation(empty, changes).tree;
+  const right = [...slides[1]!.children, ...slides[2]!.children].flatMap((element) => {
+    const columns = "table" in element ? element.table.columnWidths : [];
+    const width = columns.reduce((sum, column) => sum + column, 0);
+    return Object.values(element).map((frame) => frame.x + Math.max(frame.width, width));
+  });
   expect(Math.max(...right)).toBeLessThanOrEqual(slideSizeInEmu(tree.size).width + 1);
 });

@@ -153,17 +153,16 @@ function fitToSize(slide: Slide, { size }: PresentationTree): Slide {
   const factors: Record<string, number> = {
     x: scale.x,
     width: scale.x,
+    columnWidths: scale.x,
     y: scale.y,
     height: scale.y,
     size: Math.min(scale.x, scale.y),
   };
-  const fit = (node: unknown): unknown => {
-    if (Array.isArray(node)) return node.map(fit);
+  const fit = (node: unknown, factor = 1): unknown => {
+    if (typeof node === "number") return node * factor;
+    if (Array.isArray(node)) return node.map((each) => fit(each, factor));
     if (!isRecord(node)) return node;
-    const entries = Object.entries(node).map(([name, value]) => [
-      name,
-      typeof value === "number" ? value * (factors[name] ?? 1) : fit(value),
-    ]);
+    const entries = Object.entries(node).map(([name, value]) => [name, fit(value, factors[name])]);
     return Object.fromEntries(entries);
   };
   return scale.x === 1 && scale.y === 1 ? slide : (fit(slide) as Slide);
