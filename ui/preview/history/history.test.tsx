@@ -205,6 +205,19 @@ test("a restore asks first when it costs data, and can leave the database alone"
     .toMatchObject([{ type: "RESTORE", versionId, leavesData: true }]);
 });
 
+test("a double click restores once", async () => {
+  const { chat, host, button } = await render(pane);
+  const versionId = oidOf("b");
+  chat.publishVersions({
+    state: { type: "previewing", session: sessionOf(chat.appId, versionId) },
+  });
+  const harmless = { lost: null, staying: [], isMissing: false };
+  host.answer(versionContracts.describeRestoredData, () => harmless);
+  await button("Restore to this version").dblClick();
+  await expect.poll(() => chat.versionIntents()).toMatchObject([{ type: "RESTORE", versionId }]);
+  expect(host.take(versionContracts.describeRestoredData)).toHaveLength(1);
+});
+
 test.each([
   ["closing the history", "Close version pane", []],
   ["a restore", "Restore to this version", [{ type: "RESTORE", versionId: oidOf("c") }]],

@@ -5,6 +5,7 @@ import { type DataReturn, isHarmless } from "#bridge/shared/data-return.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { DataReturnNotes } from "#ui/shared/versions/data-return-notes.tsx";
 import { originBranchOf } from "#ui/shared/versions/state.ts";
@@ -58,10 +59,10 @@ export function RestoreVersionButton({
           aria-label={isRestoring ? hints.restoring : label}
           busy={isRestoring || isPending}
           disabled={!projection.capabilities.canRestore}
-          onClick={() => {
+          onClick={onFirstClick(() => {
             onRestore();
             restoreOrAsk();
-          }}
+          })}
         >
           {!isRestoring && !isPending && <RotateCcw />}
           {isRestoring ? t("preview.history.restoring") : t("preview.history.restore")}

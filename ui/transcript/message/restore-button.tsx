@@ -6,6 +6,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
@@ -77,7 +78,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
             <Button
               disabled={!canRestore}
               data-testid="fork-chat-button"
-              onClick={() => requestRestoreToMessage(false)}
+              onClick={onFirstClick(() => requestRestoreToMessage(false))}
             >
               {t("transcript.message.forkChatOnly")}
             </Button>
@@ -87,7 +88,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
                 disabled={!canRestore}
                 busy={isFetching}
                 data-testid="confirm-restore-to-message-button"
-                onClick={() => requestRestoreToMessage(true)}
+                onClick={onFirstClick(() => requestRestoreToMessage(true))}
               >
                 {t("transcript.message.restoreCodeForkChat")}
               </Button>
