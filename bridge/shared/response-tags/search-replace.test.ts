@@ -133,6 +133,19 @@ test.each(["NFC", "NFD"])("finds letters with accents in the form %s, and keeps 
   );
 });
 
+test("finds a Bengali letter that the file or the model has as two characters", () => {
+  const one = "\u09dc";
+  const two = one.normalize();
+  for (const [ofFile, ofModel] of [
+    [one, two],
+    [two, one],
+  ] as const) {
+    const edit = block(`শা${ofModel}ি`, `শা${ofModel}ি ও গা${ofModel}ি`);
+    const page = applySearchReplaceBlocks(`<p>শা${ofFile}ি</p> বা${ofFile}ি`, edit).content;
+    expect(page).toBe(`<p>শা${ofFile}ি ও গা${ofFile}ি</p> বা${ofFile}ি`);
+  }
+});
+
 test.each([
   [
     block("one", "1"),

@@ -135,13 +135,9 @@ export function applySearchReplaceBlock(
     plainContent.split(withPlainLineEnds(decoded)).length === 2
   )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
-  const composed = matches === 0 ? findOtherForm(plainContent, plainSearch) : undefined;
-  if (composed)
-    return applySearchReplaceBlock(
-      content,
-      plainSearch.normalize(composed),
-      replace.normalize(composed),
-    );
+  const otherForm = matches === 0 ? findOtherForm(plainContent, plainSearch) : undefined;
+  if (otherForm !== undefined)
+    return applySearchReplaceBlock(content, otherForm, inFormOf(otherForm, replace));
   const withFixed = matches === 0 ? findWithFixedBlanks(plainContent, plainSearch) : undefined;
   if (withFixed !== undefined) {
     const written = withPlainLineEnds(replace);
@@ -156,12 +152,41 @@ export function applySearchReplaceBlock(
   return { success: false, error: `${problem} Search text:\n${search}` };
 }
 
-/** An accent may be a character of its own, as in many texts in Yoruba. Models write either form for the other. */
-const findOtherForm = (content: string, search: string) =>
-  ["NFC", "NFD"].find((form) => {
-    const text = search.normalize(form);
-    return text !== search && content.split(text).length === 2;
-  });
+/**
+ * The one text of the file that is `search` with other characters for the same letters: an accent may be
+ * one of its own, as in many texts in Yoruba, and so may the dot of "ড়" in Bengali. Models write either form.
+ */
+function findOtherForm(content: string, search: string): string | undefined {
+  const split = content.normalize("NFD");
+  const splitSearch = search.normalize("NFD");
+  const [{ length }, ...others] = split.split(splitSearch) as [string, ...string[]];
+  if (others.length !== 1) return undefined;
+  const [start, end] = [length, length + splitSearch.length].map((at) => placeInForm(content, at));
+  const found = content.slice(start, end);
+  // Else it ends within a letter.
+  return found !== search && found.normalize("NFD") === splitSearch ? found : undefined;
+}
+
+/** The place in a text whose place with split letters is given. */
+function placeInForm(text: string, splitPlace: number): number {
+  let [low, high] = [0, text.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (text.slice(0, middle).normalize("NFD").length < splitPlace) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Of some letters in Bengali and Hindi, the usual character is in no normal form. */
+function inFormOf(text: string, written: string): string {
+  const isSplit = text !== text.normalize("NFC") && text === text.normalize("NFD");
+  let result = written.normalize(isSplit ? "NFD" : "NFC");
+  for (const letter of new Set(text))
+    if (letter !== letter.normalize("NFC"))
+      result = result.replaceAll(letter.normalize("NFC"), letter);
+  return result;
+}
 
 /** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
 const fixedBlanks = /[\u00a0\u2009\u202f]/g;

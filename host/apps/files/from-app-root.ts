@@ -21,10 +21,12 @@ export function fromAppRoot(appPath: string, path: string): string {
   return asOnDisk(appPath, path.replace(/^\/(?!\/)/, ""));
 }
 
-/** Files from a Mac may have "ü" in their names as two characters, of which a model makes one. */
+/**
+ * Files from a Mac may have "ü" in their names as two characters, of which a model makes one. Of the
+ * Bengali "ড়", which is one character on most keyboards, many make two.
+ */
 function asOnDisk(folder: string, path: string): string {
-  if (path.normalize("NFC") === path.normalize("NFD") || existsSync(join(folder, path)))
-    return path;
+  if (existsSync(join(folder, path))) return path;
   const [name = "", ...rest] = path.split("/");
   const isSame = (each: string) => each.normalize() === name.normalize();
   const names = existsSync(join(folder, name)) ? [name] : listNames(folder);

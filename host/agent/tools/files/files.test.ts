@@ -231,13 +231,15 @@ test("write_file takes a text out of the code block, or the escaping, around it"
   expect(read("e.md")).toBe("# Menu\n");
 });
 
-test("a file from a Mac is found by its name, and keeps it", async () => {
-  const path = "Büro/Übersicht.md";
-  const { app, call, read } = open({ [path.normalize("NFD")]: "one\n" });
+test.each([
+  ["a Mac", "Büro/Übersicht.md".normalize("NFD")],
+  ["a Bengali keyboard", "শা\u09dcি/বা\u09dcি.md"],
+])("a file from %s is found by its name, and keeps it", async (_, path) => {
+  const { app, call, read } = open({ [path]: "one\n" });
   const edit = { file_path: path.normalize("NFC"), search: "one", replace: "two" };
   expect(await call("search_replace", edit)).toContain("Applied");
-  expect(read(path.normalize("NFD"))).toBe("two\n");
-  expect(readdirSync(app.folder).filter((name) => name.startsWith("B"))).toHaveLength(1);
+  expect(read(path)).toBe("two\n");
+  expect(readdirSync(app.folder).filter((name) => name.startsWith(path[0]!))).toHaveLength(1);
 });
 
 test("a text that leaves code out replaces none", async () => {
