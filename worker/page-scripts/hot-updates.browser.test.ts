@@ -51,6 +51,11 @@ const preparePlugin: Plugin = {
 const componentModule = (text: string) => `import * as itself from "/component.js";
   document.querySelector("h2").textContent = ${JSON.stringify(text)};
   import.meta.hot.accept();`;
+/** As React does with a component that has got a further state, a moment after the update. */
+const formModule = (label: string) => `setTimeout(() => {
+    document.querySelector("form").innerHTML = '<input name="customer"><input name="phone"> ${label}';
+  }, 16);
+  import.meta.hot.accept();`;
 const changeComponent = (text: string) => change("component.js", componentModule(text));
 
 let vite: ViteDevServer;
@@ -63,8 +68,9 @@ beforeAll(async () => {
   writeFiles(app, {
     "title.js": titleModule("First"),
     "component.js": componentModule("First"),
-    "index.html": `<h1></h1><h2></h2><input><script type="module" src="/main.js"></script>`,
-    "main.js": `import "./heading.js"; import "./component.js"; import "./picky.js"; import "./last.js";`,
+    "index.html": `<h1></h1><h2></h2><input><form></form><script type="module" src="/main.js"></script>`,
+    "main.js": `import "./heading.js"; import "./component.js"; import "./form.js"; import "./picky.js"; import "./last.js";`,
+    "form.js": formModule("First"),
     "picky.js": `import.meta.hot.accept(() => import.meta.hot.invalidate());`,
     "heading.js": `import { title } from "./title.js";
       document.querySelector("h1").textContent = title;
@@ -124,23 +130,36 @@ const hears = (type: PageMessage["type"]) => panel.waitForFunction(`received.inc
 test("a page tells that it takes updates over, and does so with its state", async () => {
   await open();
   await hears("morvint-page-takes-updates");
-  await page().locator("input").fill("Ada");
+  await page().locator("input").first().fill("Ada");
   await setTitle("Second");
   await page().getByText("Second").waitFor();
-  expect(await page().locator("input").inputValue()).toBe("Ada");
+  expect(await page().locator("input").first().inputValue()).toBe("Ada");
+});
+
+test("fields that an update makes anew hold what the user has typed", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  const [customer, phone] = ["customer", "phone"].map((name) => page().locator(`[name=${name}]`));
+  await phone!.fill("01711");
+  await customer!.fill("Ada");
+  await change("form.js", formModule("Second"));
+  await page().getByText("Second").waitFor();
+  await expect.poll(() => customer!.inputValue()).toBe("Ada");
+  expect(await phone!.inputValue()).toBe("01711");
+  expect(await customer!.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
 test("a module that did not compile for a moment leaves the page its state", async () => {
   await open();
   await hears("morvint-page-takes-updates");
-  await page().locator("input").fill("Ada");
+  await page().locator("input").first().fill("Ada");
   await change("title.js", `import "./missing.js";`);
   await hears("build-error-report");
   await setTitle("Repaired");
   await page().getByText("Repaired").waitFor();
   // Whatever the error has made the page do comes before this.
   await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 1_000)));
-  expect(await page().locator("input").inputValue()).toBe("Ada");
+  expect(await page().locator("input").first().inputValue()).toBe("Ada");
 });
 
 test("a page shows a new module that did not compile at first", async () => {
@@ -193,12 +212,12 @@ test("a page does not stay with a text that has changed before it ran", async ()
 test("a page that has failed loads anew with an update of which the panel has heard before", async () => {
   await open();
   await hears("morvint-page-takes-updates");
-  await page().locator("input").fill("Ada");
+  await page().locator("input").first().fill("Ada");
   await setTitle("Broken");
   await hears("morvint-page-needs-reload");
   await setTitle("Mended");
   await page().getByText("Mended").waitFor();
-  await expect.poll(() => page().locator("input").inputValue()).toBe("");
+  await expect.poll(() => page().locator("input").first().inputValue()).toBe("");
   await page().waitForLoadState();
 });
 
@@ -207,9 +226,9 @@ test("a page loads anew with a module that takes no updates any more", async () 
   await setTitle("Broken");
   await open();
   await hears("morvint-page-takes-updates");
-  await page().locator("input").fill("Ada");
+  await page().locator("input").first().fill("Ada");
   await change("picky.js", "");
-  await expect.poll(() => page().locator("input").inputValue()).toBe("");
+  await expect.poll(() => page().locator("input").first().inputValue()).toBe("");
   await page().waitForLoadState();
 });
 

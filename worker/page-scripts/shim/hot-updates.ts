@@ -1,6 +1,7 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { postToPanel } from "../panel.ts";
 import { lastOverlayAt, overlayTag } from "./error-overlay.ts";
+import { keepFieldsOfUpdate } from "./typed-fields.ts";
 
 /** The server's word on a module may come after that of Vite's client. */
 const serverDelayMs = 1_000;
@@ -53,6 +54,7 @@ function follow(line: string): void {
   isOfVite = true;
   const isConnected = line.startsWith("[vite] connected.");
   const isUpdated = /^\[vite\] (?:css )?hot updated:/.test(line);
+  if (isUpdated) keepFieldsOfUpdate();
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isUpdated) checked = checked.then(checkUpdates).catch(noteFailure);
   if (isConnected || isUpdated) {

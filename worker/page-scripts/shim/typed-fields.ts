@@ -21,13 +21,35 @@ const nameOf = (field: Field): string =>
 
 const readField = (field: Field) => (isTick(field) ? field.checked : field.value);
 
+const typed = new Set<Field>();
+
+const readTyped = (field: Field): TypedField => ({
+  name: nameOf(field),
+  value: readField(field),
+  hasFocus: field === document.activeElement,
+});
+
+/** React waits a moment for further updates before it draws them. */
+const drawMs = 50;
+
+/**
+ * A component whose update brings a further state is made anew, with empty fields. To be called when
+ * an update has come and is not drawn yet.
+ */
+export function keepFieldsOfUpdate(): void {
+  const standing = [...typed].filter((field) => field.isConnected);
+  const told = standing.map((field) => ({ field, ...readTyped(field) }));
+  setTimeout(() => {
+    for (const { field, ...one } of told) if (!field.isConnected) fillField(one);
+  }, drawMs);
+}
+
 /**
  * A page that is loaded anew because its app has changed goes on with what the user has typed. What he
  * has sent meanwhile, its fields no longer hold when the page ends, so nothing is told before.
  */
 export function keepTypedFields(): void {
   const { port1, port2 } = new MessageChannel();
-  const typed = new Set<Field>();
   /** Those of the former page that this one does not have yet. */
   const missing = new Set<TypedField>();
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
@@ -40,11 +62,7 @@ export function keepTypedFields(): void {
     // It may be replaced before it has got those of the former page, which then go to the next one.
     if (typed.size === 0 && missing.size === 0) return;
     const standing = [...typed].filter((field) => field.isConnected);
-    const told = standing.map((field) => ({
-      name: nameOf(field),
-      value: readField(field),
-      hasFocus: field === document.activeElement,
-    }));
+    const told = standing.map(readTyped);
     const page: TypedPage = { url: location.href, fields: [...told, ...missing] };
     port1.postMessage(page);
   });
@@ -53,7 +71,7 @@ export function keepTypedFields(): void {
     "morvint-fill-fields"({ fields: former }) {
       for (const one of former) missing.add(one);
       const fill = () => {
-        for (const one of missing) if (fillField(one, typed)) missing.delete(one);
+        for (const one of missing) if (fillField(one)) missing.delete(one);
       };
       whenParsed(fill);
       // A script may have made them only by then.
@@ -63,7 +81,7 @@ export function keepTypedFields(): void {
 }
 
 /** Returns false while the page has no such field. Of several, none can be told from the others. */
-function fillField({ name, value, hasFocus }: TypedField, typed: Set<Field>): boolean {
+function fillField({ name, value, hasFocus }: TypedField): boolean {
   const [field, ...others] = [...document.querySelectorAll<Field>(fields)].filter(
     (one) => nameOf(one) === name,
   );
