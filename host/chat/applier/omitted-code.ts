@@ -80,6 +80,17 @@ export function describeOmission(path: string, before: string, after: string): s
   return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write each line of the new text, or replace only the lines that change. If that code is to go, leave out this line, too.`;
 }
 
+/**
+ * Of a long list, weak models write the first rows into a new file, then a note that the rest follows. No
+ * text is lost, so this is no reason to refuse it: a file may well show code with such a line.
+ */
+export function describeGap(path: string, written: string): string | undefined {
+  const mark = findOmissionMark(path, "", written);
+  return mark === undefined
+    ? undefined
+    : `"${mark.trim().slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, write each of them now.`;
+}
+
 /** A line that says by itself that something is left out. */
 function findOmissionMark(path: string, before: string, after: string): string | undefined {
   const known = new Set(before.split("\n").map((line) => line.trim()));

@@ -174,6 +174,11 @@ test("a model hears that it has left out most of a list", async () => {
   await write(46);
   expect(await write(12)).toMatch(/^Wrote .* It had 46 lines, and now has 12\. /);
   expect(await write(13)).toBe("Wrote customers.csv (130 bytes).");
+
+  const content = `export const orders = [\n  "0001",\n  // ... বাকি ৫৯টি অর্ডার\n];\n`;
+  expect(await call("write_file", { file_path: "orders.ts", content })).toMatch(
+    /^Wrote .*"\/\/ \.\.\. বাকি ৫৯টি অর্ডার" stands in place of other lines/,
+  );
 });
 
 test("a file can be shown, and put back, as it was before an answer", async () => {

@@ -4,7 +4,7 @@ import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { findOmission } from "#host/chat/applier/omitted-code.ts";
+import { describeGap, findOmission } from "#host/chat/applier/omitted-code.ts";
 import { countLines } from "#host/chat/known-files/read-lines.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
@@ -34,9 +34,11 @@ export const writeFileTool = defineTool({
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
-      const loss = describeLoss(await findTextForPrompt(folder, relativePath), written);
       const place = join(folder, relativePath);
       const isNew = !findEntrySync(place);
+      const loss = isNew
+        ? describeGap(relativePath, written)
+        : describeLoss(await findTextForPrompt(folder, relativePath), written);
       const newEncoding = await writeModelText(folder, relativePath, written);
       if (isNew) await noteOwnFile(place);
       return {
