@@ -1,5 +1,5 @@
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { readGit, readGitPlain, runGit } from "./run.ts";
+import { ignoreInsideSubmodules, readGit, readGitPlain, runGit } from "./run.ts";
 
 /**
  * The files that are exactly as the repository holds them, with the names and sizes of their
@@ -10,8 +10,9 @@ export async function gitListUnchanged({
 }: {
   path: string;
 }): Promise<Map<string, { blob: string; size: number }>> {
-  // Git compares by their contents all files whose times it does not know, and so learns them.
-  await runGit(["update-index", "-q", "--refresh"], path);
+  // Git compares by their contents all files whose times it does not know, and so learns them. Unlike
+  // `update-index`, this locks the index only then: a rebase in the user's terminal would stop at the lock.
+  await runGit(["diff", "--no-ext-diff", "--name-only", ignoreInsideSubmodules], path);
   const listed = await runGit(["ls-files", "-v", "--stage", "-z"], path);
   // "H" leaves out those that git was told to overlook, and "0" those with a conflict.
   const entries = Array.from(
