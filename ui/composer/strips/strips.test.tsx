@@ -68,6 +68,7 @@ test("consents are answered one after the other, and closing one declines it", a
 
   await shows("Allow remove from files to run?");
   await shows("path: old whole folder: true");
+  await shows(/the model may then send files anything that it has read/);
   await shows("AI is reviewing this request...");
   host.send(userInputEvents.classified, { requestId: "mcp", reason: "It deletes a folder" });
   await shows("It deletes a folder");

@@ -159,7 +159,11 @@ function ToolConsentBanner({
             {t("home:shared.userInput.allowReadEnd")}
           </p>
         )}
-        <p className="basis-full text-small text-2">{t("alwaysAllowMeans", { tool: toolName })}</p>
+        <p className="basis-full text-small text-2">
+          {mcp?.serverName
+            ? t("alwaysAllowServerMeans", { tool: toolName, server: revealHidden(mcp.serverName) })
+            : t("alwaysAllowMeans", { tool: toolName })}
+        </p>
       </div>
     </section>
   );
