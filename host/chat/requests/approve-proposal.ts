@@ -6,6 +6,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { showAppliedAnswer } from "#host/runner/servers/tell-running-app.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
 import { resolveChatMode } from "../records/chat-mode.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
@@ -31,11 +32,12 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
           ErrorKind.Precondition,
         );
       }
-      const answer = findAnswer(chatId, messageId)?.content;
-      if (!answer) throw answerNotFound(chatId, messageId);
+      const message = findAnswer(chatId, messageId);
+      if (!message?.content) throw answerNotFound(chatId, messageId);
+      const { content: answer, requestId } = message;
 
       if (chat) await returnToBranch(chat.appId);
-      const { error, extraFiles, extraFilesError, warningMessages } =
+      const { updatedFiles, error, extraFiles, extraFilesError, warningMessages } =
         await processFullResponseActions(answer, chatId, {
           messageId,
           chatSummary: parseChatSummary(answer),
@@ -43,6 +45,7 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
           // The user may be at another app by now, or look on from another window.
           if (chat) publishInvalidations([...workingTreeOf(chat), { family: "chat", chatId }]);
         });
+      if (chat && updatedFiles) await showAppliedAnswer(chat.appId, requestId);
       return {
         success: error === undefined,
         error: error && `Error processing actions for message ${messageId}: ${error}`,

@@ -3,6 +3,8 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
+import { smallServer } from "#host/runner/test-support/small-server.ts";
 import { startTestHost } from "#testing/host.ts";
 import { actionsSuggestedBy } from "../proposals/describe-answer.ts";
 import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
@@ -94,6 +96,24 @@ test("applies an answer once however often it is approved, and then refuses to r
 
   await expect(window.request(rejectProposal, answer)).rejects.toThrow("already been applied");
   expect(storedMessage(answer)?.approvalState).toBe("approved");
+});
+
+test("a running app shows what is approved, also if its server follows no file", async () => {
+  const app = addRunnableApp(host);
+  await app.start();
+  await expect.poll(app.phase).toBe("ready");
+  const { previewReloadEpoch } = await app.snapshot();
+  const approve = (path: string, content: string) => {
+    const answer = tag("write", { path }, content);
+    const fields = { requestId: randomUUID() };
+    return window.request(approveProposal, addAnswer(host.addChat(app.id), answer, fields));
+  };
+  expect(await approve("public/prices.html", "5")).toMatchObject({ success: true });
+  const epoch = async () => (await app.snapshot()).previewReloadEpoch;
+  await expect.poll(epoch).toBeGreaterThan(previewReloadEpoch);
+
+  await approve("server.cjs", smallServer("Welcome"));
+  await expect.poll(() => app.get().catch(String)).toContain("Welcome");
 });
 
 test("a rejection takes back what a failed approval has left in the files", async () => {
