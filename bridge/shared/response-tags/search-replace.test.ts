@@ -133,6 +133,14 @@ test.each(["NFC", "NFD"])("finds letters with accents in the form %s, and keeps 
   );
 });
 
+test("a file that has its letters in several forms keeps each where no word has changed", () => {
+  const [one, two] = ["\u09dc", "\u09dc".normalize()];
+  const edit = block(`শা${two}ি, বা${two}ি, গা${two}ি`, `শা${two}ি, বা${two}ি, নতুন গা${two}ি`);
+  expect(applySearchReplaceBlocks(`<p>শা${one}ি, বা${two}ি, গা${one}ি</p>`, edit).content).toBe(
+    `<p>শা${one}ি, বা${two}ি, নতুন গা${one}ি</p>`,
+  );
+});
+
 test("finds a Bengali letter that the file or the model has as two characters", () => {
   const one = "\u09dc";
   const two = one.normalize();

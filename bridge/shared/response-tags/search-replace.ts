@@ -137,7 +137,11 @@ export function applySearchReplaceBlock(
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
   const otherForm = matches === 0 ? findOtherForm(plainContent, plainSearch) : undefined;
   if (otherForm !== undefined)
-    return applySearchReplaceBlock(content, otherForm, inFormOf(otherForm, replace));
+    return applySearchReplaceBlock(
+      content,
+      otherForm,
+      keepWords(otherForm, inFormOf(otherForm, withPlainLineEnds(replace)), inOneForm),
+    );
   const withFixed = matches === 0 ? findWithFixedBlanks(plainContent, plainSearch) : undefined;
   if (withFixed !== undefined) {
     const written = withPlainLineEnds(replace);
@@ -157,26 +161,29 @@ export function applySearchReplaceBlock(
  * one of its own, as in many texts in Yoruba, and so may the dot of "ড়" in Bengali. Models write either form.
  */
 function findOtherForm(content: string, search: string): string | undefined {
-  const split = content.normalize("NFD");
-  const splitSearch = search.normalize("NFD");
+  const split = inOneForm(content);
+  const splitSearch = inOneForm(search);
   const [{ length }, ...others] = split.split(splitSearch) as [string, ...string[]];
   if (others.length !== 1) return undefined;
   const [start, end] = [length, length + splitSearch.length].map((at) => placeInForm(content, at));
   const found = content.slice(start, end);
   // Else it ends within a letter.
-  return found !== search && found.normalize("NFD") === splitSearch ? found : undefined;
+  return found !== search && inOneForm(found) === splitSearch ? found : undefined;
 }
 
 /** The place in a text whose place with split letters is given. */
 function placeInForm(text: string, splitPlace: number): number {
-  let [low, high] = [0, text.length];
+  let [low, high, missing] = [0, text.length, splitPlace];
   while (low < high) {
-    const middle = (low + high) >> 1;
-    if (text.slice(0, middle).normalize("NFD").length < splitPlace) low = middle + 1;
-    else high = middle;
+    const middle = (low + high + 1) >> 1;
+    const { length } = inOneForm(text.slice(low, middle));
+    if (length <= missing) [low, missing] = [middle, missing - length];
+    else high = middle - 1;
   }
   return low;
 }
+
+const inOneForm = (text: string) => text.normalize("NFD");
 
 /** Of some letters in Bengali and Hindi, the usual character is in no normal form. */
 function inFormOf(text: string, written: string): string {
@@ -206,15 +213,18 @@ function findWithFixedBlanks(content: string, search: string): string | undefine
 function keepBlanks(old: string, replace: string): string {
   const signs = new Set(old.match(/(?<=\d)[ \u00a0\u2009\u202f](?=\d{3}(?!\d))/g));
   const [sign = " "] = signs.size === 1 ? signs : [];
-  const toWords = (text: string) => text.split(/(\s)/);
-  const oldWords = toWords(old);
   const written = replace.replaceAll(/(?<=\d) (?=\d{3}(?!\d))/g, sign);
-  const words = toWords(written);
-  const parts = diffArrays(toWords(withPlainBlanks(old)), toWords(withPlainBlanks(replace)), {
-    timeout: 500,
-  });
+  return keepWords(old, written, withPlainBlanks);
+}
+
+const toWords = (text: string) => text.split(/([^\p{L}\p{M}\p{N}])/u);
+
+/** The replacement, with the characters of the old text in all that is the same but for its form. */
+function keepWords(old: string, replace: string, withoutForm: (text: string) => string): string {
+  const [oldWords, words] = [toWords(old), toWords(replace)];
+  const parts = diffArrays(oldWords.map(withoutForm), words.map(withoutForm), { timeout: 500 });
   // Of texts that have little in common, nothing is kept.
-  if (!parts) return written;
+  if (!parts) return replace;
   const texts = parts.map(({ added, removed, value: { length } }) => {
     const kept = added ? [] : oldWords.splice(0, length);
     const present = removed ? [] : words.splice(0, length);
