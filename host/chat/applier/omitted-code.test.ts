@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeOmission } from "./omitted-code.ts";
+import { describeGap, describeOmission } from "./omitted-code.ts";
 
 test.each([
   "// ... rest of the code unchanged",
@@ -94,4 +94,16 @@ test.each([
 test("a guide may hold examples", () => {
   expect(describeOmission("README.md", "", "```\n// ...\n```\n# ...")).toBeUndefined();
   expect(describeOmission("README.md", "", "<!-- ... -->")).toContain("would be lost");
+});
+
+test.each([
+  ["orders.ts", "[\n  1,\n  // ... the other 48\n]", true],
+  ["orders.csv", "1,Anna\n... 48 more\n", true],
+  ["orders.md", "1. Anna\n\n… (und 48 weitere)\n", true],
+  ["a.ts", "if (a === b) return a; // unchanged\n", false],
+  ["a.ts", "// First the name\n// ... and then the rest of\nstart();\n", false],
+  ["a.ts", "[\n  ...[1, 2].map(start),\n]", false],
+  ["bn.json", '{ "loading": "লোড হচ্ছে…" }', false],
+])("in the new file %s, %j: a list has a gap: %s", (path, written, hasGap) => {
+  expect(describeGap(path, written) !== undefined).toBe(hasGap);
 });

@@ -80,12 +80,25 @@ export function describeOmission(path: string, before: string, after: string): s
   return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write each line of the new text, or replace only the lines that change. If that code is to go, leave out this line, too.`;
 }
 
+/** Rows of a table or a list have no comments: "... 48 more". */
+const missingRows = /^\W*(?:\.{3,}|…)\s*\(?(?:\p{L}+ )?\p{Nd}/u;
+
 /**
  * Of a long list, weak models write the first rows into a new file, then a note that the rest follows. No
  * text is lost, so this is no reason to refuse it: a file may well show code with such a line.
  */
 export function describeGap(path: string, written: string): string | undefined {
-  const mark = findOmissionMark(path, "", written);
+  const isComment = (line = "") =>
+    (prose.test(path) ? wholeCommentOfProse : wholeComment).test(line.trim());
+  const lines = written.split("\n");
+  // Beside code, or below another comment, it tells more of these.
+  const mark = lines.find(
+    (line, index) =>
+      missingRows.test(line) ||
+      (isComment(line) &&
+        !isComment(lines[index - 1]) &&
+        findOmissionMark(path, "", line) !== undefined),
+  );
   return mark === undefined
     ? undefined
     : `"${mark.trim().slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, write each of them now.`;

@@ -36,9 +36,8 @@ export const writeFileTool = defineTool({
       if (refusal) throw new ToolFailure(refusal);
       const place = join(folder, relativePath);
       const isNew = !findEntrySync(place);
-      const loss = isNew
-        ? describeGap(relativePath, written)
-        : describeLoss(await findTextForPrompt(folder, relativePath), written);
+      const before = await findTextForPrompt(folder, relativePath);
+      const loss = before ? describeLoss(before, written) : describeGap(relativePath, written);
       const newEncoding = await writeModelText(folder, relativePath, written);
       if (isNew) await noteOwnFile(place);
       return {
@@ -54,8 +53,8 @@ export const writeFileTool = defineTool({
 const manyLines = 20;
 
 /** Weak models write only the first rows of a list again, and tell the user that they have added one. */
-function describeLoss(before: string | null, after: string): string | undefined {
-  const old = countLines(before ?? "");
+function describeLoss(before: string, after: string): string | undefined {
+  const old = countLines(before);
   const present = countLines(after);
   return old - present >= manyLines && present < old / 2
     ? `It had ${old} lines, and now has ${present}. If you have left out any that the user needs, write the whole file again.`
