@@ -1,7 +1,13 @@
 import { mkdir } from "node:fs/promises";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { assertChosenFolderExists, findApp, loadApp, updateApp } from "./app-records.ts";
+import {
+  assertChosenFolderExists,
+  assertFolderExists,
+  findApp,
+  loadApp,
+  updateApp,
+} from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
 import { resolveAppDirectory } from "./names.ts";
 import {
@@ -53,6 +59,9 @@ export function writeInFolder<T>(
   findPlaces?: (folder: string) => Promise<readonly string[]>,
 ): Promise<T> {
   return workInFolder(appId, { operation, resources: ["files"] }, async (folder, app) => {
+    // It may be renamed, or on a drive that is not connected. Whoever wrote a file would make it anew, and
+    // the app would seem to consist of that file.
+    assertFolderExists(folder);
     const places = findPlaces && (() => findPlaces(folder));
     const result = await writeBesideSteps(folder, () => work(folder, app), places);
     noteUpdate(appId);

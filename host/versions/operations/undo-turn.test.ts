@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -101,6 +101,23 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("an answer is undone only where its files are", async () => {
+  const { app, chat, read, undo, agentWrites } = await setUp();
+  await agentWrites("page.txt", "two\n");
+  await agentWrites("new.txt", "three\n");
+  const away = `${app.folder} away`;
+  renameSync(app.folder, away);
+  expect((await undo({ overwrite: true })).message).toContain("folder is missing");
+  const edited = { appId: app.id, filePath: "page.txt", content: "four\n", seen: null };
+  const saved = host.window.request(appContracts.editAppFile, edited);
+  await expect(saved).rejects.toThrow("folder is missing");
+  expect([existsSync(app.folder), (await chat.load()).messages.length]).toEqual([false, 4]);
+
+  renameSync(away, app.folder);
+  await undo();
+  expect([read("page.txt"), read("new.txt")]).toEqual(["two\n", null]);
 });
 
 test("the sub-agents of an undone answer are listed only after a redo", async () => {

@@ -3,6 +3,7 @@ import { useAtomValue, useStore } from "jotai";
 import { useRef, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { type DataReturn, isHarmless } from "#bridge/shared/data-return.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
@@ -74,7 +75,8 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     work(appId)
       .catch((error: unknown) => {
         console.error(`Error during ${action} operation:`, error);
-        if (!(error instanceof SettledFailure)) showError(failures[action]);
+        if (error instanceof SettledFailure) return;
+        showError(`${String(failures[action])}: ${errorMessage(error)}`);
       })
       .finally(() => {
         isBusy.current = false;
