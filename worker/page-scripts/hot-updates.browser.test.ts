@@ -142,8 +142,8 @@ test("fields that an update makes anew hold what the user has typed", async () =
   const [customer, phone] = ["customer", "phone"].map((name) => page().locator(`[name=${name}]`));
   await phone!.fill("01711");
   await customer!.fill("Ada");
-  await change("form.js", formModule("Second"));
-  await page().getByText("Second").waitFor();
+  await change("form.js", formModule("Renewed"));
+  await page().getByText("Renewed").waitFor();
   await expect.poll(() => customer!.inputValue()).toBe("Ada");
   expect(await phone!.inputValue()).toBe("01711");
   expect(await customer!.evaluate((field) => field === document.activeElement)).toBe(true);
