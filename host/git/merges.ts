@@ -174,6 +174,10 @@ async function keepResolutions(path: string, keepFiles: KeepFiles): Promise<void
   const submodules = new Set(await gitListSubmodules(path));
   const resolved = changed.filter((file) => ofMerge.has(file) && !submodules.has(file));
   if (resolved.length > 0) await keepFiles(resolved, { move: true });
+  // Git would remove these itself, but gives up where HEAD has a file in place of their folder.
+  const ours = new Set(await listUnmerged(path, "2"));
+  for (const file of conflicted)
+    if (!ours.has(file) && !submodules.has(file)) await removeProjectEntry(path, file);
   // Git takes all that is staged for a part of the merge.
   const staged = await listChanges(path, "--cached", "HEAD");
   const others = staged.filter((file) => !ofMerge.has(file));
@@ -254,8 +258,16 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string
 }
 
 export async function gitConflictedFiles({ path }: Repository): Promise<string[]> {
+  return [...new Set(await listUnmerged(path))];
+}
+
+/** Stage 2 is our side of a conflict, and 3 the other one. */
+async function listUnmerged(path: string, stage = ""): Promise<string[]> {
   const args = ["ls-files", "--unmerged", "-z"];
   const entries = (await readGit(args, path, "Failed to get merge conflicts")).split("\0");
   // An entry for each side: mode, object and stage, then the name.
-  return [...new Set(entries.flatMap((entry) => entry.split("\t").slice(1).join("\t") || []))];
+  return entries.flatMap((entry) => {
+    const [side = "", ...name] = entry.split("\t");
+    return side.endsWith(stage) ? name.join("\t") || [] : [];
+  });
 }

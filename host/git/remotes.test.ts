@@ -265,6 +265,25 @@ it.each([
   expect(kept.read()).toEqual({ "é.txt": "half\n" });
 });
 
+it("takes back a merge in which one side has put a file in the place of a folder", async () => {
+  app.commit({ "bin/run": "first\n" });
+  app.git("branch", "theirs");
+  app.git("rm", "--quiet", "-r", "bin");
+  app.commit({ bin: "a file\n" });
+  app.git("switch", "--quiet", "theirs");
+  app.commit({ "bin/run": "theirs\n" });
+  app.git("switch", "--quiet", "main");
+
+  const merging = gitMerge({ path: app.path, branch: "theirs" });
+  await expect(merging).rejects.toBeInstanceOf(GitConflictError);
+  await gitMergeAbort(aborted());
+  expect([app.git("status", "--short"), app.read("bin"), kept.read()]).toEqual([
+    "",
+    "a file\n",
+    {},
+  ]);
+});
+
 it("sees and takes back a merge in a linked working tree, too", async () => {
   const path = join(app.home, "linked");
   app.git("worktree", "add", "--quiet", "-b", "linked", path);

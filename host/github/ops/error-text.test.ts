@@ -63,3 +63,12 @@ test("keeps other texts, on one line", () => {
   );
   expect(sanitize("x".repeat(500))).toHaveLength(500);
 });
+
+test.each(["checked out", "used by worktree"])(
+  "names another working tree, but not its folder: %s",
+  (words) => {
+    expect(sanitize(`fatal: 'main' is already ${words} at '/home/ann/shop'`)).toContain(
+      "another working tree",
+    );
+  },
+);

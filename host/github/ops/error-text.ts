@@ -62,6 +62,10 @@ const knownFailures: [pattern: RegExp, text: string][] = [
     /would be overwritten by/,
     "Your uncommitted changes would be overwritten. Commit or discard them and try again.",
   ],
+  [
+    /checked out at |used by worktree at /,
+    "The branch is checked out in another working tree of this project.",
+  ],
   [/could not apply/, "The rebase stopped at a conflict."],
   [
     /only exists on the remote/,
