@@ -4,6 +4,7 @@ import { ClippedText } from "./clipped-text.tsx";
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { headingElements } from "./markdown-headings.tsx";
+import { MarkdownLink } from "./markdown-link.tsx";
 import { MarkdownMedia } from "./markdown-media.tsx";
 import { rememberingPlugins } from "./markdown-memory.ts";
 import { useKitTexts } from "./texts.ts";
@@ -109,10 +110,11 @@ const prose = cn(
 );
 
 // The renderer's own elements carry the classes of another look.
-const tags = "p a strong ul ol li blockquote hr table thead tbody tr th td sup sub section";
+const tags = "p strong ul ol li blockquote hr table thead tbody tr th td sup sub section";
 const elements: Components = {
   ...Object.fromEntries(tags.split(" ").map((tag) => [tag, tag])),
   ...headingElements,
+  a: MarkdownLink,
   img: ({ src, alt, title }) => (
     <MarkdownMedia src={typeof src === "string" ? src : ""} alt={alt} title={title} />
   ),

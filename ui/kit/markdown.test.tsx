@@ -25,6 +25,24 @@ test("Markdown shows raw HTML as text and hands links over instead of following 
   expect(document.querySelector('a[href^="javascript"]')).toBeNull();
 });
 
+test("a link tells to which site it leads where its text names another", async () => {
+  const links = [
+    "[https://**bank**.example/login](https://other.example/a)",
+    "[Open bank\u200B.example](https://bank.example.other.example)",
+    "[www.bank.example](https://bank.example/a.html)",
+    "[the docs of Vue.js, e.g. 1.5](https://vuejs.example)",
+    "https://bücher.example/a.md",
+    "ada@bank.example",
+  ];
+  const screen = await render(<Markdown onOpenLink={() => {}} text={links.join("\n\n")} />);
+  await expect.element(screen.getByRole("link", { name: "www.bank.example" })).toBeVisible();
+  const notes = Array.from(document.querySelectorAll("a"), ({ nextSibling }) =>
+    nextSibling?.textContent?.trim(),
+  );
+  const others = Array.from({ length: 4 });
+  expect(notes).toEqual(["(other.example)", "(bank.example.other.example)", ...others]);
+});
+
 test("a text looks the same where it needs no renderer", async () => {
   await loadMarkdownView();
   const texts = `Add a  map|مرحبا 12|1)|1.|-|---|1) x|2024.|www.a.org|Www.a.org|a.org|a@b.org|&copy; "a" -- b|a\rb`;

@@ -49,7 +49,12 @@ export class Emulator {
       // White on the light theme, and black on the dark one, would be invisible.
       minimumContrastRatio: 3,
       allowProposedApi: true,
-      linkHandler: { activate: openLink },
+      linkHandler: {
+        activate: openLink,
+        // Its text may be the address of another site.
+        hover: (_event, url) => void (element.title = url),
+        leave: () => void (element.title = ""),
+      },
     });
     // A program may set the clipboard, but not read it.
     const clipboard = { readText: () => "", writeText: (_: unknown, text: string) => copy(text) };
