@@ -61,6 +61,16 @@ test.each([
   ["ar-MA", "44 C9 42 49 54 3B E0", "DÉBIT;à"],
   ["ar-MA", "E1 C7", "لا"],
   ["en-IL", "F9 EC E5 ED", "שלום"],
+  ["ru-IL", "F9 EC E5 ED", "שלום"],
+  ["ru-IL", "CC EE F1 EA E2 E0", "Москва"],
+  ["en-PL", "A3 F3 64 9F", "Łódź"],
+  ["en-JP", "8B E0 8A 7A", "金額"],
+  ["kk-KZ", "E4 E0", "да"],
+  ["ro-MD", "CC EE F1 EA E2 E0", "Москва"],
+  ["ro-MD", "42 E3 6C FE 69", "Bălţi"],
+  ["ru-EE", "6A F5 75 6C 75", "jõulu"],
+  ["ru-RU", "4D FC 6C 6C 65 72", "Müller"],
+  ["tr-CY", "EA E1 E9", "και"],
 ])("what programs wrote in %s is read there, and written back", (locale, codes, text) => {
   const file = Buffer.from(codes.replaceAll(" ", ""), "hex");
   const locals = oldEncodingsOf(...locale.split(" "));
@@ -142,7 +152,7 @@ test.each([
 );
 
 test.each([
-  ["a French file on an Arabic system", "ar-MA", "DÉBIT", "DÉBIT\ncréée"],
+  ["a German file on an Arabic system", "ar-MA", "Öl", "Öl\näöü ÄÖÜ"],
   ["a new Chinese page", "en-US", "", page("gb2312", "一")],
 ])("%s that would be read otherwise becomes UTF-8 with a mark", (_, locale, before, text) => {
   const written = encodeLike(inLatin(before), text, ...oldEncodingsOf(locale));
@@ -151,11 +161,11 @@ test.each([
 
 test("a file that was read wrongly keeps its bytes where an edit adds no letter", () => {
   const locals = oldEncodingsOf("ar-MA");
-  const file = inLatin("DÉBIT\ncréée\n");
+  const file = inLatin("Öl\näöü ÄÖÜ\n");
   const { text = "" } = decodeText(file, ...locals) ?? {};
-  expect(text).not.toContain("É");
-  const written = encodeLike(file, text.replace("créée\n", ""), ...locals);
-  expect(decodeText(written, ...locals)?.text).toBe("DÉBIT\n");
+  expect(text).not.toContain("Ö");
+  const written = encodeLike(file, text.replace(/\n.*/, ""), ...locals);
+  expect(decodeText(written, ...locals)?.text).toBe("Öl\n");
 });
 
 test("who changes the name of an encoding that was only guessed is told", () => {

@@ -10,10 +10,10 @@ export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding;
 const languagesByEncoding = {
   "windows-1252": "",
   "windows-874": "th",
-  "windows-1250": "bs cs hr hu pl ro sk sl sq sr-Latn",
-  "windows-1251": "be bg mk ru sr uk",
+  "windows-1250": "bs cs hr hu pl ro sk sl sq sr-Latn tk",
+  "windows-1251": "ba be bg kk ky mk mn ru sah sr tg tt uk",
   "windows-1253": "el",
-  "windows-1254": "az tr",
+  "windows-1254": "az tr uz",
   "windows-1255": "he",
   "windows-1256": "ar fa ur",
   "windows-1257": "et lt lv",
@@ -32,33 +32,36 @@ const languagesByEncoding = {
 };
 type OldEncoding = keyof typeof languagesByEncoding;
 
+/** Where everybody gets files in these languages, too, whatever his own system is set to. */
+const countriesByLanguage = {
+  ru: "AM AZ EE GE KG KZ LT LV MD MN TJ TM UZ",
+  sr: "BA ME RS",
+  "sr-Latn": "RS",
+  tr: "CY",
+};
+
 /** Many people work in English, and their older files come from programs of their country. */
 const localesOfUser = () => [plainLocale(), findCountryLocale() ?? "en"];
 
-function oldEncodingOf(...locales: string[]): OldEncoding {
-  for (const locale of locales) {
-    const { language, script } = new Intl.Locale(locale).maximize();
-    const find = (name: string) =>
-      (Object.keys(languagesByEncoding) as OldEncoding[]).find((encoding) =>
-        languagesByEncoding[encoding].split(" ").includes(name),
-      );
-    const encoding = find(`${language}-${script}`) ?? find(language);
-    if (encoding) return encoding;
-  }
-  return "windows-1252";
+function oldEncodingOf(locale: string): OldEncoding {
+  const { language, script } = new Intl.Locale(locale).maximize();
+  const find = (name: string) =>
+    (Object.keys(languagesByEncoding) as OldEncoding[]).find((encoding) =>
+      languagesByEncoding[encoding].split(" ").includes(name),
+    );
+  return find(`${language}-${script}`) ?? find(language) ?? "windows-1252";
 }
 
-/** There everybody gets files in both scripts, whichever one his own system is set to. */
-const countriesOfTwoScripts = ["BA", "ME", "RS"];
-
-/** That of the user's language, and that of his country's: who works in French in Morocco gets Arabic files, too. */
+/** That of the user's language, and those of his country: who works in French in Morocco gets Arabic files, too. */
 export function oldEncodingsOf(...named: string[]): OldEncoding[] {
   const locales = named.length > 0 ? named : localesOfUser();
-  const regions = locales.map((locale) => new Intl.Locale(locale).maximize().region ?? "");
-  const own = oldEncodingOf(...locales);
-  if (regions.some((region) => countriesOfTwoScripts.includes(region)))
-    return own === "windows-1251" ? [own, "windows-1250"] : ["windows-1250", "windows-1251"];
-  return [own, oldEncodingOf(...regions.map((region) => `und-${region}`))];
+  const languages = locales.filter((locale) => !/^en\b/.test(locale));
+  const ofCountries = locales.flatMap((locale) => {
+    const { region = "" } = new Intl.Locale(locale).maximize();
+    const others = Object.entries(countriesByLanguage).filter(([, all]) => all.includes(region));
+    return [`und-${region}`, ...others.map(([language]) => language)];
+  });
+  return [...new Set([...languages, ...ofCountries].map(oldEncodingOf))];
 }
 
 const byteOrderMark = "\uFEFF";
@@ -67,23 +70,36 @@ const controlCharacter = /[\0-\x08\x0e-\x1a\x1c-\x1f]/;
 /** Places that an old encoding leaves empty. */
 const unassigned = /[\x80-\x9f]/;
 
-/** A Latin word has letters of ASCII beside its "č" and "ž"; a Cyrillic one has none. */
-function scriptOf(text: string): OldEncoding | undefined {
-  const letter = String.raw`[\x8a\x8e\x9a\x9e\xc0-\xff]`;
+const latinEncodings = new Set<OldEncoding>([
+  "windows-1250",
+  "windows-1252",
+  "windows-1254",
+  "windows-1257",
+  "windows-1258",
+]);
+
+/** A Latin word has letters of ASCII beside its "č" and "é"; a Cyrillic or Arabic one has none. */
+function compareScripts(text: string): number {
+  const letter = String.raw`[\x8a-\x8f\x9a-\x9f\xa1-\xff]`;
   const count = (pattern: string) => text.match(new RegExp(pattern, "gi"))?.length ?? 0;
-  const difference = count(`[a-z]${letter}|${letter}[a-z]`) - count(`${letter}{2}`);
-  if (difference === 0) return undefined;
-  return difference > 0 ? "windows-1250" : "windows-1251";
+  return count(`[a-z]${letter}|${letter}[a-z]`) - count(`${letter}{2,}`);
 }
 
-/** Words of Western Europe have no three letters beyond ASCII in a row, and seldom two. */
-function likeliestOf(text: string, own: OldEncoding, ofCountry: OldEncoding): OldEncoding {
-  if ([own, ofCountry].toSorted().join() === "windows-1250,windows-1251")
-    return scriptOf(text) ?? own;
-  if (own === "windows-1252") return /[\xc0-\xff]{3}/.test(text) ? ofCountry : own;
-  // It has Arabic letters in the places of "É" and "À", so a French text would seem to be one in it.
-  const isFrench = /[\xc0-\xff]/.test(text) && !/[\xc0-\xff]{2}/.test(text);
-  return own === "windows-1256" && isFrench ? "windows-1252" : own;
+function likeliestOf(text: string, encodings: OldEncoding[]): OldEncoding {
+  const [own = "windows-1252"] = encodings;
+  // Its codes have letters of ASCII in them.
+  if (longerCodes[own]) return own;
+  const ofLatin = encodings.filter((encoding) => latinEncodings.has(encoding));
+  const [other, another] = encodings.filter((encoding) => !latinEncodings.has(encoding));
+  // The letters of German and French are in most of the others, too.
+  const latin = ofLatin.find((encoding) => encoding !== "windows-1252") ?? "windows-1252";
+  if (!other) return latin;
+  // No word of Western Europe has three such letters in a row. A text with Arabic ones may have French ones, too.
+  const isOther = latin === "windows-1252" && /[\xc0-\xff]{3}/.test(text);
+  const difference = isOther ? -1 : compareScripts(text);
+  if (difference > 0 || (difference === 0 && own !== other)) return latin;
+  const isHebrew = another === "windows-1255" && !/[\xc0-\xdf\xfb-\xff]/.test(text);
+  return isHebrew ? another : other;
 }
 
 /** What a page, a style sheet or an XML file says of itself, where browsers look for it. */
@@ -121,9 +137,8 @@ export function* possibleEncodings(
   }
   yield "utf-8";
   const text = Buffer.from(beginning).toString("latin1");
-  const [own = "windows-1252", ofCountry = own] =
-    locals.length > 0 ? locals : (ofThisMachine ??= oldEncodingsOf());
-  const likeliest = likeliestOf(text, own, ofCountry);
+  const ofUser = locals.length > 0 ? locals : (ofThisMachine ??= oldEncodingsOf());
+  const likeliest = likeliestOf(text, ofUser);
   for (const encoding of new Set([declaredEncoding(text), likeliest, "windows-1252" as const]))
     if (encoding && encoding !== "utf-8") yield encoding;
 }
