@@ -48,6 +48,7 @@ test.each([
   ["the user's decisions", "# Mine\nallowBuilds:\n  esbuild: false # no\n", { esbuild: false }],
   ["deeper indentation and CRLF", "allowBuilds:\r\n    'sharp': false\r\n", { sharp: false }],
   ["a comment at the margin", "allowBuilds:\n# Why\n  sharp: false\n", { sharp: false }],
+  ["keys in quotes", "'packages':\n  - .\n\"allowBuilds\":\n sharp: false\n", { sharp: false }],
   ["an undecided build", "allowBuilds:\n  odd: set this to true or false\n", { odd: false }],
 ])("with %s, only the builds that were skipped are decided", async (_what, before, decided) => {
   const app = addApp(before ? { [workspaceFile]: before } : {});
@@ -65,6 +66,15 @@ test.each([
   });
   expect(app.text()).toBe(text);
 });
+
+test.each(['{\n  "packages": ["."]\n}\n', "packages:\n  - .\n...\n", "  packages:\n    - .\n"])(
+  "a file to which no line can be added stays as it is %#",
+  async (before) => {
+    const app = addApp({ [workspaceFile]: before });
+    await app.record("esbuild", "@odd/one");
+    expect(app.text()).toBe(before);
+  },
+);
 
 test("decisions are committed by themselves, and a newer list changes ours but not the user's", async () => {
   const app = addApp({ [workspaceFile]: "allowBuilds:\n  theirs: false\n" });

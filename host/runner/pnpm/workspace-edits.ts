@@ -4,6 +4,7 @@ import {
   type Entry,
   findSection,
   hasTopLevelKey,
+  isPlainMapping,
   sectionEntries,
   sectionIndentation,
   splitLines,
@@ -43,6 +44,7 @@ export function decideBuilds(
   const allowedPackages = added.filter((name) => listed.has(name));
   const deniedPackages = added.filter((name) => !listed.has(name));
   if (removed.size === 0 && added.length === 0) return { content, allowedPackages, deniedPackages };
+  if (!isPlainMapping(original)) throw new Error("The file has another form than pnpm gives it.");
   const entries = [
     ...allowedPackages.map((name) => `${writeKey(name)}: true`),
     ...deniedPackages.map((name) => `${writeKey(name)}: false ${denialMarker}`),

@@ -18,15 +18,23 @@ export function splitLines(content: string): string[] {
   return lines.at(-1) === "" ? lines.slice(0, -1) : lines;
 }
 
+/** Whether a line can be added at the margin: not to JSON, which is YAML too, or behind a document's end. */
+export function isPlainMapping(lines: readonly string[]): boolean {
+  const content = lines[0] === "---" ? lines.slice(1) : lines;
+  const first = content.find((line) => /^\s*[^\s#]/.test(line));
+  const isKnown = (line: string) => /^($|[\s#]|-\s|(["']?)[\w.-]+\2:($|\s))/.test(line);
+  return !/^\s/.test(first ?? "") && content.every(isKnown);
+}
+
 /** The line "allowBuilds:" and what is indented below it. */
 export function findSection(lines: readonly string[]): LineRange | null {
-  const start = lines.findIndex((line) => /^allowBuilds:\s*(#.*)?$/.test(line));
+  const start = lines.findIndex((line) => /^(["']?)allowBuilds\1:\s*(#.*)?$/.test(line));
   if (start < 0) return null;
   const end = lines.findIndex((line, index) => index > start && /^[^\s#]/.test(line));
   return { start, end: end < 0 ? lines.length : end };
 }
 
-const entryPattern = /^\s{2,}("(?:[^"\\]|\\.)*"|'[^']*'|[^\s:#][^:#]*):\s*(.*?)\s*(?:#.*)?$/;
+const entryPattern = /^\s+("(?:[^"\\]|\\.)*"|'[^']*'|[^\s:#][^:#]*):\s*(.*?)\s*(?:#.*)?$/;
 
 export function sectionEntries(lines: readonly string[]): Entry[] {
   const section = findSection(lines);
@@ -53,6 +61,6 @@ export function sectionIndentation(lines: readonly string[]): string {
 }
 
 export function hasTopLevelKey(lines: readonly string[], key: string): boolean {
-  const pattern = new RegExp(`^${key}:($|\\s|#)`);
+  const pattern = new RegExp(`^(["']?)${key}\\1:($|\\s|#)`);
   return lines.some((line) => pattern.test(line));
 }
