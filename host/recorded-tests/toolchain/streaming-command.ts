@@ -1,7 +1,7 @@
 import { createLogger } from "#host/base/logging.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { formatCommandLine } from "#host/runner/processes/spawn-command.ts";
-import { stripAnsiSequences } from "#host/runner/processes/terminal-output.ts";
+import { AnsiEscapeStripper, stripAnsiSequences } from "#host/runner/processes/terminal-output.ts";
 
 const log = createLogger("spawn_streaming");
 
@@ -38,15 +38,18 @@ export async function runStreamingCommand({
   ...options
 }: StreamingCommand): Promise<StreamingCommandResult> {
   log.info(`Running (streaming): ${formatCommandLine(command, args)}`);
-  const forward = (chunk: string) => onOutput(stripAnsiSequences(chunk));
+  const forward = () => {
+    const stripper = new AnsiEscapeStripper();
+    return (chunk: string) => onOutput(stripper.write(chunk));
+  };
   const { code, signal, stdout, stderr, aborted, timedOut } = await spawnBuffered({
     command,
     args,
     ...options,
     timeoutMs,
     closeStdin: true,
-    onStdout: forward,
-    onStderr: forward,
+    onStdout: forward(),
+    onStderr: forward(),
   });
   if (timedOut) onOutput(`\nTimed out after ${Math.round(timeoutMs / 1000)}s — stopping.\n`);
   if (timedOut && signal === "SIGKILL")

@@ -44,6 +44,8 @@ test.each([
   [["\x1b]0;title", "\x07a\x1b]8;;link\x1b", "\\b"], "ab"],
   [[`\x1b]${"x".repeat(8_192)}`, "seen"], "seen"],
   [["abc\bd\t\x07e"], "abd\te"],
+  [["\x1b7a\x1b(", "B\x1b[m\x1b8b\x1bP+q\x1b\\c"], "abc"],
+  [["a\r\r\n\x1b]8;;x\x1b\\b\x1b]8;;\x1b\\c"], "a\nbc"],
 ])("terminal output %#", (pieces, text) => {
   const stripper = new AnsiEscapeStripper();
   expect(cleanTerminalOutput(pieces.map((piece) => stripper.write(piece)).join(""))).toBe(text);

@@ -28,9 +28,11 @@ export class AnsiEscapeStripper {
         return this.#state === "text";
       case "escape":
         this.#commandLength = 0;
+        // Some are longer, as the choice of a character set.
+        if (character === escape || /[ -/]/.test(character)) return false;
         if (character === "[") this.#state = "control-sequence";
-        else this.#state = character === "]" ? "command" : "text";
-        return character < "@" || character > "_";
+        else this.#state = /[\]PX^_]/.test(character) ? "command" : "text";
+        return !/[0-~]/.test(character);
       case "control-sequence":
         if (character >= "@" && character <= "~") this.#state = "text";
         return false;
@@ -45,12 +47,7 @@ export class AnsiEscapeStripper {
   }
 }
 
-export function stripAnsiSequences(text: string): string {
-  return text
-    .replace(/\x1b\][^\x07]*(?:\x07|\x1b\\)/g, "")
-    .replace(/(?:\x1b\[|\x9b)[0-?]*[ -/]*[@-~]/g, "")
-    .replace(/\x1b[@-Z\\-_]/g, "");
-}
+export const stripAnsiSequences = (text: string): string => new AnsiEscapeStripper().write(text);
 
 /** The plain lines that a terminal would show. Of a redrawn line, by default, the last frame. */
 export function cleanTerminalOutput(
@@ -59,7 +56,8 @@ export function cleanTerminalOutput(
 ): string {
   const lines: string[] = [];
   let line: string[] = [];
-  for (const character of stripAnsiSequences(text).replaceAll("\r\n", "\n")) {
+  // A terminal adds a carriage return, also to the one that a program has printed.
+  for (const character of stripAnsiSequences(text).replace(/\r+\n/g, "\n")) {
     if (character === "\n" || character === "\r") {
       if (character === "\n" || (preserveCarriageReturnFrames && line.length > 0))
         lines.push(line.join(""));
