@@ -10,6 +10,7 @@ import { build } from "./build.ts";
 interface Check {
   name: string;
   command: string[];
+  env?: NodeJS.ProcessEnv;
 }
 
 const staticChecks: Check[] = [
@@ -18,6 +19,12 @@ const staticChecks: Check[] = [
   { name: "types", command: ["npm", "run", "--silent", "typecheck"] },
   { name: "unused code", command: ["knip", "--no-progress"] },
 ];
+
+/** Side by side, since the screens wait for their browser where the others wait for programs to start. */
+const sharesOfTests: Record<string, string[]> = {
+  "tests of the screens": ["--project=ui", "--maxWorkers=25%"],
+  tests: ["--project=host", "--project=application", "--project=plain"],
+};
 
 const started = performance.now();
 // None of these keeps all cores busy, and the first install of the packages waits for the network.
@@ -38,45 +45,55 @@ process.exit(failed.length === 0 ? 0 : 1);
 
 /** Tests that fail beside the others are tried once more alone, so that chance stops nobody's change. */
 async function runTests(): Promise<string[]> {
+  const chosen = process.argv.slice(2);
+  const shares = chosen.length > 0 ? { tests: chosen } : sharesOfTests;
+  const records = await Promise.all(
+    Object.entries(shares).map(([name, args]) => runVitest(name, args)),
+  );
+  const record = Object.assign({}, ...records) as FailedTests;
+  const files = Object.keys(record);
+  // More than these don't fail by chance.
+  if (records.includes(null) || files.length > 10) return ["tests"];
+  if (files.length === 0) return [];
+  console.log("Trying the files that failed once more, one after another.");
+  const second = await runVitest("tests once more", ["--no-file-parallelism", ...files]);
+  if (second === null || Object.keys(second).length > 0) return ["tests"];
+  console.log("These failed beside the others, and passed alone. Mend them:");
+  for (const [file, names] of Object.entries(record)) console.log([file, ...names].join("\n    "));
+  return [];
+}
+
+/** Returns what failed, or null after a fault that belongs to no file. */
+async function runVitest(name: string, args: string[]): Promise<FailedTests | null> {
   const folder = mkdtempSync(join(tmpdir(), "morvint-checks-"));
   const output = join(folder, "failed.json");
-  const vitest = (...args: string[]) =>
-    run({ name: "tests", command: ["vitest", "run", "--reporter=default", ...args] });
+  const reporters = ["--reporter=default", "--reporter=./testing/failed-tests.ts"];
   try {
-    process.env.FAILED_TESTS = output;
-    const reporter = "--reporter=./testing/failed-tests.ts";
-    const faults = await vitest(reporter, ...process.argv.slice(2));
-    if (faults.length === 0 || !existsSync(output)) return faults;
-    const record = JSON.parse(readFileSync(output, "utf8")) as FailedTests;
-    const files = Object.keys(record);
-    // More than these don't fail by chance.
-    if (files.length === 0 || files.length > 10) return faults;
-    console.log("Trying the files that failed once more, one after another.");
-    if ((await vitest("--no-file-parallelism", ...files)).length > 0) return faults;
-    console.log("These failed beside the others, and passed alone. Mend them:");
-    for (const [file, names] of Object.entries(record))
-      console.log([file, ...names].join("\n    "));
-    return [];
+    const command = ["vitest", "run", ...reporters, ...args];
+    const faults = await run({ name, command, env: { FAILED_TESTS: output } });
+    if (faults.length === 0) return {};
+    const record = existsSync(output) && (JSON.parse(readFileSync(output, "utf8")) as FailedTests);
+    return record && Object.keys(record).length > 0 ? record : null;
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
 }
 
 /** Returns the check's name when it failed. Output stays together, whatever runs beside it. */
-async function run({ name, command }: Check): Promise<string[]> {
+async function run({ name, command, env }: Check): Promise<string[]> {
   const [program = "", ...args] = command;
   console.log(`Checking ${name}.`);
   const stdio = name === "tests" ? "inherit" : "pipe";
   const child = spawn(program, args, {
     stdio: ["ignore", stdio, stdio],
     // The build leaves "production" behind, with which the tests would test something else.
-    env: { ...process.env, NODE_ENV: "test" },
+    env: { ...process.env, NODE_ENV: "test", ...env },
     shell: process.platform === "win32",
   });
   let text = "";
   child.stdout?.on("data", (chunk: Buffer) => (text += chunk.toString()));
   child.stderr?.on("data", (chunk: Buffer) => (text += chunk.toString()));
   const code = await new Promise<number | null>((resolve) => child.on("close", resolve));
-  if (code !== 0) console.log(text);
+  if (text && (code !== 0 || name.startsWith("tests"))) console.log(text);
   return code === 0 ? [] : [name];
 }
