@@ -64,6 +64,8 @@ const inEveryRun: Setting[] = [
   ["status.showUntrackedFiles", "normal"],
   ["i18n.logOutputEncoding", "UTF-8"],
   ["color.ui", "false"],
+  // Names beyond ASCII stay readable.
+  ["core.quotePath", "false"],
   ["log.showSignature", "false"],
 ];
 

@@ -60,7 +60,7 @@ test("the diff names every change, and shows neither secrets nor generated text"
   repo.commit({ "package-lock.json": "{}\n", "gone.txt": "1\n2\n3\n4\n" });
   repo.write({
     "src/app.ts": "new\n",
-    "src/new file.ts": "one\ntwo\n",
+    "src/ny båd.ts": "one\ntwo\n",
     "package-lock.json": "{ }\n",
     "moved.txt": "1\n2\n3\n4\n5\n",
     ".env.production": "B=secret\n",
@@ -76,10 +76,10 @@ test("the diff names every change, and shows neither secrets nor generated text"
     "R gone.txt moved.txt +1 -0",
     "M  package-lock.json +1 -1",
     "M  src/app.ts +1 -1",
-    "A  src/new file.ts +2 -0",
+    "A  src/ny båd.ts +2 -0",
   ]);
   const shown = files.filter(({ patch }) => patch !== undefined);
-  expect(shown.map(({ path }) => path)).toEqual(["moved.txt", "src/app.ts", "src/new file.ts"]);
+  expect(shown.map(({ path }) => path)).toEqual(["moved.txt", "src/app.ts", "src/ny båd.ts"]);
   expect(shown[2]?.patch).toMatch(/^diff --git [^]*\n\+one\n\+two$/);
   expect(JSON.stringify(files)).not.toContain("secret");
   expect(namesOf(await readGitDiff({ path: repo.path, filePath: "./src" }))).toHaveLength(2);
