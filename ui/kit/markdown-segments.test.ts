@@ -7,14 +7,14 @@ const fence = "````md\n```ts\n\nnot the end\n```\n````\n";
 
 test("cuts between blocks, and never in a list or a fence", () => {
   const segments = splitMarkdown(
-    `${paragraph}${list}${paragraph}${fence}\`\`\`a\`\`\` b\n~~~\nopen`,
+    `${paragraph}${list}${paragraph}${fence}\`\`\`a\`\`\` b\n~~~ c# title\nopen`,
   );
   expect(segments.map(({ text, fence: code }) => [text, code])).toEqual([
     [paragraph + list, undefined],
     [paragraph, undefined],
     ["```ts\n\nnot the end\n```\n", { language: "md" }],
     ["```a``` b\n", undefined],
-    ["open", { language: undefined }],
+    ["open", { language: "c#" }],
   ]);
 });
 

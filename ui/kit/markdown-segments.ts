@@ -14,7 +14,7 @@ const cutBetweenBlocks = 1500;
 const cutAtBlankLine = 8000;
 const cutAtAnyLine = 16_000;
 
-const openingFence = /^( {0,3})(?:(`{3,})(?=[^`]*$)|(~{3,}))\s*(\w*)/;
+const openingFence = /^( {0,3})(?:(`{3,})(?=[^`]*$)|(~{3,}))\s*([\w+#-]*)/;
 const closingFence = /^ {0,3}(`{3,}|~{3,})\s*$/;
 /** A footnote, which ends before a blank line, or the address of links and pictures. */
 const definitionLines =

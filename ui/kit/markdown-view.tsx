@@ -132,7 +132,7 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
       </code>
     );
   }
-  return <CodeBlock code={code} language={/language-(\w+)/.exec(className)?.[1]} />;
+  return <CodeBlock code={code} language={/language-([\w+#-]+)/.exec(className)?.[1]} />;
 }
 
 function TaskMark({ isDone }: { isDone: boolean }) {
