@@ -5,7 +5,9 @@ export function fitLines(
   describeRest: (shown: number) => string,
 ): string {
   if (countFitting(lines, maxLength) === lines.length) return lines.join("\n");
-  const room = maxLength - describeRest(lines.length).length - 1;
+  // The note may count the lines that it stands for, or those before it.
+  const notes = [describeRest(0), describeRest(lines.length)];
+  const room = maxLength - Math.max(...notes.map(({ length }) => length)) - 1;
   const shown = countFitting(lines, room);
   const kept = shown > 0 ? lines.slice(0, shown) : [cut(lines[0], 0, room)];
   return [...kept, describeRest(shown)].join("\n");
