@@ -26,7 +26,10 @@ export interface LoadedCell {
 
 export interface SheetCell {
   readonly text: string;
-  /** A formula with addresses in place of names and tables. It counts while its text stays. */
+  /**
+   * A formula with addresses in place of names and tables, or only "=" for one with a mistake. It counts while
+   * its text stays.
+   */
   readonly plain?: { text: string; formula: string };
   readonly style?: CellStyle;
   readonly loaded?: LoadedCell;

@@ -10,6 +10,11 @@ test.each([
   ["fr-FR", "=COLONNES(A1:C1)+COLONNE(A1)", "=COLUMNS(A1:C1)+COLUMN(A1)"],
   ["en-US", "=(1,500.5+A1)*2+SUM(1,500)", "=(1500.5+A1)*2+SUM(1,500)"],
   ["en-IN", "=1,50,000*2", "=150000*2"],
+  ["de-CH", "=ROUND(A1*1.5;2)", "=ROUND(A1*1.5,2)"],
+  ["en-US", "=ROUND(A1*1,5;2)", "=ROUND(A1*1.5,2)"],
+  // A model writes formulas as files hold them, in all countries.
+  ["de-DE", "=SUM(A1*1,2)", "=SUM(A1*1,2)"],
+  ["de-DE", "=RUNDEN(A1*1,19;2)", "=ROUND(A1*1.19,2)"],
 ])("%s: %s means %s", (locale, typed, stored) => {
   setUserCountry(locale);
   expect(toFileFormula(typed)).toBe(stored);

@@ -1,75 +1,92 @@
 import { userForms } from "../local-forms.ts";
 import { englishNameOf } from "./function-names.ts";
 import { parseFormula } from "./parser.ts";
+import { nameSigns } from "./references.ts";
 import { malformed } from "./tokenize.ts";
 
-/** As constants they have the names of their functions: WAHR and FALSCH. */
-const truths = new Set(["TRUE", "FALSE"]);
+/** What stands before decimals, between arguments, and between the columns of a table such as {1,2;3,4}. */
+interface Signs {
+  decimal: "." | ",";
+  argument: "," | ";";
+  column: "," | ".";
+}
 
-/** Texts, sheets in quotes, tables of constants, columns in brackets, and names: the same in every country. */
-const sameEverywhere = String.raw`"[^"]*"?|'[^']*'?|\{[^}]*\}?|\[(?:[^[\]]|\[[^\]]*\])*\]|[\p{L}_$][\p{L}\p{M}\d_.$]*`;
-const filePieces = new RegExp(String.raw`${sameEverywhere}|[\d.]+|,`, "gu");
-const typedPieces = new RegExp(String.raw`${sameEverywhere}|[\d.,]+|;`, "gu");
+const ofFiles: Signs = { decimal: ".", argument: ",", column: "," };
+const swiss: Signs = { ...ofFiles, argument: ";" };
+const withDecimalComma: Signs = { decimal: ",", argument: ";", column: "." };
 
-/**
- * A formula of a file as the user types it: "=ROUND(A1*1.19,2)" is "=ROUND(A1*1,19;2)" where the comma stands
- * before the decimals. So what he sees, changes or copies means the same when it is read again.
- */
-export function toLocalFormula(formula: string): string {
-  if (userForms.decimalSign !== ",") return formula;
-  return formula.replaceAll(filePieces, (piece) => {
-    if (piece === ",") return ";";
-    return /^\d*\.\d+$/.test(piece) ? piece.replace(/^\./, "0.").replace(".", ",") : piece;
+/** Texts, sheets in quotes, columns in brackets and names keep their signs. */
+const pieces = new RegExp(
+  String.raw`"[^"]*"?|'[^']*'?|\[(?:[^[\]]|\[[^\]]*\])*\]|[\p{L}_$][${nameSigns}$]*(?:\s*\()?|[\d.,]+|[;(){}]`,
+  "gu",
+);
+/** Such as 1.500 and 1,50,000.25. */
+const withThousands = /^[1-9]\d{0,2}([.,])(?:\d{2,3}\1)*\d{3}(?:(?!\1)[.,]\d+)?$/;
+
+/** Returns undefined for a formula that cannot have the first signs. */
+function changeSigns(formula: string, from: Signs, to: Signs): string | undefined {
+  // Each comma between digits may stand before decimals: "=SUM(12,50,3,20)" is a mistake, and not 85.
+  const number = from.decimal === "," ? /^(?:\d+(?:,\d+)*)?$/ : /^\d*\.?\d*$/;
+  /** How many brackets are open, from the first one of a function on. */
+  let depth = 0;
+  let inTable = false;
+  let isPossible = true;
+  const changed = formula.replaceAll(pieces, (piece) => {
+    if (piece.endsWith("(") && (depth > 0 || piece !== "(")) depth++;
+    if (piece === ")") depth = Math.max(0, depth - 1);
+    if (piece === "{" || piece === "}") inTable = piece === "{";
+    if (!/^[\d.,;]+$/.test(piece) || (inTable && piece === ";")) return piece;
+    const sign = inTable ? "column" : "argument";
+    const isInside = inTable || depth > 0;
+    const [, group] = withThousands.exec(piece) ?? [];
+    const isGrouped =
+      group === userForms.groupSign &&
+      group !== from.decimal &&
+      !(isInside && group === from[sign]);
+    const parts = isGrouped ? [piece.replaceAll(group, "")] : piece.split(from[sign]);
+    isPossible &&= parts.every((part) => number.test(part)) && (isInside || parts.length === 1);
+    return parts
+      .map((part) => part.replaceAll(from.decimal, to.decimal).replace(/^(?=[.,])/, "0"))
+      .join(to[sign]);
   });
+  return isPossible ? changed : undefined;
 }
 
-/** Such as 1,5 and, where a point stands between thousands, 1.500 and 1.500,50. */
-const isLocalNumber = (text: string): boolean =>
-  /^\d+(?:,\d+)?$/.test(text) ||
-  (userForms.groupSign === "." && /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d+)?$/.test(text));
+function toEnglishNames(formula: string): string {
+  return formula.replaceAll(
+    /"[^"]*"?|'[^']*'?|[\p{L}\p{M}.]{2,}\s+\(|[\p{L}\p{M}\d_.]+\(|(?<=[-+*/&<>=(,\s])\p{L}{4,}(?=[-+*/&<>=),\s]|$)/gu,
+    (piece) => {
+      if (piece.endsWith("(")) return `${englishNameOf(piece.slice(0, -1).trim())}(`;
+      // As constants they have the names of their functions: WAHR and FALSCH.
+      const english = englishNameOf(piece);
+      return english === "TRUE" || english === "FALSE" ? english : piece;
+    },
+  );
+}
 
-const isMalformed = (typed: string) => parseFormula({ text: toFileFormula(typed) }) === malformed;
+function readWith(text: string, ways: Signs[]): string | undefined {
+  for (const signs of ways) {
+    const formula = changeSigns(text, signs, ofFiles);
+    if (formula !== undefined) return toEnglishNames(formula);
+  }
+  return undefined;
+}
+
+const anywhere = [ofFiles, swiss, withDecimalComma];
+
+/** A formula as files hold it, from a model or a text file. Most write it so, others as in their country. */
+export const toFileFormula = (text: string): string => readWith(text, anywhere) ?? text;
 
 /**
- * Reads "=SUM(A1*1,2)" with one argument where the comma stands before the decimals. Many people also know
- * formulas as files hold them, such as "=ROUND(A1,2)": those make no sense in any other way.
+ * A formula as files hold it, from the user; undefined if it has a mistake. Its signs are those of his country,
+ * as in other programs there, unless they cannot be: "=ROUND(A1,2)" has those of files everywhere.
  */
-export function fromLocalFormula(typed: string): string {
-  if (userForms.decimalSign !== ",") return typed;
-  let isLocal = true;
-  const read = typed.replaceAll(typedPieces, (piece) => {
-    if (!/^[\d.,]+$/.test(piece)) return piece;
-    isLocal &&= isLocalNumber(piece);
-    return piece.replaceAll(".", "").replace(",", ".");
-  });
-  return isLocal && (!isMalformed(read) || isMalformed(typed)) ? read : typed;
+export function fromLocalFormula(typed: string): string | undefined {
+  const ways = userForms.decimalSign === "," ? [withDecimalComma, ...anywhere] : anywhere;
+  const text = readWith(typed, ways);
+  return text === undefined || parseFormula({ text }) === malformed ? undefined : text;
 }
 
-/**
- * A formula as files hold it. Where the comma stands before the decimals, people type
- * "=RUNDEN(A1*1,19;2)"; without a semicolon, a comma is clear only outside of all functions. There it stands
- * between thousands in "=1,500*2" of an American.
- */
-export function toFileFormula(typed: string): string {
-  const pieces: string[] =
-    typed.match(
-      /"[^"]*"?|'[^']*'?|\{[^}]*\}?|[\p{L}\p{M}.]{2,}\s+\(|[\p{L}\p{M}\d_.]+\(|(?<=[-+*/&<>=(,;\s])\p{L}{4,}(?=[-+*/&<>=),;\s]|$)|(?<![\p{L}\d_.,$])[1-9]\d{0,2}(?:,\d{2,3})*,\d{3}(?![\d,])|\d,(?=\d)|[^]/gu,
-    ) ?? [];
-  const hasSemicolons = pieces.includes(";");
-  const calls: boolean[] = [];
-  return pieces
-    .map((piece) => {
-      if (piece.endsWith("(")) {
-        calls.push(piece.length > 1);
-        return `${englishNameOf(piece.slice(0, -1).trim())}(`;
-      }
-      if (piece === ")") calls.pop();
-      if (piece.length > 3 && truths.has(englishNameOf(piece))) return englishNameOf(piece);
-      if (/^\d[\d,]+$/.test(piece) && (hasSemicolons || !calls.includes(true)))
-        return !hasSemicolons && userForms.groupSign === "," && piece.length > 2
-          ? piece.replaceAll(",", "")
-          : piece.replace(",", ".");
-      return hasSemicolons && piece === ";" ? "," : piece;
-    })
-    .join("");
-}
+/** A formula of a file as the user types it, so that it means the same when it is read again. */
+export const toLocalFormula = (formula: string): string =>
+  (userForms.decimalSign === "," && changeSigns(formula, ofFiles, withDecimalComma)) || formula;

@@ -1,7 +1,9 @@
 import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
 import { formatKind, general, withDecimals } from "../formula/number-formats.ts";
 import { userForms } from "../local-forms.ts";
-import { toFileFormula, toLocalFormula } from "../formula/typed-formula.ts";
+import { toLocalFormula } from "../formula/typed-formula.ts";
+import { parseFormula } from "../formula/parser.ts";
+import { malformed } from "../formula/tokenize.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import {
   cellAt,
@@ -27,17 +29,19 @@ function withLatinDigits(typed: string, code: string): string {
 }
 
 /** The text of a cell as the user edits, searches and replaces it. */
-export const textToEdit = ({ text }: SheetCell): string =>
-  isFormulaText(text) ? toLocalFormula(text) : text;
+export const textToEdit = (cell: SheetCell): string =>
+  isFormula(cell) && parseFormula(cell) !== malformed ? toLocalFormula(cell.text) : cell.text;
 
-/** The cell after a text was typed into it. Without a number format it gets the one of the text. */
+/**
+ * The cell after a text was typed into it, or a formula as files hold it. Without a number format it gets the
+ * one of the text.
+ */
 export function withTypedText(
   cell: SheetCell,
-  text: string,
+  typed: string,
   grid: Grid,
   workbook: Workbook = [],
 ): SheetCell {
-  const typed = isFormulaText(text) ? toFileFormula(text) : text;
   const code = cell.style?.numberFormat;
   if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
     return { ...cell, text: inPercent(withLatinDigits(typed, code), code) };

@@ -30,6 +30,7 @@ import {
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
+import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
@@ -222,7 +223,7 @@ const changeCell = (
   workbook: Workbook,
 ) =>
   typeof value === "string" && isFormulaText(value)
-    ? withTypedText(cell, value, sheet.grid, workbook)
+    ? withTypedText(cell, toFileFormula(value), sheet.grid, workbook)
     : withValue(cell, value, sheet, column);
 
 /** Whether the formula is one of a column, which each row of the list has, and no total. */

@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { constantOf, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/sheet.ts";
+import { writeCell } from "#bridge/shared/office/sheets/cells.ts";
+import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
 import { replaceAll } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
@@ -41,13 +43,12 @@ test.each([
   ["=(A1+1,5)*2", "=(A1+1.5)*2"],
   ['=IF(A1>1,5;"a;1,5";ROUND(A1;2))', '=IF(A1>1.5,"a;1,5",ROUND(A1,2))'],
   ["=SUM(A1*1,2)", "=SUM(A1*1.2)"],
-  ["=ROUND(A1*0,2)", "=ROUND(A1*0,2)"],
+  ["=ROUND(A1,2)", "=ROUND(A1,2)"],
   ["=ROUND(A1*1.19,2)", "=ROUND(A1*1.19,2)"],
+  ["=ROUND(A1*1.19;2)", "=ROUND(A1*1.19,2)"],
   ["=1.500*2", "=1500*2"],
   ["=SUM(1.500;2,5)", "=SUM(1500,2.5)"],
-  ["=ROUND(A1*1.609,2)", "=ROUND(A1*1.609,2)"],
-  ["=IF(A1>0,1,2)", "=IF(A1>0,1,2)"],
-  ["=SUM({1,2;3,4})", "=SUM({1,2;3,4})"],
+  ["=SUM({1,2;3,4})", "=SUM({1.2;3.4})"],
   ["=SUMME (A1:A2)*WENN(A1>1;2;3)", "=SUM(A1:A2)*IF(A1>1,2,3)"],
   ['=Zählenwenn(A1:A9;">20,5")', '=COUNTIF(A1:A9,">20,5")'],
   ["=Somma.più.se(A1:A9;B1:B9;VERO)", "=SUMIFS(A1:A9,B1:B9,TRUE)"],
@@ -58,10 +59,27 @@ test.each([
   expect(cellAt(session.grid, { row: 1, col: 0 }).text).toBe(stored);
 });
 
+/** Other programs there refuse them as well. With the signs of files they would have results: 100 and 85. */
+test.each(["=ROUND(A1*1,19)", "=SUMME(12,50,3,20)", "=WENN(A1>1,5,2)", "=ROUND(2,5,0)", "=1,5+"])(
+  "%s is a mistake, and stays as it was typed",
+  (typed) => {
+    const session = openSheet();
+    const at = { row: 1, col: 0 };
+    session.setText(at, typed);
+    const cell = cellAt(session.grid, at);
+    const value = session.values[1]?.[0] ?? null;
+    expect([shownText(cell, value), textToEdit(cell)]).toEqual([typed, typed]);
+    expect(writeCell(cell, value)).toEqual({ value: typed });
+  },
+);
+
 test.each([
   ["=MAX(0,1500-A1)", "=MAX(0;1500-A1)"],
   ['=IF(A1=.5,"1,5",Data2!B1*1.19)', '=IF(A1=0,5;"1,5";Data2!B1*1,19)'],
-  ["=SUM({1,2;3,4},Costs[[#This Row],[Net]])", "=SUM({1,2;3,4};Costs[[#This Row],[Net]])"],
+  [
+    "=SUM({1.5,2;3,4},Costs[[#This Row],[Net 1,5]])",
+    "=SUM({1,5.2;3.4};Costs[[#This Row],[Net 1,5]])",
+  ],
 ])("the formula %s of a file is edited as %s, and means the same afterwards", (stored, shown) => {
   const session = openSheet();
   const first = { row: 0, col: 0 };

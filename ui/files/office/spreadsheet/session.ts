@@ -260,6 +260,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
     const read = isFormulaText(text) ? fromLocalFormula(text) : text;
+    // What is wrong stays as it was typed, also where the signs of files would make sense of it.
+    if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
     const typed = withTypedText(look, read, this.grid, this.workbook);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no
     // count, and leaves them where they are.
