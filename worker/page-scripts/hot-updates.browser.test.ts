@@ -53,7 +53,8 @@ const componentModule = (text: string) => `import * as itself from "/component.j
   import.meta.hot.accept();`;
 /** As React does with a component that has got a further state, a moment after the update. */
 const formModule = (label: string) => `setTimeout(() => {
-    document.querySelector("form").innerHTML = '<input name="customer"><input name="phone"> ${label}';
+    document.querySelector("form").innerHTML =
+      '<b>Anna</b><input name="customer"><input name="phone"> ${label}';
   }, 16);
   import.meta.hot.accept();`;
 const changeComponent = (text: string) => change("component.js", componentModule(text));
@@ -147,6 +148,14 @@ test("fields that an update makes anew hold what the user has typed", async () =
   await expect.poll(() => customer!.inputValue()).toBe("Ada");
   expect(await phone!.inputValue()).toBe("01711");
   expect(await customer!.evaluate((field) => field === document.activeElement)).toBe(true);
+
+  // What he has chosen is gone, so the text would be for another customer.
+  await page().getByText("Anna").click();
+  await phone!.fill("01712");
+  await change("form.js", formModule("Unchosen"));
+  await page().getByText("Unchosen").waitFor();
+  await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  expect(await phone!.inputValue()).toBe("");
 });
 
 test("a module that did not compile for a moment leaves the page its state", async () => {

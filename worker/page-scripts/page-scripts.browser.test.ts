@@ -329,14 +329,15 @@ test("a page that ends tells what stands in its fields, and the next one goes on
     page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +
       '<input name=name><input name=sent><input type=password name=secret>' +
       '<input type=checkbox name=a><input type=radio name=b value=1><input type=radio name=b value=2>' +
-      '<i><input></i><i><input></i><select name=c><option>1<option>2</select></form>')`);
+      '<label>Address 1<input></label><label>Address 2<input></label>' +
+      '<select name=c><option>1<option>2</select></form>')`);
   await addForm();
   await panel.evaluate(
     `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
       received.push({ type: "fields", fields: data.fields })`,
   );
   for (const name of ["sent", "secret", "name"]) await page.fill(`[name=${name}]`, "Anna");
-  await page.locator("i input").last().fill("Anna");
+  await page.fill("label:nth-of-type(2) input", "Anna");
   await page.check("[name=a]");
   await page.check("[value='2']");
   await page.focus("[name=c]");
@@ -357,12 +358,30 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   await handled();
   const read = `[...document.querySelectorAll("input, select")].map((field) =>
     /checkbox|radio/.test(field.type) ? field.checked : field.value)`;
-  expect(await page.evaluate(read)).toEqual(
-    // Nothing tells apart the two without a name.
-    ["Anna", "", "", true, false, true, "", "", "2"],
-  );
-  expect(await page.evaluate("changes")).toEqual(["name", "a", "b", "c"]);
+  expect(await page.evaluate(read)).toEqual(["Anna", "", "", true, false, true, "", "Anna", "2"]);
+  expect(await page.evaluate("changes")).toEqual(["name", "", "a", "b", "c"]);
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
+});
+
+test.each([
+  ["a customer is missing among the options", "<input name=sum><select name=to></select>"],
+  ["the rows may have moved", "<input name=sum><input name=row1><input name=row2>"],
+])("fills no field of a new page where %s", async (_, html) => {
+  await page.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
+  // The names are as the former page told them.
+  const name = (type: string, text: string) =>
+    JSON.stringify([type, null, text, null, null, false]);
+  const fields = [
+    { name: name("text", "sum"), value: "500", hasFocus: false },
+    html.includes("row")
+      ? { name: name("text", "row#"), value: "3", hasFocus: false }
+      : { name: name("select-one", "to"), value: "Anna", hasFocus: false },
+  ];
+  await post({ type: "morvint-fill-fields", fields });
+  await handled();
+  expect(await page.locator("[name=sum]").inputValue()).toBe("");
+  await post({ type: "morvint-fill-fields", fields: fields.slice(0, 1) });
+  await expect.poll(() => page.locator("[name=sum]").inputValue()).toBe("500");
 });
 
 test("copies what the app logs, and none of our own lines", async () => {

@@ -4,23 +4,33 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-const fields =
-  "textarea, select, input:not([type=password], [type=file], [type=hidden], [type=submit], [type=button])";
-const naming = ["type", "id", "name", "placeholder"] as const;
+const buttons = "[type=submit], [type=button], [type=reset], [type=image]";
+const fields = `textarea, select:not([multiple]), input:not([type=password], [type=file], [type=hidden], ${buttons})`;
 
 const isTick = (field: Field): field is HTMLInputElement =>
   field instanceof HTMLInputElement && /^(?:checkbox|radio)$/.test(field.type);
 
-/** A tick stands for the value beside it, which tells apart those of one name. */
-const nameOf = (field: Field): string =>
-  JSON.stringify([
-    field.localName,
-    ...naming.map((name) => field.getAttribute(name)),
-    isTick(field) && field.value,
-  ]);
+/**
+ * Empty where nothing tells what the field is for. The numbers in a name may count rows, which can have
+ * moved, or all fields of the page. A tick stands for the value beside it.
+ */
+function nameOf(field: Field): string {
+  const names = ["id", "name", "placeholder", "aria-label"].map((name) => field.getAttribute(name));
+  const labels = [...(field.labels ?? [])].map((label) => label.textContent.trim());
+  if (![...names, ...labels].some(Boolean)) return "";
+  const unnumbered = names.map((name) => name?.replace(/\d+/g, "#"));
+  return JSON.stringify([field.type, ...unnumbered, ...labels, isTick(field) && field.value]);
+}
 
-const readField = (field: Field) => (isTick(field) ? field.checked : field.value);
+/** The values of options may count them, too. */
+const readField = (field: Field) =>
+  field instanceof HTMLSelectElement
+    ? (field.selectedOptions[0]?.text ?? "")
+    : isTick(field)
+      ? field.checked
+      : field.value;
 
+/** The last one that the user has changed comes last: an app may empty some when he changes another. */
 const typed = new Set<Field>();
 
 const readTyped = (field: Field): TypedField => ({
@@ -29,18 +39,47 @@ const readTyped = (field: Field): TypedField => ({
   hasFocus: field === document.activeElement,
 });
 
+/**
+ * What the user has clicked, with all around it. It may hold a customer whom he has chosen, or be sending
+ * his text. Once it is made anew, the text could go to another customer, or a second time.
+ */
+const used = new Set<Element>();
+let usedPath: string | undefined;
+
+const findStanding = <T extends Element>(all: Set<T>) => [...all].filter((one) => one.isConnected);
+
+function noteUse(event: Event): void {
+  const { target, isTrusted } = event;
+  if (!isTrusted || !(target instanceof Element)) return;
+  const isTyping =
+    event instanceof KeyboardEvent
+      ? event.key !== "Enter" ||
+        event.isComposing ||
+        (target.matches("textarea") && !event.defaultPrevented)
+      : target.closest(`label, textarea, select, input:not([type=file], ${buttons})`);
+  if (isTyping) return;
+  const standing = findStanding(used);
+  used.clear();
+  for (const one of [...standing, ...event.composedPath()])
+    if (one instanceof Element) used.add(one);
+  usedPath = location.pathname;
+}
+
 /** React waits a moment for further updates before it draws them. */
 const drawMs = 50;
+
+const longestLoadMs = 10_000;
 
 /**
  * A component whose update brings a further state is made anew, with empty fields. To be called when
  * an update has come and is not drawn yet.
  */
 export function keepFieldsOfUpdate(): void {
-  const standing = [...typed].filter((field) => field.isConnected);
-  const told = standing.map((field) => ({ field, ...readTyped(field) }));
+  const told = findStanding(typed).map((field) => ({ field, ...readTyped(field) }));
+  const standing = findStanding(used);
   setTimeout(() => {
-    for (const { field, ...one } of told) if (!field.isConnected) fillField(one);
+    if (standing.every((one) => one.isConnected))
+      fillFields(told.filter(({ field }) => !field.isConnected));
   }, drawMs);
 }
 
@@ -51,50 +90,76 @@ export function keepFieldsOfUpdate(): void {
 export function keepTypedFields(): void {
   const { port1, port2 } = new MessageChannel();
   /** Those of the former page that this one does not have yet. */
-  const missing = new Set<TypedField>();
+  let missing: TypedField[] = [];
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
   const noteField = ({ isTrusted, target }: Event) => {
-    if (isTrusted && target instanceof Element && target.matches(fields))
-      typed.add(target as Field);
+    if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
+    typed.delete(target as Field);
+    typed.add(target as Field);
   };
   window.addEventListener("input", noteField, true);
+  window.addEventListener("click", noteUse, true);
+  // Not before the app, which may take it for its own.
+  window.addEventListener("keydown", noteUse);
   window.addEventListener("pagehide", () => {
     // It may be replaced before it has got those of the former page, which then go to the next one.
-    if (typed.size === 0 && missing.size === 0) return;
-    const standing = [...typed].filter((field) => field.isConnected);
-    const told = standing.map(readTyped);
-    const page: TypedPage = { url: location.href, fields: [...told, ...missing] };
+    if (typed.size === 0 && missing.length === 0) return;
+    const told = [...findStanding(typed).map(readTyped), ...missing];
+    const page: TypedPage = {
+      url: location.href,
+      fields: usedPath === location.pathname ? [] : told,
+    };
     port1.postMessage(page);
   });
 
   onPanelMessages({
     "morvint-fill-fields"({ fields: former }) {
-      for (const one of former) missing.add(one);
-      const fill = () => {
-        for (const one of missing) if (fillField(one)) missing.delete(one);
-      };
-      whenParsed(fill);
-      // A script may have made them only by then.
-      if (document.readyState !== "complete") window.addEventListener("load", fill, { once: true });
+      missing = former;
+      whenParsed(function fill() {
+        if (usedPath !== undefined || fillFields(missing)) missing = [];
+        // A script may still have to draw them.
+        else if (performance.now() < longestLoadMs) setTimeout(fill, drawMs);
+      });
     },
   });
 }
 
-/** Returns false while the page has no such field. Of several, none can be told from the others. */
-function fillField({ name, value, hasFocus }: TypedField): boolean {
-  const [field, ...others] = [...document.querySelectorAll<Field>(fields)].filter(
-    (one) => nameOf(one) === name,
-  );
-  if (!field || others.length > 0) return false;
-  if (typed.has(field)) return true;
-  typed.add(field);
-  if (readField(field) !== value) {
-    // Libraries that follow a field replace its own property.
-    const property = isTick(field) ? "checked" : "value";
-    const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), property) ?? {};
-    set?.call(field, value);
-    for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
+/**
+ * Returns false, and fills none, while the page lacks one of them: without the customer, an amount could
+ * be that of another. Of several with one name, none can be told from the others.
+ */
+function fillFields(all: TypedField[]): boolean {
+  const present = Map.groupBy(document.querySelectorAll<Field>(fields), nameOf);
+  const found = all.flatMap((one) => {
+    const [field, ...others] = (one.name && present.get(one.name)) || [];
+    const isFound = field && others.length === 0 && canHold(field, one.value);
+    return isFound ? { ...one, field } : [];
+  });
+  if (found.length < all.length) return false;
+  for (const { field, value, hasFocus } of found) {
+    if (typed.has(field)) continue;
+    typed.add(field);
+    if (readField(field) !== value) setField(field, value);
+    if (hasFocus) field.focus();
   }
-  if (hasFocus) field.focus();
   return true;
+}
+
+const findOption = (field: HTMLSelectElement, text: TypedField["value"]) =>
+  [...field.options].find((option) => option.text === text);
+
+const canHold = (field: Field, value: TypedField["value"]) =>
+  !(field instanceof HTMLSelectElement) || findOption(field, value) !== undefined;
+
+function setField(field: Field, value: TypedField["value"]): void {
+  if (isTick(field)) {
+    // React follows the click. That of another one ends the tick of a radio button.
+    if (value || field.type === "checkbox") field.click();
+    return;
+  }
+  if (field instanceof HTMLSelectElement) findOption(field, value)!.selected = true;
+  // Libraries that follow a field replace its own property.
+  else
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")?.set?.call(field, value);
+  for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
 }
