@@ -89,7 +89,9 @@ export function createInjector(
         ? "html-to-image script injected into HTML."
         : "WARNING: html-to-image not injected!",
     );
-    const place = places.map((tag) => tag.exec(html)).find((found) => found !== null);
+    // A comment may speak of these tags, and would end with the first of our scripts.
+    const searched = html.replace(/<!--[^]*?-->/g, (comment) => " ".repeat(comment.length));
+    const place = places.map((tag) => tag.exec(searched)).find((found) => found !== null);
     if (!place) {
       log("Warning: <head> tag not found – scripts prepended.");
       return `${elements}\n${html}`;

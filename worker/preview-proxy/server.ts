@@ -2,6 +2,12 @@ import { isUtf8 } from "node:buffer";
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 import { buffer } from "node:stream/consumers";
+import {
+  createBrotliDecompress,
+  createGunzip,
+  createInflate,
+  createZstdDecompress,
+} from "node:zlib";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createUserServer } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
@@ -158,13 +164,22 @@ function passOn(
   incoming.pipe(response);
 }
 
+/** Some servers compress a page although nobody has asked for it. */
+const decoders = new Map<string | undefined, () => Duplex>([
+  ["gzip", createGunzip],
+  ["deflate", createInflate],
+  ["br", createBrotliDecompress],
+  ["zstd", createZstdDecompress],
+]);
+
 async function sendInjected(
   incoming: IncomingMessage,
   response: ServerResponse,
   { injector: { injectHTML, nonce }, panelOrigin }: Pick<ProxyOptions, "injector" | "panelOrigin">,
 ): Promise<void> {
   // A character for each byte, since a page may have another encoding than UTF-8.
-  const bytes = await buffer(incoming);
+  const decode = decoders.get(incoming.headers["content-encoding"]);
+  const bytes = await buffer(decode ? incoming.pipe(decode()) : incoming);
   const page = bytes.toString("latin1");
   const body = Buffer.from(injectHTML(page), "latin1");
   const headers = headersForFrame(incoming.headers, panelOrigin, nonce);

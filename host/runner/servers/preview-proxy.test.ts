@@ -8,6 +8,7 @@ import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { Worker } from "node:worker_threads";
+import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { noCodeLoads, type ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
@@ -27,10 +28,12 @@ const app = createServer(({ url = "", headers }, response) => {
     "content-security-policy": query.get("csp") ?? "img-src 'self'",
     "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
     ...(location !== null && { location }),
+    ...(query.has("gzip") && { "content-encoding": "gzip" }),
     ...(query.has("asks") && { "www-authenticate": query.get("asks") ?? "" }),
   });
   if (query.has("break")) response.write("half", () => response.destroy());
   else if (query.has("latin1")) response.end(body, "latin1");
+  else if (query.has("gzip")) response.end(gzipSync(body ?? ""));
   else response.end(body ?? JSON.stringify({ url, ...headers }));
 });
 new WebSocketServer({ server: app, path: "/p/hmr" }).on("connection", (socket, { headers }) =>
@@ -114,6 +117,12 @@ test("a page keeps its own encoding", async () => {
   expect(response.headers["content-type"]).toBe("text/html");
 });
 
+test("a page that is compressed without being asked for gets the scripts, too", async () => {
+  const { headers, body } = await page("<head><title>A", "&gzip");
+  expect(body).toMatch(/^<head>\n<script .*<\/script><title>A$/s);
+  expect(headers["content-encoding"]).toBeUndefined();
+});
+
 test("a page that names no encoding is shown as UTF-8 if it is", async () => {
   const typeOf = async (html: string) => (await page(html)).headers["content-type"];
   expect(await typeOf("<p>₦500")).toBe("text/html; charset=utf-8");
@@ -123,6 +132,11 @@ test("a page that names no encoding is shown as UTF-8 if it is", async () => {
 test("a page without a head keeps its doctype in front", async () => {
   const { body } = await page("<!doctype html><header>Hi");
   expect(body).toMatch(/^<!doctype html>\n<script .*<\/script><header>Hi$/s);
+});
+
+test("a comment that speaks of the head stays whole", async () => {
+  const { body } = await page("<!-- For the <head> --><html><head><title>A");
+  expect(body).toMatch(/^<!-- For the <head> --><html><head>\n<script .*<\/script><title>A$/s);
 });
 
 test("what an app fetches stays as it is", async () => {
