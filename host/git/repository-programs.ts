@@ -30,7 +30,7 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^man\..*\.(cmd|path)$/, "man"],
   [/^instaweb\.(httpd|modulepath)$/, ""],
   [/^sendemail\.(.*\.)?(cc|header|to)cmd$/, "true"],
-  [/^sendemail\.(.*\.)?(sendmailcmd|smtpserver)$/, "false"],
+  [/^(imap\.tunnel|sendemail\.(.*\.)?(sendmailcmd|smtpserver))$/, "false"],
   [/^core\.sshcommand$/, "ssh"],
   [/^core\.(alternaterefscommand|askpass|gitproxy)$/, ""],
   [/^(credential\.(.*\.)?helper|gpg\.ssh\.defaultkeycommand|sequence\.editor)$/, ""],
