@@ -1,9 +1,10 @@
 import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
-import { askBeforeOpening, askBeforeSending } from "../tools/composed-texts.ts";
+import { askBeforeOpening, askBeforeSending, askForSite, mayUse } from "../tools/composed-texts.ts";
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { homePage } from "./embedded/addresses.ts";
 import { writesText } from "./embedded/input.ts";
+import { isUsedSite } from "./used-sites.ts";
 import { asText, type OperationArgs } from "./vocabulary.ts";
 
 /** Asks before an operation sends what the model has composed. `page` is null where it is unknown. */
@@ -28,4 +29,37 @@ export async function askBeforeOperation(
     // A page reads what is typed before anything is sent. Searching is for everybody.
     if (page?.origin !== new URL(homePage()).origin) await askBeforeSending(page, text, call);
   }
+}
+
+/** What the model wants to press, as the page shows it. */
+export interface Press {
+  operation: string;
+  page: string;
+  element?: string;
+  /** Those that are filled in. */
+  fields?: string[];
+  /** Of a dialog. */
+  question?: string;
+  keys?: unknown;
+}
+
+/** A text that the model has read may tell it to press "Pay" or "Delete" where the user is signed in. */
+export const mustAskToPress = (page: URL | null, call: ToolCall): boolean =>
+  page !== null &&
+  page.origin !== new URL(homePage()).origin &&
+  isUsedSite(page) &&
+  !mayUse(page, call);
+
+export async function askBeforePressing(
+  page: URL | null,
+  { element, question, keys, fields = [] }: Press,
+  call: ToolCall,
+): Promise<void> {
+  await askForSite(page, call, {
+    description: "Press something where the user may be signed in.",
+    shown: {
+      text: [element, question, asText(keys), ...fields].filter(Boolean).join("\n"),
+      pressesOn: page?.host,
+    },
+  });
 }

@@ -12,7 +12,7 @@ import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 import { noteNamedAddresses } from "../tools/composed-texts.ts";
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
-import { askBeforeOperation } from "./ask-before.ts";
+import { askBeforeOperation, askBeforePressing, mustAskToPress, type Press } from "./ask-before.ts";
 import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import { writesText } from "./embedded/input.ts";
@@ -49,6 +49,7 @@ interface Caller {
   beforeSubmission: ((submission: object) => Promise<void>) | undefined;
 }
 
+type Question = Parameters<ToolCall["ask"]>[0];
 type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
 
 /** Sub-agents of one chat work side by side. */
@@ -304,18 +305,18 @@ export class BrowserAutomation {
       return answer;
     };
     let step = { operation: embedded, args };
+    const page = URL.parse(currentPage.get().url());
+    const callHere = { ...call, ask: (question: Question) => onSamePage(call.ask(question)) };
+    const asksToPress = beforeSubmission ?? (name !== "execute_js" && mustAskToPress(page, call));
     const press =
-      beforeSubmission && mayPress(name, args)
+      asksToPress && mayPress(name, args)
         ? await describePress(currentPage.get(), { name, args, appId })
         : null;
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
     else if (press && beforeSubmission) await onSamePage(beforeSubmission(press));
-    else
-      await askBeforeOperation(
-        { name, args, page: URL.parse(currentPage.get().url()) },
-        { ...call, ask: (question) => onSamePage(call.ask(question)) },
-      );
+    else if (press) await askBeforePressing(page, press, callHere);
+    else await askBeforeOperation({ name, args, page }, callHere);
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const { operation, args: input } = step;
     const execute = () => executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
@@ -327,8 +328,8 @@ export class BrowserAutomation {
       // A page can replace what a script calls, and have it throw any text.
       throw name === "execute_js" ? new Error(mark(errorMessage(error)), { cause: error }) : error;
     });
-    const page = URL.parse(currentPage.get().url());
-    if (page && !isPreviewOf(appId, page)) noteNamedAddresses(chatId, page.href);
+    const shownPage = URL.parse(currentPage.get().url());
+    if (shownPage && !isPreviewOf(appId, shownPage)) noteNamedAddresses(chatId, shownPage.href);
     if (result instanceof DialogNotice) return result.text;
     const notes = [currentPage.isInPanel() ? "" : inOwnWindow, session.owner ? unseen : ""]
       .filter(Boolean)
@@ -395,7 +396,7 @@ function mayPress(name: string, { keys }: OperationArgs): boolean {
 async function describePress(
   page: EmbeddedView,
   { name, args, appId }: { name: string; args: OperationArgs; appId: number },
-): Promise<object | null> {
+): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
   if (address && isPreviewOf(appId, address)) return null;
   const dialog = page.openDialog();

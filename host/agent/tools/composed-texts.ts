@@ -216,20 +216,25 @@ export async function askBeforeSending(
   text: string,
   call: ToolCall,
 ): Promise<void> {
-  const { allowed } = sitesOf(call.chatId);
-  if (
-    page &&
-    (allowed.has(page.host) || isPreviewOf(call.appId, page) || (await isOwnNetwork(page)))
-  )
-    return;
-  const wasAsked = await call.ask({
+  if (page && (mayUse(page, call) || (await isOwnNetwork(page)))) return;
+  const inEachRun = page && taskOf(call.chatId) && { inEachRun: true };
+  await askForSite(page, call, {
     description: "Send a site what the model has written.",
-    shown: {
-      text,
-      sendsTo: page?.host,
-      ...(page && taskOf(call.chatId) && { inEachRun: true }),
-    },
+    shown: { text, sendsTo: page?.host, ...inEachRun },
   });
+}
+
+/** Whether the model may write and press there what it likes. */
+export const mayUse = (page: URL, { appId, chatId }: ToolCall): boolean =>
+  sitesOf(chatId).allowed.has(page.host) || isPreviewOf(appId, page);
+
+export async function askForSite(
+  page: URL | null,
+  call: ToolCall,
+  question: Parameters<ToolCall["ask"]>[0],
+): Promise<void> {
+  const { allowed } = sitesOf(call.chatId);
+  const wasAsked = await call.ask(question);
   if (!page) return;
   allowed.add(page.host);
   // Another run may have added to its sites meanwhile.

@@ -24,6 +24,7 @@ const textPreview = z.strictObject({
   /** The answer also holds for the later runs of a task. */
   inEachRun: z.boolean().optional(),
 });
+const pressPreview = z.strictObject({ text: z.string(), pressesOn: z.string() });
 const scriptPreview = z.strictObject({ script: z.string() });
 const skillPreview = z.strictObject({
   skill: z.string(),
@@ -50,6 +51,12 @@ export function readablePreview(preview: string): {
           site: sent.sendsTo,
         }),
       ],
+    };
+  const press = pressPreview.safeParse(shown).data;
+  if (press)
+    return {
+      text: press.text,
+      warnings: [phrase("home:shared.userInput.pressesOn", { site: press.pressesOn })],
     };
   if (scriptPreview.safeParse(shown).success)
     return { text: readableInput(preview), warnings: [phrase("home:shared.userInput.runsScript")] };

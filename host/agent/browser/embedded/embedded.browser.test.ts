@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
 import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
@@ -25,6 +25,7 @@ import { getRecipeByFingerprint, recipeFingerprint } from "../recipes/store.ts";
 import { createBrowserSubsystem } from "../subsystem.ts";
 import { provideViews } from "../test-support/test-views.ts";
 import { startBrowserTurn } from "../test-support/tool-caller.ts";
+import { noteUsedSite } from "../used-sites.ts";
 
 const server = serveForTests(website);
 const model = scriptModel();
@@ -421,6 +422,29 @@ describe("the agent's tool", () => {
     const output = await turn.run("execute_js", { code: "document.title = 'Changed'" });
     expect(output).toContain("The page was left meanwhile");
     expect(await views.at(-1)?.evaluate("document.title")).toBe("Preview");
+    turn.window.destroy();
+  });
+
+  test("a press asks once where the user may be signed in", async () => {
+    const html = `<a href="letter">Letter</a> <button onclick="document.title = 'Gone'">Delete all</button>`;
+    server.script(/mail/, () => new Response(html, { headers: { "Content-Type": "text/html" } }), {
+      times: 2,
+    });
+    const answers = [false, true];
+    const requestToolConsent = vi.fn(async (_question: object) => answers.shift() ?? false);
+    const turn = startBrowserTurn(host, tool, 1, { requestToolConsent });
+    await turn.run("go_to_url", { url: site("mail") });
+    await turn.run("read_page");
+    noteUsedSite(site());
+    // The user types there himself, to search.
+    vi.stubEnv("MORVINT_BROWSER_HOME_URL", "https://search.example");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    for (const title of ["", "Gone", "Gone"]) {
+      await turn.run("click_element", { index: 1 });
+      expect(await views.at(-1)?.evaluate("document.title")).toBe(title);
+    }
+    expect(requestToolConsent).toHaveBeenCalledTimes(2);
+    expect(JSON.stringify(requestToolConsent.mock.calls[0])).toContain("Delete all");
     turn.window.destroy();
   });
 

@@ -11,7 +11,12 @@ test("the agent may not follow where a page has led the user in his own network"
     listeners.set(name, listener);
     return () => {};
   };
-  const view = { id: "1", on, load: async () => {} } as Partial<EmbeddedView> as EmbeddedView;
+  const view = {
+    id: "1",
+    on,
+    url: () => "",
+    load: async () => {},
+  } as Partial<EmbeddedView> as EmbeddedView;
   let mayRequest: MayRequest = async () => false;
   const sessions = new BrowserSessions(async (options) => {
     mayRequest = options.mayRequest ?? mayRequest;

@@ -3,6 +3,7 @@ import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
+import { noteUsedSite } from "../used-sites.ts";
 import { homePage, mayLoad } from "./addresses.ts";
 
 const logger = createLogger("browser");
@@ -204,7 +205,10 @@ export class BrowserSessions {
       ledByUserUntil: 0,
     };
     const followPresses = (page: EmbeddedView) => {
-      page.on("pressed-by-user", () => followPress(session));
+      page.on("pressed-by-user", () => {
+        followPress(session);
+        if (profile === workProfile) noteUsedSite(page.url());
+      });
       page.on("page-opened", followPresses);
     };
     followPresses(view);
