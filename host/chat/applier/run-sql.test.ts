@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -99,12 +101,15 @@ test.each(["supabase", "neon"])(
       await place.respond(request, new URL(request.url).pathname.slice(place.path.length));
       return new Response(cutAnswer);
     });
-    const text = sql("UPDATE orders SET price = price * 2");
+    writeSettings({ enableSupabaseWriteSqlMigration: true });
+    const text = sql("UPDATE orders SET price = price * 2; ALTER TABLE orders ADD note text");
     const answer = addAnswer(host.addChat(app.id), text);
     await processFullResponseActions(text, answer.chatId, answer);
     expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain(
       "so this SQL may have run",
     );
-    expect(await query("TABLE orders")).toEqual([{ price: 200 }]);
+    expect(await query("TABLE orders")).toEqual([{ price: 200, note: null }]);
+    // It belongs to the history of the schema all the same.
+    expect(existsSync(join(app.folder, "supabase/migrations"))).toBe(service === "supabase");
   },
 );

@@ -76,26 +76,25 @@ export async function runSqlTags(
       else transactions.own.push(...(await runNamed(all, app)));
     };
     await report.attempt("error", describeFailure, async () => {
-      try {
-        await withLabelsFirst(verdict.statements, run);
-      } catch (error) {
-        // Then nothing may repeat it, and an undo has to take it back.
-        if (isLost(error)) remember();
-        throw error;
-      }
+      const failure = await withLabelsFirst(verdict.statements, run).catch((error: unknown) => {
+        if (!isLost(error)) throw error;
+        return error;
+      });
+      // After a lost answer, too: nothing may repeat the SQL, and an undo has to take it back.
       remember();
-      if (isOnNeon) return;
-      if (!readSettings().enableSupabaseWriteSqlMigration || !verdict.changesSchema) return;
-      await report.attempt(
-        "error",
-        `Failed to write SQL migration file for: ${description ?? query}`,
-        async () => {
-          const turn = { appId: app.id, requestId };
-          const write = (folder: string) => writeSupabaseMigrationFile(folder, query, description);
-          const { result } = await writeForTurn(turn, "write-migration", ["supabase"], write);
-          migrationFiles.push(result);
-        },
-      );
+      if (!isOnNeon && readSettings().enableSupabaseWriteSqlMigration && verdict.changesSchema)
+        await report.attempt(
+          "error",
+          `Failed to write SQL migration file for: ${description ?? query}`,
+          async () => {
+            const turn = { appId: app.id, requestId };
+            const write = (folder: string) =>
+              writeSupabaseMigrationFile(folder, query, description);
+            const { result } = await writeForTurn(turn, "write-migration", ["supabase"], write);
+            migrationFiles.push(result);
+          },
+        );
+      if (failure) throw failure;
     });
   }
   const branch = neonBranchOf(app);
