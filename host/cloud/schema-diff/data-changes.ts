@@ -64,7 +64,9 @@ export async function withNotedChanges(statements: string[]): Promise<string[]> 
       const changes = await findDataChanges(sql);
       const converted = changes.filter(({ conversions }) => conversions.length > 0);
       const results = converted.map(({ table }) => noteChange({ ...noChange, table }));
-      return [...changes.map(noteChange), sql, ...results];
+      const notes = changes.map(noteChange);
+      // A table that it creates is there only afterwards.
+      return /^CREATE/i.test(sql) ? [sql, ...notes] : [...notes, sql, ...results];
     }),
   );
   return noted.flat();

@@ -59,9 +59,15 @@ const renameType = (sql: string, from: string, to: string): string =>
 const castTo = (type: string, value: Value) =>
   value.type === type ? value.sql : `(${value.sql})::${type}`;
 
-/** What development has done to the rows of the tables that both databases have. */
+/** What development has done to rows that production may have, too. */
 export class NotedChanges {
   readonly #tables: Map<string, ChangedTable>;
+  /** By their SQL. A statement has a note for each of its tables, and again for each time that it has run. */
+  readonly #statements: Map<string, NotedChange[]>;
+  /** How the present schemas call the noted tables. */
+  readonly #names: Map<NotedChange, string>;
+  /** Those of tables that development no longer has. */
+  readonly #gone: Set<NotedChange>;
   /** By the names of the sequences. */
   readonly #counters: [string, NotedChange][];
   /** Production's. */
@@ -76,23 +82,33 @@ export class NotedChanges {
     [old, next]: [Catalog, Catalog],
   ) {
     const byIdentity = Map.groupBy(changes, ({ identity }) => identity);
-    const present = new Set(tablesOf(nextRows).map(({ identity }) => identity));
-    const gone = changes.filter(({ identity }) => !present.has(identity));
-    const identities = new Map(
-      tablesOf(oldRows).map((one) => [qualifiedName(one.schema, one.name), one.identity]),
+    const namesOf = (rows: CatalogRows) =>
+      tablesOf(rows).map((one) => ({
+        identity: one.identity,
+        name: qualifiedName(one.schema, one.name),
+      }));
+    const [before, after] = [namesOf(oldRows), namesOf(nextRows)];
+    const byNow = new Map(
+      [...before, ...names.desired, ...after].map(({ identity, name }) => [identity, name]),
     );
+    this.#names = new Map(
+      changes.flatMap((one) => {
+        const isNamed = ({ name }: { name: string }) => `.${name}`.endsWith(`.${one.change.table}`);
+        const name = byNow.get(one.identity) ?? [...after, ...before].find(isNamed)?.name;
+        return name ? [[one, name]] : [];
+      }),
+    );
+    const present = new Set(after.map(({ identity }) => identity));
+    this.#gone = new Set(changes.filter(({ identity }) => !present.has(identity)));
+    this.#statements = Map.groupBy(changes, ({ change }) => change.sql);
+    this.#statements.delete("");
     this.#tables = new Map(
-      tablesOf(nextRows).map(({ schema, name, identity }) => {
-        const table = qualifiedName(schema, name);
-        const positionInProduction = knownPositions(identities.get(table), identity, names);
-        const last = names.desired.find((one) => one.name === table)?.identity;
-        const formerChanges = gone.filter(
-          ({ change, ...one }) =>
-            one.identity === (last ?? identities.get(table)) ||
-            `.${table}`.endsWith(`.${change.table}`),
-        );
+      after.map(({ identity, name }) => {
+        const inProduction = before.find((one) => one.name === name)?.identity;
+        const positionInProduction = knownPositions(inProduction, identity, names);
+        const formerChanges = [...this.#gone].filter((one) => this.#names.get(one) === name);
         const own = byIdentity.get(identity) ?? [];
-        return [table, { changes: own, formerChanges, positionInProduction }];
+        return [name, { changes: own, formerChanges, positionInProduction }];
       }),
     );
     this.#counters = nextRows.relations.flatMap(({ kind, identity, schema, name }) => {
@@ -278,20 +294,20 @@ export class NotedChanges {
       const isThere = this.#old.has(idOf({ kind: "sequence", target }));
       return isThere ? { at: [at], rows, text: describeCounter(change.sql) } : [];
     });
+    const repeated = findRepeated([...this.#statements.values()].flat(), done);
+    const explained = new Set<Column>();
     const tables = [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);
       if (!this.#old.has(idOf({ kind: "table", target: table }))) return [];
-      const repeated = findRepeated([...formerChanges, ...changes], done);
       const at = changes.map((one) => one.at);
 
       // The schema does not show what was calculated and has its former type.
-      const explained = new Set<number>();
       const anew = after.flatMap((column) => {
         const old = before.find(({ name }) => name === column.name);
         if (!old) return [];
         const value = this.#valueOf(column, nameOf);
-        if (value) explained.add(column.position);
+        if (value) explained.add(column);
         if (!value || value.isPlain || old.type !== column.type) return [];
         // An enum without them is made anew, and the column converted with it.
         if (this.#losesLabels(column.type)) return [];
@@ -305,14 +321,38 @@ export class NotedChanges {
           text: describeStatement(sql),
         };
       });
-      const others = changes.flatMap((one) => {
-        const text = repeated.has(one.at) ? undefined : this.#describe(one, table, explained);
-        return text === undefined ? [] : { at: [one.at], rows: production.tableNow(table), text };
-      });
-      const former = formerChanges.filter((one) => !repeated.has(one.at));
-      return [...anew, ...others, ...describeFormer(former, production.tableNow(table))];
+      const former = formerChanges.filter(
+        (one) => !repeated.has(one.at) && (isOfTable(one) || this.#fillsSuccessor(one)),
+      );
+      return [...anew, ...describeFormer(former, production.tableNow(table))];
     });
-    return [...counters, ...tables];
+    const statements = this.#findOrigins().flatMap(([origin, notes]) =>
+      notes.flatMap((one) => {
+        // The others only tell what it needs.
+        if (one.identity !== notes[0]!.identity || repeated.has(one.at)) return [];
+        const text = this.#describe(one, notes, explained);
+        const at = notes.map((note) => note.at);
+        return text === undefined ? [] : { at, rows: production.tableNow(origin), text };
+      }),
+    );
+    return [...counters, ...tables, ...statements].toSorted((a, b) =>
+      a.at[0]! < b.at[0]! ? -1 : 1,
+    );
+  }
+
+  /** Returns the notes of each statement that concerns rows of production, with the table that has these. */
+  #findOrigins(): [string, NotedChange[]][] {
+    // A new table may have got its rows from there.
+    const filled = new Map<string, string>();
+    return [...this.#statements.values()].flatMap((notes) => {
+      const names = notes.map((one) => this.#names.get(one));
+      const origin =
+        names.find((name) => name && this.#old.has(idOf({ kind: "table", target: name }))) ??
+        notes.map(({ identity }) => filled.get(identity)).find(Boolean);
+      if (!origin) return [];
+      for (const { identity } of notes) filled.set(identity, filled.get(identity) ?? origin);
+      return [[origin, notes]];
+    });
   }
 
   #losesLabels(type: string): boolean {
@@ -324,36 +364,31 @@ export class NotedChanges {
   }
 
   /** `known` are the columns of which the migration and other notes tell how they were calculated. */
-  #describe({ change, columns }: NotedChange, table: string, known: Set<number>) {
-    const { sql, conversions, filled, read, isGeneral } = change;
-    const find = (name: string) => {
-      const place = columns.find(([, other]) => other === name);
-      const next = this.#columnsOf(this.#next, table).find((one) => one.position === place?.[0]);
-      const old = this.#old.get(columnId(table, next?.name ?? name));
-      return { place, next, old: old?.kind === "column" ? old : undefined };
-    };
+  #describe(note: NotedChange, ofStatement: NotedChange[], known: Set<Column>) {
+    const { sql, conversions, filled, isGeneral } = note.change;
+    const table = this.#names.get(note) ?? "";
+    if (this.#fillsSuccessor(note)) return undefined;
     // Cents that stay integers, for example: the schema shows nothing of it.
     const keepsType = ({ column, using }: (typeof conversions)[number]) => {
-      const { place, old, next } = find(column);
+      const { place, old, next } = this.#find(note, column);
       const types = [old?.type, next?.type];
-      return using !== null && !known.has(place![0]) && types.every((type) => type === place![2]);
+      const isKnown = next !== undefined && known.has(next);
+      return using !== null && !isKnown && types.every((type) => type === place![2]);
     };
     const isLeft = ({ column }: (typeof filled)[number]) => {
-      const { place, next } = find(column);
-      const isRepeated = place && known.has(place[0]) && !this.#originOf(table, place);
-      return next !== undefined && !isRepeated;
+      const { place, next } = this.#find(note, column);
+      return next !== undefined && !(known.has(next) && !this.#originOf(table, place!));
     };
     const isVisible = conversions.length > 0 && !conversions.some(keepsType);
     const isOver = filled.length > 0 && !filled.some(isLeft);
     const added = filled.flatMap(({ column }) => {
-      const { next, old } = find(column);
+      const { next, old } = this.#find(note, column);
       return next && !old ? next : [];
     });
     if (isVisible || isOver || (added.length === 0 && !isGeneral)) return undefined;
 
-    const isKept = (name: string) => find(name).next ?? this.#next.has(columnId(table, name));
-    const gone = read.filter((name) => find(name).old && !isKept(name));
-    const list = (names: string[]) => [...new Set(names)].map(quoteIdentifier).join(", ");
+    const gone = ofStatement.flatMap((one) => this.#findDropped(one));
+    const list = (names: string[]) => [...new Set(names)].join(", ");
     const hasDefault = added.some(
       ({ target, valueBefore }) => valueBefore ?? this.#next.has(idOf({ kind: "default", target })),
     );
@@ -361,23 +396,61 @@ export class NotedChanges {
     return describeStatement(
       sql,
       added.length > 0
-        ? `${list(added.map(({ name }) => name))} of ${table.replace('"public".', "")} ${isEmpty}. A migration does not repeat the statement that has filled the rows of development:`
+        ? `${list(added.map(({ name }) => quoteIdentifier(name)))} of ${table.replace('"public".', "")} ${isEmpty}. A migration does not repeat the statement that has filled the rows of development:`
         : undefined,
       gone.length > 0
-        ? `It needs ${list(gone)}, which this migration drops with all values. To keep them, add that column to development again, migrate, run the statement in production, and drop the column after that.`
+        ? `It needs ${list(gone)}, which this migration drops with all values. To keep them, add that to development again, migrate, run the statement in production, and drop it after that.`
         : undefined,
     );
   }
+
+  /** Whether the rows of a table went to the one that has its name now. `describeFormer` tells of that. */
+  #fillsSuccessor(note: NotedChange): boolean {
+    const notes = this.#statements.get(note.change.sql) ?? [];
+    const isSuccessor = (one: NotedChange) =>
+      !this.#gone.has(one) && this.#names.get(one) === this.#names.get(note);
+    // Older notes are of one table alone.
+    const isAlone = notes.every(({ identity }) => identity === note.identity);
+    return this.#gone.has(note) && !isOfTable(note) && (isAlone || notes.some(isSuccessor));
+  }
+
+  /** Returns a column as it was then, with what it is now, and what production has of it. */
+  #find(note: NotedChange, name: string) {
+    const table = this.#names.get(note) ?? "";
+    const place = note.columns.find(([, other]) => other === name);
+    const next = this.#gone.has(note)
+      ? undefined
+      : this.#columnsOf(this.#next, table).find((one) => one.position === place?.[0]);
+    const old = this.#old.get(columnId(table, next?.name ?? name));
+    return { place, next, old: old?.kind === "column" ? old : undefined };
+  }
+
+  /** Returns what a statement has read of a table, and the migration takes from production. */
+  #findDropped(note: NotedChange): string[] {
+    const table = this.#names.get(note) ?? "";
+    if (!this.#old.has(idOf({ kind: "table", target: table }))) return [];
+    if (!this.#next.has(idOf({ kind: "table", target: table })))
+      return [table.replace('"public".', "")];
+    const { read } = note.change;
+    const names = read.includes("*") ? note.columns.map(([, name]) => name) : read;
+    const isDropped = (name: string) => {
+      const { next, old } = this.#find(note, name);
+      return old && !next && !this.#next.has(columnId(table, name));
+    };
+    return names.filter(isDropped).map(quoteIdentifier);
+  }
 }
+
+/** Whether it changes rows of the noted table itself. Others tell where its rows go. */
+const isOfTable = ({ change }: NotedChange) =>
+  change.sql === "" || change.filled.length + change.conversions.length > 0;
 
 /**
  * A table may be changed by filling a new one from it, which then gets its name. Tells what has
  * happened to the values on that way.
  */
 function describeFormer(changes: NotedChange[], rows: string): LeftOutChange[] {
-  const isCopy = ({ change }: NotedChange) =>
-    change.sql !== "" && change.filled.length === 0 && change.conversions.length === 0;
-  const copies = changes.filter(isCopy).map(({ at }) => at);
+  const copies = changes.filter((one) => !isOfTable(one)).map(({ at }) => at);
   if (copies.length === 0) return [];
   return changes.flatMap(({ at, change }) => {
     const { sql, isGeneral, calculates, filled, conversions } = change;
@@ -395,7 +468,11 @@ function findRepeated(changes: NotedChange[], done: NotedChange[]): Set<string> 
   const repeated = new Set<string>();
   for (const { at, change } of done) {
     const same = changes.find(
-      (one) => one.change.sql === change.sql && one.at < at && !repeated.has(one.at),
+      (one) =>
+        one.change.sql === change.sql &&
+        one.change.table === change.table &&
+        one.at < at &&
+        !repeated.has(one.at),
     );
     if (same) repeated.add(same.at);
   }
@@ -406,7 +483,7 @@ const describeStatement = (
   sql: string,
   before = "A migration does not repeat this statement, which has changed rows of development:",
   after = "If the rows of production need it too, run it there after the migration.",
-) => [before, sql.length > 500 ? `${sql.slice(0, 500)} …` : sql, after].join("\n");
+) => [before, sql, after].join("\n");
 
 const describeCounter = (sql: string) =>
   describeStatement(

@@ -468,6 +468,42 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });
 
+    test.each([
+      [
+        `ALTER TABLE cards ADD bio text;
+         UPDATE cards SET bio = people.bio FROM people WHERE people.id = cards.id`,
+        "ALTER TABLE people DROP bio",
+        ['It needs "bio"'],
+      ],
+      [
+        `CREATE TABLE teams AS SELECT DISTINCT team AS name FROM people;
+         CREATE TABLE members (team text, id int);
+         INSERT INTO members SELECT t.name, p.id FROM teams t JOIN people p ON p.team = t.name;
+         UPDATE teams SET name = upper(name)`,
+        "ALTER TABLE people DROP team, DROP bio",
+        [
+          'INSERT INTO "teams" SELECT DISTINCT',
+          'p.team = t.name\nIt needs "team", which',
+          "UPDATE teams",
+        ],
+      ],
+      [
+        `CREATE TABLE authors (id int);
+         DO $$ BEGIN INSERT INTO authors SELECT id FROM people; END $$`,
+        "DROP TABLE people",
+        ['It needs "people"'],
+      ],
+    ])("tells how rows went to another table by %s", async (move, drop, texts) => {
+      const tables =
+        "CREATE TABLE people (id int, bio text, team text); CREATE TABLE cards (id int);";
+      const rows = "INSERT INTO people VALUES (1, 'Poet', 'a'); INSERT INTO cards VALUES (1);";
+      await setUp(tables + rows, tables);
+      const statements = [...move.split(/;\n\s+/), drop];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      const { notes } = await plan();
+      expect(notes).toEqual(texts.map((text) => expect.stringContaining(text)));
+    });
+
     test("counts what is lost with a part of a type, which a generated column uses, too", async () => {
       const table =
         "CREATE TABLE t (size size, width int GENERATED ALWAYS AS ((size).width) STORED);";

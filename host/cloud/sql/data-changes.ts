@@ -1,7 +1,14 @@
-import type { ColumnRef, Node, RangeVar, ScanToken, UpdateStmt } from "libpg-query";
+import type {
+  ColumnRef,
+  CreateTableAsStmt,
+  Node,
+  RangeVar,
+  ScanToken,
+  UpdateStmt,
+} from "libpg-query";
 import { parseSql, SqlParts } from "./parse-sql.ts";
 
-/** What a statement does to the rows of a table, in a way that a later schema does not show. */
+/** A table of a statement that does something to rows which a later schema does not show. */
 export interface DataChange {
   sql: string;
   /** Whose columns the expressions read, as SQL names it. */
@@ -16,7 +23,10 @@ export interface DataChange {
    * tells what an update writes that is only about some rows.
    */
   filled: { column: string; using: string[] | null; value: string[] | null }[];
-  /** Columns without which the statement can't run again: it takes values from them, or chooses rows by them. */
+  /**
+   * Columns of the table without which the statement can't run again: it takes values from them, or chooses
+   * rows by them. "*" stands for all.
+   */
   read: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
@@ -38,7 +48,10 @@ const nothing = {
   countedColumn: null,
 };
 
-/** Rows that are added with their values are left out: they are data. */
+/**
+ * Returns a change for each table that the statement mentions, first for those whose rows it changes. Rows that
+ * are added with their values are left out: they are data.
+ */
 export async function findDataChanges(sql: string): Promise<DataChange[]> {
   const [statement] = await parseSql(sql).catch(() => []);
   if (!statement) return [];
@@ -52,41 +65,91 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
       ...findRestarts(cmds).map((change) => ({ ...nothing, sql, table, ...change })),
     ];
   }
-  const parts = new SqlParts(tree);
+  const parts = new SqlParts("DoStmt" in tree ? await parseBlock(sql) : tree);
+  const counters = findCounters(parts).map((change) => ({ ...nothing, ...change, sql }));
   const values = "UpdateStmt" in tree ? await findValues(sql, tree.UpdateStmt) : null;
   const merges = parts.all("MergeStmt").flatMap(({ relation, mergeWhenClauses = [] }) =>
     mergeWhenClauses.flatMap((node): UpdateStmt[] => {
       const { commandType, targetList } = "MergeWhenClause" in node ? node.MergeWhenClause : {};
+      if (commandType === "CMD_INSERT") return [{ relation }];
       return commandType === "CMD_UPDATE" ? [{ relation, targetList }] : [];
     }),
   );
-  const all = [...parts.all("UpdateStmt"), ...merges];
-  const updates = all.map(({ relation, targetList = [], whereClause }) => {
-    const targets = targetList.flatMap((node) => ("ResTarget" in node ? node.ResTarget : []));
-    const sources = targets.flatMap(({ val }) => (val ? columnsOf(val) : []));
-    const read = [...sources, ...(whereClause ? columnsOf(whereClause) : [])];
-    const isGeneral = sources.length > 0 || !whereClause;
-    const filled = targets.map(({ name = "" }, index) => ({
-      column: name,
-      using: (isGeneral && values?.[index]) || null,
-      value: values?.[index] ?? null,
-    }));
-    return { relation, filled, read, isGeneral };
-  });
+  const updates = [...parts.all("UpdateStmt"), ...merges].map(
+    ({ relation, targetList = [], whereClause }) => {
+      const targets = targetList.flatMap((node) => ("ResTarget" in node ? node.ResTarget : []));
+      const isGeneral = !whereClause || targets.some(({ val }) => val && readsColumns(val));
+      const filled = targets.map(({ name = "" }, index) => ({
+        column: name,
+        using: (isGeneral && values?.[index]) || null,
+        value: values?.[index] ?? null,
+      }));
+      return { table: nameOf(relation), filled, isGeneral };
+    },
+  );
+  const created = "CreateTableAsStmt" in tree ? tree.CreateTableAsStmt : undefined;
+  const isFilled = created?.objtype === "OBJECT_TABLE" && !created.into?.skipData;
   const copies = [
-    ...parts.all("InsertStmt").map(({ selectStmt }) => ({ query: selectStmt, isGeneral: true })),
-    // A migration creates such a table. It only matters if that takes the place of the other.
-    ...parts.all("CreateTableAsStmt").map(({ query }) => ({ query, isGeneral: false })),
-  ].flatMap(({ query, isGeneral }) => {
-    const relation = query && new SqlParts(query).all("RangeVar")[0];
-    const calculates = query !== undefined && calculatesValues(query);
-    return relation ? { relation, read: columnsOf(query), isGeneral, calculates } : [];
-  });
-  const rows = [...updates, ...copies].map(({ relation, ...change }) => ({
-    ...change,
-    table: nameOf(relation),
+    ...parts.all("InsertStmt").map(({ selectStmt }) => selectStmt),
+    isFilled ? created.query : undefined,
+  ].filter((query) => query !== undefined && new SqlParts(query).all("RangeVar").length > 0);
+  if (updates.length + copies.length === 0) return counters;
+
+  const read = findReadColumns(parts);
+  const repeatable = created ? await toInsert(sql, created) : sql;
+  const names = new Set([...updates.map(({ table }) => table), ...read.keys()]);
+  const rows = [...names].map((table) => ({
+    ...nothing,
+    sql: repeatable,
+    table,
+    filled: updates.filter((one) => one.table === table).flatMap(({ filled }) => filled),
+    read: read.get(table) ?? [],
+    isGeneral: copies.length > 0 || updates.some(({ isGeneral }) => isGeneral),
+    calculates: copies.some((query) => calculatesValues(query!)),
   }));
-  return [...rows, ...findCounters(parts)].map((change) => ({ ...nothing, ...change, sql }));
+  return [...rows, ...counters];
+}
+
+/** A migration creates such a table without its rows. */
+async function toInsert(sql: string, { into }: CreateTableAsStmt): Promise<string> {
+  const [, query] = divide(await readTokens(sql), /^as$/i);
+  return `INSERT INTO ${nameOf(into?.rel)} ${Buffer.from(sql).toString("utf8", query?.[0]?.start)}`;
+}
+
+/** Returns the statements in the code of a DO block. */
+async function parseBlock(sql: string): Promise<Node> {
+  const { parsePlPgSQL } = await import("libpg-query");
+  const code = new SqlParts((await parsePlPgSQL(sql).catch(() => ({}))) as Node);
+  const queries = code.texts("query").map((query) => parseSql(query).catch(() => []));
+  const statements = (await Promise.all(queries)).flat();
+  return { List: { items: statements.map(({ tree }) => tree) } };
+}
+
+/** Returns for each table which of its columns the expressions read. A name without a table may be of any. */
+function findReadColumns(parts: SqlParts): Map<string, string[]> {
+  const references = parts
+    .all("ColumnRef")
+    .map(({ fields = [] }) => fields.map((field) => ("String" in field ? field.String.sval : "*")));
+  const joined = parts.all("JoinExpr").flatMap(({ usingClause = [] }) => usingClause);
+  for (const name of joined) if ("String" in name) references.push([name.String.sval]);
+  const changed = [
+    ...(["UpdateStmt", "InsertStmt", "DeleteStmt", "MergeStmt"] as const).flatMap((kind) =>
+      parts.all(kind).flatMap(({ relation }) => relation ?? []),
+    ),
+    ...parts.all("CreateTableAsStmt").flatMap(({ into }) => into?.rel ?? []),
+  ];
+  const read = new Map<string, string[]>();
+  for (const range of [...parts.all("RangeVar"), ...changed]) {
+    const own = range.alias?.aliasname ?? range.relname;
+    const columns = references.flatMap((names) => {
+      const [column = "", table = own] = names.toReversed();
+      // The name of the table alone is a whole row.
+      return table !== own ? [] : column === own ? "*" : column;
+    });
+    const table = nameOf(range);
+    read.set(table, [...new Set([...(read.get(table) ?? []), ...columns])]);
+  }
+  return read;
 }
 
 /** Sequences that get a given number. One that is calculated follows the rows. */
@@ -136,7 +199,7 @@ function calculatesValues(query: Node): boolean {
   const { targetList = [] } = "SelectStmt" in query ? query.SelectStmt : {};
   return targetList.some((node) => {
     const value = "ResTarget" in node ? node.ResTarget.val : undefined;
-    return value && !("ColumnRef" in withoutCasts(value)) && columnsOf(value).length > 0;
+    return value && !("ColumnRef" in withoutCasts(value)) && readsColumns(value);
   });
 }
 
@@ -151,7 +214,7 @@ const lastNameOf = ({ fields = [] }: ColumnRef): string => {
   return last && "String" in last ? (last.String.sval ?? "") : "";
 };
 
-const columnsOf = (tree: Node) => new SqlParts(tree).all("ColumnRef").map(lastNameOf);
+const readsColumns = (tree: Node) => new SqlParts(tree).all("ColumnRef").length > 0;
 
 /** The tree does not say where an expression begins and ends. So it is found among the words. */
 async function readTokens(sql: string): Promise<ScanToken[]> {

@@ -45,6 +45,10 @@ export class SqlParts {
     return [...this.#parts.keys()];
   }
 
+  texts(name: string): string[] {
+    return (this.#parts.get(name) ?? []).filter((part) => typeof part === "string");
+  }
+
   all<Kind extends KindOf<Node>>(kind: Kind): NodeOf<Kind>[] {
     return (this.#parts.get(kind) ?? []) as NodeOf<Kind>[];
   }
