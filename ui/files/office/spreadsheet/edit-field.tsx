@@ -1,7 +1,7 @@
 import type { ComponentProps, FocusEvent } from "react";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { handleEditKey } from "./keys.ts";
+import { handleEditKey, handleKeypad } from "./keys.ts";
 import type { CellEdit, SessionProps } from "./session.ts";
 
 type EditFieldProps = SessionProps & Pick<CellEdit, "field"> & ComponentProps<"textarea">;
@@ -20,7 +20,10 @@ export function EditField({ session, field, className, ...props }: EditFieldProp
       spellCheck={false}
       value={isIdle() ? "" : (session.state.edit?.value ?? textToEdit(session.cell))}
       onChange={({ target }) => session.edit(target.value, field)}
-      onKeyDown={(event) => isIdle() || handleEditKey(session, event)}
+      onKeyDown={(event) => {
+        handleKeypad(event);
+        if (!isIdle()) handleEditKey(session, event);
+      }}
       onBlur={commitUnlessOtherField}
       className={cn(
         "resize-none overflow-hidden bg-paper px-1.5 py-1 text-small -outline-offset-1",

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { clearSelection, copy, cut, paste, toggleStyle } from "./commands.ts";
 import { redo, undo } from "../history.ts";
@@ -56,6 +57,18 @@ export function handleSaveKey(session: Session, event: KeyboardEvent): void {
   if (!isShortcut(event) || shortcutKey(event) !== "s") return;
   event.preventDefault();
   void session.save();
+}
+
+/**
+ * The keypad of many keyboards, as in France and Spain, has a point where the country has a comma before the
+ * decimals. Spreadsheet programs type the comma: 12.50 would be a text, which no total counts.
+ */
+export function handleKeypad(event: KeyboardEvent): void {
+  const { decimalSign } = userForms;
+  if (event.code !== "NumpadDecimal" || !/^[.,]$/.test(event.key) || event.key === decimalSign)
+    return;
+  event.preventDefault();
+  document.execCommand("insertText", false, decimalSign);
 }
 
 /** The keys that save or end an edit, in the cell's field and in the formula bar. */

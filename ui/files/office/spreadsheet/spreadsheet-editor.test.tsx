@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
 import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import type { Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { sheetOf, textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { SpreadsheetSession } from "./session.ts";
@@ -73,6 +74,22 @@ test("the figures of selected hours are hours", async () => {
   await userEvent.click(cell("A1"));
   await userEvent.keyboard("40:00{Enter}");
   expect(cell("A1").textContent).toBe("40:00");
+});
+
+test("the keypad types the decimal sign of the country", async () => {
+  const { locale } = userForms;
+  setUserCountry("fr-FR");
+  onTestFinished(() => setUserCountry(locale));
+  const { saved } = await open([]);
+  const point = { type: "keyDown", key: ".", text: "." } as const;
+  await userEvent.click(cell("A1"));
+  await cdp().send("Input.dispatchKeyEvent", { ...point, code: "NumpadDecimal" });
+  await userEvent.keyboard("5{Enter}12");
+  await cdp().send("Input.dispatchKeyEvent", { ...point, code: "NumpadDecimal" });
+  await userEvent.keyboard("50{Enter}a");
+  await cdp().send("Input.dispatchKeyEvent", { ...point, code: "Period" });
+  await userEvent.keyboard("b{Enter}");
+  expect(await saved(3, 1)).toEqual([[",5"], ["12,50"], ["a.b"]]);
 });
 
 test("an input method types into the selected cell, and into a sheet's name", async () => {
