@@ -47,7 +47,9 @@ test("a command runs after the user's yes, and holds nothing while it waits for 
   const turn = startTestTurn(host, app);
   const result = turn.call(
     "execute_command",
-    shell("echo; echo ' M a.ts'; pwd; echo oops >&2; exit 3", { timeout_seconds: 5000 }),
+    shell("echo; echo ' M a.ts'; pwd; printf '10%%\\r99%%\\roops\\n' >&2; exit 3", {
+      timeout_seconds: 5000,
+    }),
   );
   await vi.waitUntil(() => turn.requests().length > 0);
   await appOperationCoordinator.run(

@@ -20,6 +20,7 @@ import {
   readPackageManagerSignals,
 } from "#host/runner/pnpm/package-manager.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
+import { cleanTerminalOutput } from "#host/runner/processes/terminal-output.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
@@ -76,7 +77,11 @@ export const executeCommandTool = defineTool({
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
     // In git's short status, " M" and "M " differ.
-    const outputs = [result.stdout, result.stderr].map(stripVTControlCharacters).map(trimLines);
+    const outputs = [
+      stripVTControlCharacters(result.stdout),
+      // Here programs show their progress, and write the same line hundreds of times.
+      cleanTerminalOutput(result.stderr),
+    ].map(trimLines);
     const mask = await call.inFolder(readPrintedMask);
     const end = describeEnd(result);
     const shown = fitLastLines(
