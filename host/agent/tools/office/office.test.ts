@@ -238,6 +238,8 @@ test.each([
       // The chart shows the new row, too.
       "xl/charts/chart1.xml",
       "xl/drawings/drawing1.xml",
+      // The old texts are gone.
+      "xl/sharedStrings.xml",
       "xl/workbook.xml",
       "xl/worksheets/sheet1.xml",
       "xl/worksheets/sheet2.xml",

@@ -46,9 +46,12 @@ export interface Relationship {
 export class OfficePackage {
   readonly #parts: Map<string, Uint8Array | string>;
   readonly #parsed = new Map<string, XmlElement>();
+  /** As they were when the file was opened. */
+  readonly #original: ReadonlyMap<string, Uint8Array | string>;
 
-  private constructor(parts: Map<string, Uint8Array | string>) {
-    this.#parts = parts;
+  private constructor(parts: ReadonlyMap<string, Uint8Array | string>) {
+    this.#parts = new Map(parts);
+    this.#original = parts;
   }
 
   /** The hash of all parts but the one that holds the seal itself. */
@@ -98,6 +101,7 @@ export class OfficePackage {
   }
 
   toBytes({ isSealed = false } = {}): Uint8Array {
+    this.#dropUnused();
     if (isSealed) {
       // The seal's part has to be there when the others are counted.
       this.#setProperty("identifier", sealPrefix);
@@ -218,13 +222,46 @@ export class OfficePackage {
 
   /** Removes a part together with the relationship that leads to it. */
   remove(from: string, path: string): void {
-    this.#parts.delete(path);
-    this.#parts.delete(relationshipsPart(path));
-    this.#removeChildren(contentTypesPart, ({ PartName }) => isPartName(PartName, path));
+    this.#delete(path);
     this.#removeChildren(
       relationshipsPart(from),
       ({ Target }) => resolveTarget(from, Target) === path,
     );
+  }
+
+  #delete(part: string): void {
+    for (const path of [part, relationshipsPart(part)]) {
+      this.#parts.delete(path);
+      this.#removeChildren(contentTypesPart, ({ PartName }) => isPartName(PartName, path));
+    }
+  }
+
+  /**
+   * What was deleted leaves nothing behind: neither the address of a link, nor a picture, nor the notes of a
+   * sheet. What the file already had without a use stays.
+   */
+  #dropUnused(): void {
+    const opened = new OfficePackage(this.#original);
+    for (const [path, content] of this.#original) {
+      const rels = relationshipsPart(path);
+      if (!this.#parts.has(path) || !this.#parts.has(rels) || this.#parts.get(path) === content)
+        continue;
+      const [before, now] = [opened, this].map((each) => prefixedValues(each.text(path)));
+      this.#removeChildren(rels, ({ Id = "" }) => before!.has(Id) && !now!.has(Id));
+    }
+    const used = this.#reachable();
+    for (const path of opened.#reachable())
+      if (!used.has(path) && this.#parts.has(path)) this.#delete(path);
+  }
+
+  /** The parts to which relationships lead from the root of the package. */
+  #reachable(from = packageRoot, found = new Set<string>()): Set<string> {
+    for (const { target } of this.relationships(from)) {
+      if (found.has(target)) continue;
+      found.add(target);
+      this.#reachable(target, found);
+    }
+    return found;
   }
 
   get title(): string | undefined {
@@ -260,13 +297,23 @@ export class OfficePackage {
   }
 
   #removeChildren(path: string, matches: (attributes: XmlElement["attributes"]) => boolean): void {
-    const kept = this.xml(path).children.filter(({ attributes }) => !matches(attributes));
-    this.setContent(path, kept.map(outerXml).join(""));
+    const { children } = this.xml(path);
+    const kept = children.filter(({ attributes }) => !matches(attributes));
+    if (kept.length < children.length) this.setContent(path, kept.map(outerXml).join(""));
   }
 }
 
 const isPartName = (name: string | undefined, path: string) =>
   name?.toLowerCase() === `/${path}`.toLowerCase();
+
+/** Those of attributes such as `r:id`, which name relationships. */
+const prefixedValues = (markup: string) =>
+  new Set(
+    Array.from(
+      markup.matchAll(/\s[\w.-]+:[\w.-]+\s*=\s*(?:"([^"]*)"|'([^']*)')/g),
+      ([, double, single]) => double ?? single,
+    ),
+  );
 
 function relationshipsPart(part: string): string {
   return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);

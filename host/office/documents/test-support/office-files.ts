@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import { promisify } from "node:util";
 import { unzipSync } from "fflate";
 import { applicationFolder } from "#host/core/project-files.ts";
@@ -23,19 +23,40 @@ export const readForeignFile = (name: "contract.docx" | "costs.xlsx" | "quarters
 /** The validator is an optional package that exists for Linux only. */
 const hasValidator = existsSync(validator);
 
-/** What the Open XML SDK finds wrong with a file. */
+/** What an office program would call damaged: by the Open XML SDK, and by how the parts are connected. */
 export async function validationErrors(bytes: Uint8Array, kind: OfficeKind): Promise<string[]> {
-  if (!hasValidator) return [];
+  const unconnected = findUnconnected(partsOf(bytes));
+  if (!hasValidator) return unconnected;
   const folder = await mkdtemp(join(tmpdir(), "office-"));
   try {
     const path = join(folder, `file.${kind}`);
     await writeFile(path, bytes);
     const { stdout } = await promisify(execFile)(validator, [path]);
     const { errors } = JSON.parse(stdout) as { errors: { description: string }[] };
-    return errors.map(({ description }) => description);
+    return [...unconnected, ...errors.map(({ description }) => description)];
   } finally {
     await rm(folder, { recursive: true });
   }
+}
+
+/** Relationships that lead to no part, and parts to which none leads. */
+function findUnconnected(parts: Record<string, string>): string[] {
+  const unused = new Set(Object.keys(parts));
+  unused.delete("[Content_Types].xml");
+  const missing: string[] = [];
+  const follow = (from: string) => {
+    const list = posix.join(posix.dirname(from), "_rels", `${posix.basename(from)}.rels`);
+    if (!unused.delete(list)) return;
+    const links = parts[list]?.match(/<Relationship\s(?![^>]*TargetMode="External")[^>]*/g) ?? [];
+    for (const link of links) {
+      const target = /\sTarget="([^"#]+)/.exec(link)?.[1];
+      const path = target && posix.resolve("/", posix.dirname(from), target).slice(1);
+      if (path && !(path in parts)) missing.push(`${from} leads to ${path}, which is missing`);
+      if (path && unused.delete(path)) follow(path);
+    }
+  };
+  follow("");
+  return [...missing, ...Array.from(unused, (path) => `Nothing leads to ${path}`)];
 }
 
 /** The parts of a file by path, as text. */

@@ -104,9 +104,15 @@ function writeLikeParagraph(model: XmlElement, { children }: TextParagraph): str
   ]);
 }
 
-/** Links of a shape or its words. They lead to what only the old slide is related to. */
-export const withoutLinks = (markup: string): string =>
-  markup.replaceAll(/<a:(hlink\w+)\b[^>]*?(?:\/>|>.*?<\/a:\1>)/gs, "");
+/**
+ * Links of a shape or its words. All of them where it comes into another slide, since they lead to what only
+ * the old one is related to.
+ */
+export const withoutLinks = (markup: string, isGone = (_relationshipId: string) => true): string =>
+  markup.replaceAll(
+    /<a:(hlink\w+)\b(?:[^>]*?\sr:id="([^"]*)")?[^>]*?(?:\/>|>.*?<\/a:\1>)/gs,
+    (link, _name, id = "") => (isGone(id) ? "" : link),
+  );
 
 function patchParagraph(element: XmlElement, children: TextRun[]): string {
   const runs = element.children.filter(({ name }) => ["r", "br", "fld"].includes(name));

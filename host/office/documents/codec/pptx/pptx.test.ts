@@ -1,3 +1,4 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { coverSlide, tableSlide } from "../../model/slide-forms.ts";
@@ -55,6 +56,35 @@ test("an edited presentation keeps the parts that were not touched", async () =>
     collectOfficeText(tree),
   );
   expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
+});
+
+test("a deleted slide takes along the links, sections and shows that lead to it", async () => {
+  const slides = ["Contents", "Prices"].map((title) => coverSlide(title, "", "", ""));
+  const files = unzipSync(await generateOfficePresentation({ slides }));
+  const change = (path: string, place: string | RegExp, markup: string) =>
+    (files[path] = strToU8(strFromU8(files[path]!).replace(place, markup)));
+  const rels = "ppt/slides/_rels/slide1.xml.rels";
+  const type = "http://schemas.openxmlformats.org/officeDocument/2006/relationships/slide";
+  const link = `<Relationship Id="rId9" Type="${type}" Target="slide2.xml"/>`;
+  change(rels, "</Relationships>", `${link}$&`);
+  const jump = '<a:hlinkClick r:id="rId9" action="ppaction://hlinksldjump"/>';
+  change("ppt/slides/slide1.xml", "</a:rPr>", `${jump}$&`);
+  const list = "ppt/presentation.xml";
+  const [, id, relationship] = /id="(\d+)" r:id="(\w+)"\/><\/p:sldIdLst>/.exec(
+    strFromU8(files[list]!),
+  )!;
+  const show = `<p:custShowLst><p:custShow name="Short" id="0"><p:sldLst><p:sld r:id="${relationship}"/></p:sldLst></p:custShow></p:custShowLst>`;
+  change(list, /<p:defaultTextStyle/, `${show}$&`);
+  const sections = `<p:extLst><p:ext uri="{521415D9-36F7-43E2-AB2F-B90AF26B5E84}"><p14:sectionLst xmlns:p14="http://schemas.microsoft.com/office/powerpoint/2010/main"><p14:section name="All" id="{6F9A2B52-3B7C-4A0E-9A55-0C8F1B2D3E4F}"><p14:sldIdLst><p14:sldId id="${id}"/></p14:sldIdLst></p14:section></p14:sectionLst></p:ext></p:extLst>`;
+  change(list, "</p:presentation>", `${sections}$&`);
+  const original = zipSync(files);
+  expect(await validationErrors(original, "pptx")).toEqual([]);
+
+  const tree = await parseOfficePresentation(original);
+  const written = await generateOfficePresentation({ ...tree, slides: tree.slides.slice(0, 1) });
+  expect(await validationErrors(written, "pptx")).toEqual([]);
+  expect(partsOf(written)[list]).not.toMatch(new RegExp(`"(?:${id}|${relationship})"`));
+  expect(partsOf(written)["ppt/slides/slide1.xml"]).not.toContain("hlinkClick");
 });
 
 test("Arabic slides run from right to left", async () => {

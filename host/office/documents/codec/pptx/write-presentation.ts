@@ -7,12 +7,13 @@ import type { SlideMaster } from "#bridge/shared/office/slide-master.ts";
 import { defaultSlideMaster } from "../../model/default-slide-master.ts";
 import { OfficePackage } from "../office-package.ts";
 import { isSameData, whole } from "../values.ts";
-import { child, toNumber } from "../xml-reader.ts";
-import { outerXml, setChildren, tag, words } from "../xml-writer.ts";
+import { child, prefixedAttribute, toNumber, type XmlElement } from "../xml-reader.ts";
+import { innerXml, outerXml, setChildren, tag, words } from "../xml-writer.ts";
 import { contentType, prefixes } from "./markup.ts";
 import { listSlides, readSlideSize } from "./read-presentation.ts";
 import { readSlide } from "./read-slide.ts";
 import { addMasters, writeTextLevel } from "./write-master.ts";
+import { withoutLinks } from "./patch-text.ts";
 import { setNotes } from "./write-notes.ts";
 import { addSlide, addSlideLike, patchSlide } from "./write-slide.ts";
 
@@ -38,6 +39,7 @@ export function writePresentation(tree: PresentationTree): Uint8Array {
       unclaimed.has(like) ? [[like, readSlide(archive, like)]] : [],
     ),
   );
+  const slidePaths: string[] = [];
   const entries = tree.slides.map((slide, index) => {
     const { sourceId = "", notes } = slide;
     const oldEntry = unclaimed.get(sourceId);
@@ -50,16 +52,14 @@ export function writePresentation(tree: PresentationTree): Uint8Array {
       (model
         ? addSlideLike(archive, slide, model, oldPaths)
         : addSlide(archive, slide, findLayout(archive, path, masters, slide)));
+    slidePaths.push(slidePath);
     if (notes !== old?.slide.notes)
       setNotes(archive, path, { path: slidePath, number: index + 1, notes: notes ?? "" });
     if (oldEntry) return outerXml(oldEntry);
     return tag("p:sldId", { id: ++lastId, "r:id": archive.relate(path, "slide", slidePath) });
   });
-  for (const slidePath of unclaimed.keys()) {
-    const notes = archive.relatedPart(slidePath, "notesSlide");
-    if (notes) archive.remove(slidePath, notes);
-    archive.remove(path, slidePath);
-  }
+  for (const slidePath of slidePaths) removeLinksTo(unclaimed, archive, slidePath);
+  for (const slidePath of unclaimed.keys()) archive.remove(path, slidePath);
 
   const { width, height } = slideSizeInEmu(tree.size);
   const keepsSize = child(root, "sldSz") && isSameData(tree.size, readSlideSize(root));
@@ -71,9 +71,33 @@ export function writePresentation(tree: PresentationTree): Uint8Array {
     sldIdLst: tag("p:sldIdLst", {}, entries),
     sldSz: keepsSize ? undefined : tag("p:sldSz", { cx: whole(width), cy: whole(height) }),
   };
-  archive.setContent(path, setChildren(root, presentationOrder, changes), prefixes);
+  const content = setChildren(root, presentationOrder, changes);
+  archive.setContent(path, withoutEntries([...unclaimed.values()], content), prefixes);
   archive.title = tree.title;
   return archive.toBytes({ isSealed: tree.isSealed ?? !tree.source });
+}
+
+/** Office programs call a file damaged where a slide leads to one that is gone. */
+function removeLinksTo(
+  slides: ReadonlyMap<string, unknown>,
+  archive: OfficePackage,
+  from: string,
+): void {
+  const links = archive.relationships(from).filter(({ target }) => slides.has(target));
+  if (links.length === 0) return;
+  const isGone = (id: string) => links.some((link) => link.id === id);
+  archive.setContent(from, withoutLinks(innerXml(archive.xml(from)), isGone));
+}
+
+/** The sections and the custom shows list slides, too. */
+function withoutEntries(slides: XmlElement[], content: string): string {
+  const ids = new Set(
+    slides.flatMap((entry) => [entry.attributes.id, prefixedAttribute(entry, "id")]),
+  );
+  return content.replaceAll(
+    /<(?:\w+:)?sld(?:Id)?\s[^>]*?\bid="([^"]*)"[^>]*\/>/g,
+    (entry, id: string) => (ids.has(id) ? "" : entry),
+  );
 }
 
 function emptyPresentation(masters: SlideMaster[]): OfficePackage {

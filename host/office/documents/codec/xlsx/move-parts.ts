@@ -11,7 +11,14 @@ import {
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { childrenNamed, decodeEntities, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
+import {
+  child,
+  childrenNamed,
+  decodeEntities,
+  isTrue,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
 import {
   type Attributes,
   innerXml,
@@ -38,8 +45,11 @@ export function moveSheetParts(
     archive.setContent(path, root.children.map((each) => moveElement(each, moves)).join(""));
     for (const relationship of archive.relationships(path)) {
       const { type, target } = relationship;
-      if (type === "comments" || type === "threadedComment" || type === "pivotTable")
+      if (type === "comments" || type === "threadedComment") moveWholePart(archive, target, moves);
+      if (type === "pivotTable") {
         moveWholePart(archive, target, moves);
+        if (!child(archive.xml(target), "location")) archive.remove(path, target);
+      }
       if (type === "drawing")
         archive.set(target, withoutDeclaration(moveAnchors(archive.text(target), moves)));
       if (type === "vmlDrawing") archive.set(target, moveNoteBoxes(archive.text(target), moves));
@@ -73,6 +83,9 @@ function moveFormulas(archive: OfficePackage, own: string, sheetName: string, mo
 const rangeAttributes = words("ref sqref activeCell topLeftCell");
 /** Elements that go on without their range. */
 const alwaysKept = new Set(words("selection pane sheetView dimension f"));
+
+/** Without them there is nothing left that the rest of their element could be for. */
+const essential = new Set(words("sqref sparklines"));
 
 /** What belongs to one cell, and goes with it when rows are sorted. */
 const ownedByCell = new Set(words("comment threadedComment hyperlink"));
@@ -111,6 +124,7 @@ function moveElement(element: XmlElement, moves: Moves): string {
     return moved && rewrite(element, changes, moved);
   }
   const parts = children.map((each) => moveElement(each, moves));
+  if (children.some((each, index) => essential.has(each.name) && !parts[index])) return "";
   const isSame = children.every((each, index) => outerXml(each) === parts[index]);
   if (isSame && Object.keys(changes).length === 0) return outerXml(element);
   const left = parts.filter(Boolean);

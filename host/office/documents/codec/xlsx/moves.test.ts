@@ -151,11 +151,17 @@ test("notes, links and hidden rows go along when rows are sorted", async () => {
   expect(markup.match(/<row [^>]*hidden="[^>]*/g)).toEqual([expect.stringContaining('r="5"')]);
 });
 
-test("a workbook stays valid when the row with its only note goes", async () => {
+test("a workbook stays valid when the row with its only note and sparkline goes", async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet("Data").addRows([["Name"], ["Rent"]]);
   workbook.getWorksheet("Data")!.getCell("A2").note = "Too much";
-  const original = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const files = unzipSync(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const path = "xl/worksheets/sheet1.xml";
+  const sparkline =
+    "<x14:sparklines><x14:sparkline><xm:f>Data!B2:D2</xm:f><xm:sqref>A2</xm:sqref></x14:sparkline></x14:sparklines>";
+  const extension = `<extLst><ext uri="{05C60535-1F16-4fd2-B633-F4F36F0B64E0}" xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"><x14:sparklineGroups xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"><x14:sparklineGroup><x14:colorSeries theme="4"/>${sparkline}</x14:sparklineGroup></x14:sparklineGroups></ext></extLst>`;
+  files[path] = strToU8(strFromU8(files[path]!).replace("</worksheet>", `${extension}$&`));
+  const original = zipSync(files);
   const tree = await parseOfficeWorkbook(original);
   const [data] = tree.worksheets;
   const moves: SheetMove[] = [{ axis: "row", at: 1, count: -1 }];

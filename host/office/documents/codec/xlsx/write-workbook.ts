@@ -6,6 +6,7 @@ import { namespaces, officeContentType, OfficePackage } from "../office-package.
 import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { findArrayMark } from "./array-mark.ts";
+import { clearUnusedTexts, usedPivotCaches } from "./deleted-data.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
 import { moveSheetParts } from "./move-parts.ts";
 import { followColumnNames, followSheetNames, followSheetPositions } from "./sheet-list.ts";
@@ -75,6 +76,7 @@ export function writeWorkbook(tree: WorkbookTree): Uint8Array {
       calcCompleted: true,
     }),
     ...followSheetPositions(root, newPositions),
+    pivotCaches: usedPivotCaches(archive, workbook.path, root),
   };
   const content = setChildren(root, workbookOrder, changes);
   archive.setContent(workbook.path, content, { ...prefixes, ...root.attributes });
@@ -94,6 +96,7 @@ export function writeWorkbook(tree: WorkbookTree): Uint8Array {
     .map(([name, newName]) => [name.toLowerCase(), newName] as const)
     .filter(([name]) => !namesInUse.has(name));
   followSheetNames(archive, new Map(newNames));
+  clearUnusedTexts(archive, workbook.path);
   return archive.toBytes({ isSealed });
 }
 

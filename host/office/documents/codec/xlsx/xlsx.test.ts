@@ -97,6 +97,7 @@ test("edited cells change, and the rest of the sheet and of their own style stay
   ]);
   expect([result.getRow(6).height, result.getCell("E3").isMerged]).toEqual([40, true]);
   expect(changedParts(original, written)).toEqual([
+    "xl/sharedStrings.xml",
     "xl/styles.xml",
     "xl/workbook.xml",
     "xl/worksheets/sheet1.xml",
@@ -254,4 +255,18 @@ test("column A of an Arabic table stands at the right", async () => {
   expect(parts["xl/worksheets/sheet1.xml"]).toContain('rightToLeft="1"');
   expect(parts["xl/worksheets/sheet2.xml"]).not.toContain("rightToLeft");
   expect(await validationErrors(written, "xlsx")).toEqual([]);
+});
+
+test("a deleted sheet leaves neither its texts nor its notes in the file", async () => {
+  const original = await foreignWorkbook();
+  const tree = await parseOfficeWorkbook(original);
+  const written = await generateOfficeWorkbook({ ...tree, worksheets: tree.worksheets.slice(1) });
+  const content = (bytes: Uint8Array) => Object.values(partsOf(bytes)).join("");
+  for (const text of ["Gone", "A comment"]) {
+    expect(content(original)).toContain(text);
+    expect(content(written)).not.toContain(text);
+  }
+  expect(await validationErrors(original, "xlsx")).toEqual(
+    expect.arrayContaining(await validationErrors(written, "xlsx")),
+  );
 });
