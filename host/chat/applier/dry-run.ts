@@ -17,7 +17,7 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
-import { findOmission } from "./omitted-code.ts";
+import { describeGap, describeMissingRows, findOmission } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
 export interface ChangeIssue {
@@ -37,6 +37,7 @@ export class DryRun {
   readonly #copies = new Map<string, string>();
   readonly #fitting: FileTag[] = [];
   readonly #shown: ShownTexts;
+  readonly #lacks = new Map<string, string | undefined>();
 
   constructor(shown: ShownTexts) {
     this.#shown = shown;
@@ -52,14 +53,21 @@ export class DryRun {
     for (const { path, content } of writes) {
       const presentPath = this.#presentPath(path);
       const file = await locateFile(appPath, presentPath).catch(() => null);
-      const present = this.#texts.get(presentPath);
-      const written = { path: file?.relativePath ?? "", written: content, present };
+      const realPath = file?.relativePath ?? "";
+      const present =
+        this.#texts.get(presentPath) ??
+        (file && (await findTextForPrompt(appPath, realPath))) ??
+        "";
+      const written = { path: realPath, written: content, present };
       const issue =
         file &&
-        ((await this.#findUnseen(appPath, file.relativePath)) ??
-          (await findOmission(appPath, written)));
-      if (issue) unfit.push({ ...issue, tag: { path, content, isWhole: true } });
-      else this.#texts.set(presentPath, content);
+        ((await this.#findUnseen(appPath, realPath)) ?? (await findOmission(appPath, written)));
+      if (issue) {
+        unfit.push({ ...issue, tag: { path, content, isWhole: true } });
+        continue;
+      }
+      this.#texts.set(presentPath, content);
+      this.#lacks.set(path, describeMissingRows(path, present, content));
     }
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
@@ -74,12 +82,19 @@ export class DryRun {
         continue;
       }
       this.#texts.set(path, edit.content);
+      this.#lacks.set(tag.path, describeGap(path, edit.original, edit.content));
       this.#fitting.push(tag);
     }
     return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
       const present = this.#texts.get(this.#presentPath(tag.path)) ?? fileText;
       return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
     });
+  }
+
+  /** What files may lack that the answer writes all the same. */
+  describeMissingRows(): string {
+    const notes = [...this.#lacks].flatMap(([path, note]) => (note ? `${path}: ${note}` : []));
+    return notes.join("\n");
   }
 
   async #findUnseen(appPath: string, path: string): Promise<Unfit | undefined> {
@@ -123,14 +138,14 @@ export async function prepareEdit(
   appPath: string,
   { path, content: blocks }: FileTag,
   text?: string,
-): Promise<(ProjectEntry & { content: string }) | Unfit> {
+): Promise<(ProjectEntry & { content: string; original: string }) | Unfit> {
   const file = await locateFile(appPath, path);
   const original = text ?? (await readProjectText(appPath, file.relativePath));
   if (original === null) return { problem: `Search-replace target file does not exist: ${path}` };
   const { success, content, error } = editShownText(file.relativePath, original, (shown) =>
     applySearchReplaceBlocks(shown, blocks),
   );
-  if (success) return { ...file, content };
+  if (success) return { ...file, content, original };
   // The file's text stays out of the log, which bug reports carry: it may hold secrets.
   logger.warn(`Failed to apply search-replace to ${path}: ${error.split("\n")[0]}`);
   const problem = `Unable to apply search-replace to file because: ${error}`;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeGap, describeOmission } from "./omitted-code.ts";
+import { describeMissingRows, describeOmission } from "./omitted-code.ts";
 
 test.each([
   "// ... rest of the code unchanged",
@@ -98,12 +98,29 @@ test("a guide may hold examples", () => {
 
 test.each([
   ["orders.ts", "[\n  1,\n  // ... the other 48\n]", true],
+  ["orders.ts", "[\n  1,\n  // 48 more orders\n]", true],
+  ["orders.ts", "[\n  1,\n  // die restlichen Bestellungen\n]", true],
+  ["orders.html", "<tr></tr>\n<!-- বাকি ৪৮টি -->\n</tbody>", true],
   ["orders.csv", "1,Anna\n... 48 more\n", true],
+  ["orders.md", "| 1 | Anna |\n| ... | ... |\n", true],
   ["orders.md", "1. Anna\n\n… (und 48 weitere)\n", true],
+  ["a.ts", "[\n  1,\n  // { id: 2 },\n]", false],
+  ["a.ts", "[\n  // 12 in all\n  1,\n]", false],
+  ["a.ts", "[\n  react(),\n  // Add more plugins here\n]", false],
   ["a.ts", "if (a === b) return a; // unchanged\n", false],
   ["a.ts", "// First the name\n// ... and then the rest of\nstart();\n", false],
-  ["a.ts", "[\n  ...[1, 2].map(start),\n]", false],
+  ["a.ts", "[\n  ...[1, 2].map(start),\n  ...(0, all)(start),\n]", false],
   ["bn.json", '{ "loading": "লোড হচ্ছে…" }', false],
 ])("in the new file %s, %j: a list has a gap: %s", (path, written, hasGap) => {
-  expect(describeGap(path, written) !== undefined).toBe(hasGap);
+  expect(describeMissingRows(path, "", written) !== undefined).toBe(hasGap);
+  expect(describeMissingRows(path, written, written)).toBeUndefined();
+});
+
+test("a list that has lost most of its rows is noted, a page that is written anew is not", () => {
+  const rows = (count: number, text: string) =>
+    Array.from({ length: count }, (_, index) => `${index},${text}\n`).join("");
+  const describe = (after: string) => describeMissingRows("a.csv", rows(46, "Anna"), after);
+  expect(describe(`${rows(12, "Anna")}60,Bob\n`)).toContain("had 46 lines, and now has 13.");
+  expect(describe(rows(12, "Bob"))).toBeUndefined();
+  expect(describe(rows(30, "Anna"))).toBeUndefined();
 });

@@ -69,6 +69,9 @@ const otherThings = new RegExp(
   "iu",
 );
 
+const tellsOfOthers = (line: string) =>
+  hint.test(line) || hintInOtherLanguages.test(line) || otherThings.test(line);
+
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
  * place of what they do not repeat, and it would be gone. Undefined when it has no such line, or had it.
@@ -80,28 +83,49 @@ export function describeOmission(path: string, before: string, after: string): s
   return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write each line of the new text, or replace only the lines that change. If that code is to go, leave out this line, too.`;
 }
 
-/** Rows of a table or a list have no comments: "... 48 more". */
-const missingRows = /^\W*(?:\.{3,}|…)\s*\(?(?:\p{L}+ )?\p{Nd}/u;
+const manyLines = 20;
 
 /**
- * Of a long list, weak models write the first rows into a new file, then a note that the rest follows. No
- * text is lost, so this is no reason to refuse it: a file may well show code with such a line.
+ * Says what a text that replaces all of a file may lack: weak models write only the first rows of a list,
+ * and tell the user that all are there. This is no reason to refuse it, as the user may want just that.
  */
-export function describeGap(path: string, written: string): string | undefined {
-  const isComment = (line = "") =>
-    (prose.test(path) ? wholeCommentOfProse : wholeComment).test(line.trim());
-  const lines = written.split("\n");
-  // Beside code, or below another comment, it tells more of these.
-  const mark = lines.find(
-    (line, index) =>
-      missingRows.test(line) ||
-      (isComment(line) &&
-        !isComment(lines[index - 1]) &&
-        findOmissionMark(path, "", line) !== undefined),
-  );
+export function describeMissingRows(path: string, before: string, after: string) {
+  const [old, present] = [before, after].map((text) => text.trimEnd().split("\n"));
+  const known = new Set(old);
+  const isShort = old!.length - present!.length >= manyLines && present!.length < old!.length / 2;
+  const written = present!.filter((line) => !known.has(line));
+  return isShort && written.length < present!.length / 4
+    ? `It had ${old!.length} lines, and now has ${present!.length}. If you have left out any that the user needs, write the whole file again.`
+    : describeGap(path, before, after);
+}
+
+/** Rows of a table or a list have no comments: "... 48 more". */
+const missingRows = /^\W*(?:\.{3,}|…)\s*\(?(?:\p{L}+ )?\p{Nd}+(?:[.,]\p{Nd}{3})*(?:\s|\p{L}|\W*$)/u;
+/** "| ... | ... |" */
+const dottedRow = /^\W*(?:\.{3,}|…)(?:["\s]*[|,;]["\s]*(?:\.{3,}|…))+\W*$/;
+const endOfList = /^(?:\]|<\/(?:tbody|ul|ol)>)/;
+const code = /["'`{}[\]=;]/;
+
+/** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
+export function describeGap(path: string, before: string, after: string): string | undefined {
+  const isProse = prose.test(path);
+  const isComment = (line = "") => (isProse ? wholeCommentOfProse : wholeComment).test(line);
+  const known = new Set(before.split("\n").map((line) => line.trim()));
+  const lines = after.split("\n").flatMap((line) => line.trim() || []);
+  const mark = lines.find((line, index) => {
+    if (known.has(line)) return false;
+    if (missingRows.test(line) || dottedRow.test(line)) return true;
+    // Beside code, or below another comment, it tells more of these.
+    if (!isComment(line) || isComment(lines[index - 1])) return false;
+    if (findOmissionMark(path, "", line) !== undefined) return true;
+    // A list ends with a row, and not with "48 more" or "the other orders".
+    const text = comment.exec(line)?.[1] ?? "";
+    const tells = /\p{Nd}/u.test(text) || tellsOfOthers(text);
+    return endOfList.test(lines[index + 1] ?? "") && tells && !code.test(text);
+  });
   return mark === undefined
     ? undefined
-    : `"${mark.trim().slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, write each of them now.`;
+    : `"${mark.slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, replace that line by all of them now.`;
 }
 
 /** A line that says by itself that something is left out. */
@@ -143,10 +167,7 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
     const written = value.filter(isCode).length;
     if (lost < written + 2) continue;
     const tells = (line: string) =>
-      hint.test(line) ||
-      hintInOtherLanguages.test(line) ||
-      otherThings.test(line) ||
-      (isProse ? isMark(line) : onlyDots.test(line));
+      tellsOfOthers(line) || (isProse ? isMark(line) : onlyDots.test(line));
     // Others may be the heading of what follows them.
     const isAlone = (index: number) =>
       lost >= value.length + 2 &&

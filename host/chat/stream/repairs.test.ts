@@ -105,11 +105,11 @@ test.each([
 ])("a file that leaves code out %s", async (_, second) => {
   const { app, chat } = await openChat({ "a.ts": "one\ntwo\n" });
   const edit = searchReplaceTag("a.ts", "1", "3");
-  model.reply(lazy + writeTag("b.ts", "// ...") + edit, second, "Never asked for");
+  model.reply(lazy + writeTag("b.ts", "// 1") + edit, second, "Never asked for");
   await chat.send("Edit");
   expect(model.requests).toHaveLength(2);
   expect(sentText()).toMatch(/rest unchanged" stands in place of code.*```\none\ntwo\n/s);
-  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("1\ntwo\n// ...");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("1\ntwo\n// 1");
   expect(await chat.answer()).not.toContain(lazy);
 });
 
@@ -127,6 +127,21 @@ test("a file that leaves code out again stays as it is, and the user is told", a
   await chat.send("Edit");
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("one\ntwo\n");
   expect(await chat.answer()).toContain("Skipped writing a.ts");
+});
+
+test("rows that a list lacks are asked for once", async () => {
+  const { app, chat } = await openChat();
+  const short = writeTag("a.csv", "1,Anna\n... 2 more");
+  model.reply(`${short}\nAll three are there.`, writeTag("a.csv", "1,Anna\n2,Bob\n3,Carl"));
+  await chat.send("Write my customers");
+  expect(sentText()).toMatch(/^a\.csv: "\.\.\. 2 more" stands in place of other lines/);
+  expect(app.git("show", "HEAD:a.csv")).toBe("1,Anna\n2,Bob\n3,Carl");
+
+  const answer = writeTag("b.csv", "1,Anna\n... 2 more");
+  model.reply(answer, "Complete.", "Never asked for");
+  await chat.send("Write an example of a shortened list");
+  expect(await chat.answer()).not.toContain("Complete");
+  expect(model.requests).toHaveLength(4);
 });
 
 test("a file that the model has not seen is shown to it before it replaces that", async () => {

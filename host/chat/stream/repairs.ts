@@ -207,6 +207,27 @@ const quotesChanges = (answer: string) =>
     stripModelMarkup(answer),
   );
 
+/** Of a long list, weak models write the first rows, and tell the user that all are there. */
+const askForMissingRows: Repair = async (answering, end) => {
+  const { turn, markup, shown } = answering;
+  const { answer, mode, inFolder } = turn;
+  if (mode !== "build" || !canGoOn(end) || markup.isCut) return end;
+  const files = new DryRun(shown);
+  await inFolder((folder) => files.try(folder, answer.text));
+  const missing = files.describeMissingRows();
+  if (missing === "") return end;
+  logger.warn("Asking for rows that files may lack");
+  const instruction = `${missing}\n\nIf nothing is missing, answer only with the word: complete.`;
+  const conversation = [...answered(turn), user(instruction)];
+  const { length } = answer.text;
+  answer.append("\n\n");
+  const start = answer.text.length;
+  const next = await askAgain(answering, conversation);
+  if (!isOnlyWord("complete", answer.text.slice(start))) return next;
+  answer.truncate(length);
+  return end;
+};
+
 const searchReplaceInstructions = [
   "Copy the lines to search for exactly from the present text of the file, and write the tag again.",
   "Write the whole file with `velkrin-studio-write` instead, unless it has [redacted] values: those would be lost.",
@@ -402,6 +423,7 @@ export const repairs: readonly Repair[] = [
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
+  askForMissingRows,
   repairFileChanges,
   continueTodos,
   askForWords,

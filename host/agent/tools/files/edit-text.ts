@@ -1,6 +1,7 @@
 import type { BlockResult } from "#bridge/shared/response-tags/search-replace.ts";
 import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import { describeGap } from "#host/chat/applier/omitted-code.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
@@ -22,6 +23,7 @@ export async function editText(
   if (!result.success) throw new ToolFailure(failure + result.error);
   await assertKeepsMission(folder, relativePath, result.content);
   const { newEncoding } = await writeProjectFile(folder, relativePath, result.content);
-  const done = [`Applied edit to ${relativePath}.`, newEncoding].filter(Boolean).join(" ");
+  const gap = describeGap(relativePath, text, result.content);
+  const done = [`Applied edit to ${relativePath}.`, gap, newEncoding].filter(Boolean).join(" ");
   return { path: relativePath, done };
 }

@@ -4,8 +4,7 @@ import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { describeGap, findOmission } from "#host/chat/applier/omitted-code.ts";
-import { countLines } from "#host/chat/known-files/read-lines.ts";
+import { describeMissingRows, findOmission } from "#host/chat/applier/omitted-code.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -36,8 +35,8 @@ export const writeFileTool = defineTool({
       if (refusal) throw new ToolFailure(refusal);
       const place = join(folder, relativePath);
       const isNew = !findEntrySync(place);
-      const before = await findTextForPrompt(folder, relativePath);
-      const loss = before ? describeLoss(before, written) : describeGap(relativePath, written);
+      const before = (await findTextForPrompt(folder, relativePath)) ?? "";
+      const loss = describeMissingRows(relativePath, before, written);
       const newEncoding = await writeModelText(folder, relativePath, written);
       if (isNew) await noteOwnFile(place);
       return {
@@ -49,14 +48,3 @@ export const writeFileTool = defineTool({
       };
     }),
 });
-
-const manyLines = 20;
-
-/** Weak models write only the first rows of a list again, and tell the user that they have added one. */
-function describeLoss(before: string, after: string): string | undefined {
-  const old = countLines(before);
-  const present = countLines(after);
-  return old - present >= manyLines && present < old / 2
-    ? `It had ${old} lines, and now has ${present}. If you have left out any that the user needs, write the whole file again.`
-    : undefined;
-}
