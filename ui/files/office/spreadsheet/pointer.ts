@@ -37,6 +37,25 @@ function dragOverCells(onCell: (position: CellPosition) => void, onEnd?: () => v
   }, onEnd);
 }
 
+let lastPick: { value: string; start: number; end: number } | undefined;
+
+/**
+ * Puts references at the caret of the formula that is being edited, each in place of the one before. After
+ * "=A1*2" there is no place for one: a press on a cell ends the edit.
+ */
+function referencePicker(): ((reference: string) => void) | undefined {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLTextAreaElement)) return undefined;
+  const { value, selectionStart: caret } = field;
+  const start = lastPick?.value === value && lastPick.end === caret ? lastPick.start : caret;
+  if (!/^=(?:.*[-+*/^&=<>(,;:!])?\s*$/s.test(value.slice(0, start))) return undefined;
+  return (reference) => {
+    field.setSelectionRange(start, field.selectionEnd);
+    document.execCommand("insertText", false, reference);
+    lastPick = { value: field.value, start, end: field.selectionEnd };
+  };
+}
+
 /** Selects, or puts a reference into the formula that is being edited. */
 export function pressGrid(session: Session, event: ReactMouseEvent): void {
   const { row, col } = gridTargetOf(event);
@@ -47,10 +66,10 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
   const first = { row: row ?? 0, col: col ?? 0 };
   const last = { row: row ?? session.lastCell.row, col: col ?? session.lastCell.col };
 
-  const formula = session.state.edit?.value;
-  if (event.button === 0 && formula?.startsWith("=")) {
-    session.edit(formula + rangeLabel(first, last));
-    if (isCell) dragOverCells((to) => session.edit(formula + rangeLabel(first, to)));
+  const pick = event.button === 0 && session.state.edit ? referencePicker() : undefined;
+  if (pick) {
+    pick(rangeLabel(first, last));
+    if (isCell) dragOverCells((to) => pick(rangeLabel(first, to)));
     return;
   }
 

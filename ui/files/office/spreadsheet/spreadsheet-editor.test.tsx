@@ -63,6 +63,24 @@ test("typing, picking a range, cancelling and the formula bar edit cells; the ha
   ]);
 });
 
+test("a press on a cell picks it where the formula lacks a reference, and else ends the edit", async () => {
+  const { saved } = await open([["1", "2", "3"]]);
+  await userEvent.click(cell("A2"));
+  await userEvent.keyboard("=SUM()*2{ArrowLeft}{ArrowLeft}{ArrowLeft}");
+  await userEvent.click(cell("A1"));
+  await userEvent.dragAndDrop(cell("B1"), cell("C1"));
+  await userEvent.keyboard(",");
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("{End}");
+  await userEvent.click(cell("B2"));
+  await userEvent.keyboard("5{Enter}");
+  expect(cell("A2").textContent).toBe("12");
+  expect(await saved(2, 2)).toEqual([
+    ["1", "2"],
+    ["=SUM(B1:C1,A1)*2", "5"],
+  ]);
+});
+
 test("the figures of selected hours are hours", async () => {
   await open([]);
   await userEvent.click(cell("A1"));
