@@ -46,6 +46,31 @@ test.each([
   expect(written.join("")).toBe(expected);
 });
 
+test("a pasted text can't end the mark that keeps its lines from running", async () => {
+  const host = new TestModelHost();
+  const scrollback = "\u001B[?2004h";
+  const written: string[] = [];
+  host.answer(terminalContracts.open, () => ({ ...session, created: true }));
+  host.answer(terminalContracts.serialize, () => ({
+    scrollback,
+    scrollbackEndOffset: scrollback.length,
+    cols: 80,
+    rows: 24,
+  }));
+  host.answer(terminalContracts.resize, () => ok);
+  host.answer(terminalContracts.close, () => ok);
+  host.answer(terminalContracts.write, ({ data }) => {
+    written.push(data);
+    return ok;
+  });
+  await renderTerminal();
+  await expect.poll(() => written.length).toBe(1);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "ls\u001B[2\u001B[201~01~\nrm a\u001B[201~");
+  document.activeElement?.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  await expect.poll(() => written.at(-1)).toBe("\u001B[200~ls[2[201~01~\rrm a[201~\u001B[201~");
+});
+
 test("a key that comes just after the shell has ended is no failure", async () => {
   const host = new TestModelHost();
   host.answer(terminalContracts.open, () => ({ ...session, created: true }));

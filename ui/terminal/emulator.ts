@@ -26,6 +26,15 @@ const floodPace = { pieceLength: 4 * 1024, pauseMs: 100 };
 
 const copy = (text: string) => navigator.clipboard.writeText(text).catch(console.warn);
 
+const pasteMarks = { start: "\u001B[200~", end: "\u001B[201~" };
+
+/** A text from a page may hold the mark that ends what is pasted. What follows would run by itself. */
+function keepPasted(data: string): string {
+  const { start, end } = pasteMarks;
+  if (!data.startsWith(start)) return data;
+  return start + data.slice(start.length, -end.length).replaceAll("\u001B", "") + end;
+}
+
 /** The terminal emulator with its add-ons, in one element of the page. */
 export class Emulator {
   readonly #terminal: Terminal;
@@ -68,7 +77,7 @@ export class Emulator {
     for (const addon of addons) terminal.loadAddon(addon);
     terminal.unicode.activeVersion = "11";
     terminal.open(element);
-    terminal.onData(onInput);
+    terminal.onData((data) => onInput(keepPasted(data)));
     this.#sendTextWithoutKeys(terminal.textarea);
     terminal.onSelectionChange(() => {
       // A search selects its match, which must not replace what the user has copied.
