@@ -385,7 +385,11 @@ export class NotedChanges {
       const { next, old } = this.#find(note, column);
       return next && !old ? next : [];
     });
-    if (isVisible || isOver || (added.length === 0 && !isGeneral)) return undefined;
+    const [isOld, isKept] = [this.#old, this.#next].map((catalog) =>
+      catalog.has(idOf({ kind: "table", target: table })),
+    );
+    const isNeeded = isGeneral || added.length > 0 || (isKept && !isOld);
+    if (isVisible || isOver || !isNeeded) return undefined;
 
     const gone = ofStatement.flatMap((one) => this.#findDropped(one));
     const list = (names: string[]) => [...new Set(names)].join(", ");

@@ -488,10 +488,11 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         ],
       ],
       [
-        `CREATE TABLE authors (id int);
-         DO $$ BEGIN INSERT INTO authors SELECT id FROM people; END $$`,
+        `CREATE TABLE authors (id serial);
+         DO $$ BEGIN INSERT INTO authors SELECT id FROM people; END $$;
+         SELECT setval('authors_id_seq', max(id)) FROM authors`,
         "DROP TABLE people",
-        ['It needs "people"'],
+        ['It needs "people"', "SELECT setval"],
       ],
     ])("tells how rows went to another table by %s", async (move, drop, texts) => {
       const tables =

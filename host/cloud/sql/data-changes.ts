@@ -1,6 +1,7 @@
 import type {
   ColumnRef,
   CreateTableAsStmt,
+  FuncCall,
   Node,
   RangeVar,
   ScanToken,
@@ -93,7 +94,9 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
     ...parts.all("InsertStmt").map(({ selectStmt }) => selectStmt),
     isFilled ? created.query : undefined,
   ].filter((query) => query !== undefined && new SqlParts(query).all("RangeVar").length > 0);
-  if (updates.length + copies.length === 0) return counters;
+  // A new table that gets its rows in production needs the next number, too.
+  const counts = parts.all("FuncCall").some(isSetval);
+  if (updates.length + copies.length === 0 && !counts) return counters;
 
   const read = findReadColumns(parts);
   const repeatable = created ? await toInsert(sql, created) : sql;
@@ -157,17 +160,21 @@ function findCounters(parts: SqlParts): { table: string; counter: string }[] {
   const restarted = parts.all("AlterSeqStmt").map(({ sequence, options = [] }) => {
     return { table: nameOf(sequence), value: options.find(isRestart) };
   });
-  const set = parts.all("FuncCall").flatMap(({ funcname = [], args: [name, value] = [] }) => {
-    const last = funcname.at(-1);
-    const isSet = last && "String" in last && last.String.sval === "setval";
+  const set = parts.all("FuncCall").flatMap((call) => {
+    const { args: [name, value] = [] } = call;
     const constant = name && withoutCasts(name);
     const table = constant && "A_Const" in constant ? constant.A_Const.sval?.sval : undefined;
-    return isSet && table && value && "A_Const" in value ? { table, value } : [];
+    return isSetval(call) && table && value && "A_Const" in value ? { table, value } : [];
   });
   return [...restarted, ...set].flatMap(({ table, value }) => {
     const counter = numberIn(value);
     return counter ? { table, counter } : [];
   });
+}
+
+function isSetval({ funcname = [] }: FuncCall): boolean {
+  const last = funcname.at(-1);
+  return last !== undefined && "String" in last && last.String.sval === "setval";
 }
 
 /** Identity columns that go on from a given number. */
