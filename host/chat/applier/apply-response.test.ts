@@ -149,14 +149,15 @@ test.each([
   const chatId = host.addChat(app.id, { title: "Prices" });
   db.insert(messages).values({ chatId, role: "assistant", content: "", requestId: record }).run();
   const place = { folder: app.folder, record };
-  await recordChange(place, ["prices.ts"], async () => app.write({ "prices.ts": "1" }));
+  const written = { "prices.ts": "1", "sizes/a.json": "[]", "sizes/b.json": "[]" };
+  await recordChange(place, Object.keys(written), async () => app.write(written));
   for (const [index, text] of texts.split(" ").entries()) {
     if (index > 0) app.git("commit", "--quiet", "--message=Prices");
     app.write({ "prices.ts": text });
     app.git("add", "prices.ts");
   }
   const { result } = await apply(app, [write("a.ts")]);
-  expect(result).toEqual({ updatedFiles: true, extraFiles: [file] });
+  expect(result).toEqual({ updatedFiles: true, extraFiles: [file, "sizes/ (Prices)"] });
   expect(app.git("log", "--format=%s", "-1")).toBe(`wrote 1 file(s) + extra files ${by}`);
 });
 

@@ -9,6 +9,7 @@ import { readRecord } from "#host/apps/changes/record.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { gitHasCommittedSince } from "#host/git/history.ts";
+import { readGit } from "#host/git/run.ts";
 
 /** Older answers have mostly been committed since. */
 const maxAnswers = 50;
@@ -37,7 +38,9 @@ export async function nameChatsOf(
   for (const { requestId, since, title } of answers)
     for (const { path, after } of ((requestId && (await readRecord(requestId))) || []).toReversed())
       if (!changes.has(path)) changes.set(path, { after, since, title });
-  const known = files.filter((file) => changes.has(file));
+  const filesOf = await listFilesOf(folder, files);
+  const all = files.flatMap(filesOf);
+  const known = all.filter((file) => changes.has(file));
   const present = await keepEntries(folder, known, { mustKeepAll: false });
   const ours = new Set<string>();
   await mapConcurrently(known, 8, async (filePath) => {
@@ -47,8 +50,21 @@ export async function nameChatsOf(
     if (!content || !(await gitHasCommittedSince(content))) ours.add(filePath);
   });
   const nameOf = (file: string) => {
-    const title = ours.has(file) && changes.get(file)?.title;
-    return title ? `${file} (${title})` : file;
+    const titles = filesOf(file).map((one) => ours.has(one) && changes.get(one)?.title);
+    const [title] = titles;
+    return title && titles.every((one) => one === title) ? `${file} (${title})` : file;
   };
-  return { names: files.map(nameOf), isAllOurs: files.every((file) => ours.has(file)) };
+  return { names: files.map(nameOf), isAllOurs: all.every((file) => ours.has(file)) };
+}
+
+/** Git lists a new folder as one entry, with a slash at its end. */
+async function listFilesOf(path: string, entries: readonly string[]) {
+  const isFolder = (entry: string) => entry.endsWith("/");
+  const args = ["ls-files", "-z", "--others", "--exclude-standard"];
+  const listed = entries.some(isFolder)
+    ? await readGit(args, path, "Failed to list new files")
+    : "";
+  const others = listed.split("\0");
+  return (entry: string) =>
+    isFolder(entry) ? others.filter((file) => file.startsWith(entry)) : [entry];
 }
