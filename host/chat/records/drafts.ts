@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { and, asc, desc, eq, isNull, ne, notInArray, notLike, or } from "drizzle-orm";
+import { and, asc, desc, eq, isNull, like, ne, notInArray, notLike, or } from "drizzle-orm";
 import { type Draft, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
@@ -24,7 +24,8 @@ const isOf = (windowSessionId: string, { chatId, field = "" }: Pick<Draft, "chat
   );
 
 /** Queued prompts are kept as if a window of their own had written them, which ends with this run. */
-const queueSession = `queue-${randomUUID()}`;
+const queuePrefix = "queue-";
+const queueSession = `${queuePrefix}${randomUUID()}`;
 const sessionOf = (intentId: string) => `${queueSession}-${intentId}`;
 
 /**
@@ -35,6 +36,7 @@ export function takeDrafts(windowSessionId: string, openWindows: readonly string
   const isOwn = eq(drafts.windowSessionId, windowSessionId);
   const fieldOf = ({ chatId, field }: Pick<Draft, "chatId" | "field">) => `${chatId} ${field}`;
   db.transaction(() => {
+    dropCopiesOfQueued();
     const filled = new Set(db.select().from(drafts).where(isOwn).all().map(fieldOf));
     const left = db
       .select()
@@ -71,6 +73,27 @@ export function takeDrafts(windowSessionId: string, openWindows: readonly string
       const opened = openField(field, text);
       return opened === null ? [] : { chatId, field, text: opened };
     });
+}
+
+/** A queued prompt also stands in a composer while the user edits it, and for a moment after he has sent it. */
+function dropCopiesOfQueued(): void {
+  const { windowSessionId, chatId, field, text } = drafts;
+  const queued = db
+    .select({ chatId, text })
+    .from(drafts)
+    .where(like(windowSessionId, `${queuePrefix}%`))
+    .all();
+  for (const prompt of queued)
+    db.delete(drafts)
+      .where(
+        and(
+          eq(chatId, prompt.chatId!),
+          eq(field, ""),
+          eq(text, prompt.text),
+          notLike(windowSessionId, `${queuePrefix}%`),
+        ),
+      )
+      .run();
 }
 
 const isSecret = (field: string) => field.startsWith(secretFieldPrefix);

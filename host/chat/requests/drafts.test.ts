@@ -73,3 +73,14 @@ test("the same form, begun in two windows, loses neither text", async () => {
   await window.request(saveDraft, { ...own!, text: "" });
   expect(await window.request(getDrafts, undefined)).toEqual([others]);
 });
+
+test("a queued prompt that was being edited when the application was killed comes back once", async () => {
+  const prompt = { chatId: 1, text: "Go on" };
+  await window.request(saveDraft, prompt);
+  const killed = ["queue-killed-1", "queue-killed-2"];
+  db.insert(drafts)
+    .values(killed.map((windowSessionId) => ({ ...prompt, windowSessionId })))
+    .run();
+  // Both were queued.
+  expect(await window.request(getDrafts, undefined)).toEqual([prompt, prompt]);
+});
