@@ -1,8 +1,10 @@
 import { posix } from "node:path";
+import { largeFileLimit, readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { gitConflictedFiles } from "./merges.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
-import { listStaged, namesOf, stageAgain, unstagePaths, whileUnstaged } from "./staged.ts";
+import { listStaged, whileUnstaged } from "./staged.ts";
 import { listOutdatedSubmodules } from "./submodules.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
 
@@ -36,21 +38,26 @@ export async function withOnlyStaged<T>(
   commit: () => Promise<T>,
 ): Promise<T> {
   const isWanted = isBelow(filepaths);
-  const staged = await listStaged(path);
-  const others = staged.filter(({ file }) => !isWanted(file));
-  return whileUnstaged(path, others, async () => {
-    try {
+  const others = (await listStaged(path)).filter(({ file }) => !isWanted(file));
+  return whileUnstaged(path, others, () =>
+    stagedOnlyForCommit(path, async () => {
       await gitStagePaths({ path, filepaths });
-      return await commit();
-    } catch (error) {
-      await unstagePaths(path, namesOf(await listStaged(path)));
-      await stageAgain(
-        path,
-        staged.filter(({ file }) => isWanted(file)),
-      );
-      throw error;
-    }
-  });
+      return commit();
+    }),
+  );
+}
+
+/** Runs what stages files and commits them. If that fails, as when a hook refuses it, the index is as before. */
+export async function stagedOnlyForCommit<T>(path: string, commit: () => Promise<T>): Promise<T> {
+  const folder = gitFolderOf(path);
+  const options = { maxBytes: largeFileLimit };
+  const index = await readProjectFile(folder, "index", options).catch(() => null);
+  try {
+    return await commit();
+  } catch (error) {
+    if (index) await writeProjectFile(folder, "index", index);
+    throw error;
+  }
 }
 
 /** Takes these paths out of the index and leaves the disk alone. */

@@ -21,7 +21,7 @@ import {
   readRebasedAuthor,
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
-import { withOnlyStaged } from "#host/git/stage-paths.ts";
+import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedPaths, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitStageAll } from "#host/git/working-tree.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
@@ -40,8 +40,10 @@ export function registerCommitAndDiscard(): void {
       if (filesToStage !== undefined && !hasStopped)
         return withOnlyStaged({ path, filepaths: filesToStage }, save);
       // A merge is committed as a whole.
-      await gitStageAll({ path });
-      const commitHash = await save();
+      const commitHash = await stagedOnlyForCommit(path, async () => {
+        await gitStageAll({ path });
+        return save();
+      });
       if (hasStopped) await goOnWithRebase(path);
       return commitHash;
     });

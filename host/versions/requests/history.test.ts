@@ -304,4 +304,18 @@ test("a commit that a hook refuses leaves all as it was staged, and tells the ho
     /^Failed to create commit\. \.\.\.\n\d[\d\n]+\na\.txt: no semicolon$/,
   );
   expect(readState()).toEqual(state);
+
+  // A merge is committed as a whole.
+  const save = ["commit", "--all", "--quiet", "--no-verify", "--message=Before"];
+  app.git(...save);
+  app.git("switch", "--quiet", "--create=other", "HEAD~1");
+  app.write({ "a.txt": "theirs" });
+  app.git(...save);
+  app.git("switch", "--quiet", "-");
+  expect(() => app.git("merge", "other")).toThrow();
+  app.write({ "a.txt": "both", "notes.txt": "beside it" });
+  const merging = readState();
+  const merged = window.request(gitContracts.commitChanges, { appId: app.id, message: "Both" });
+  await expect(merged).rejects.toThrow("no semicolon");
+  expect(readState()).toEqual(merging);
 });
