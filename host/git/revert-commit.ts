@@ -2,9 +2,10 @@ import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import type { Repository } from "./arguments.ts";
 import { selectIgnored } from "./ignored-files.ts";
-import { isMergeInProgress, listMergedFiles } from "./merges.ts";
+import { gitConflictedFiles, isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
@@ -131,14 +132,36 @@ async function commitUpon(
   return commitTree(path, head, tree, await describe(tree));
 }
 
-/** Forgets what is staged of the files, but for what a merge in progress is going to commit. */
+/**
+ * Forgets what is staged of the files, but for what a merge in progress is going to commit, and for conflicts:
+ * without them, whoever continues a cherry-pick would commit git's markers. One that holds what is committed
+ * has none any more.
+ */
 export async function gitUnstagePaths({
   path,
   files,
 }: Repository & { files: string[] }): Promise<void> {
+  if (files.length === 0) return;
   const merged = isMergeInProgress({ path }) ? await listMergedFiles(path) : [];
-  const others = files.filter((file) => !merged.includes(file));
+  const conflicted = (await gitConflictedFiles({ path })).filter((file) => files.includes(file));
+  const kept = new Set([...merged, ...(await compareWithDisk(path, "HEAD", conflicted)).keys()]);
+  const others = files.filter((file) => !kept.has(file));
   await unstagePaths(path, others);
+}
+
+/**
+ * Forgets those of the files that are new in the index and gone from the disk. Git would go on to count them,
+ * though no version has them either.
+ */
+export async function gitUnstageMissing({
+  path,
+  files,
+}: Repository & { files: string[] }): Promise<void> {
+  const missing = new Set(files.filter((file) => !findEntrySync(join(path, file))));
+  if (missing.size === 0) return;
+  const args = ["diff", "--cached", "--name-only", "--no-renames", "--diff-filter=A", "-z"];
+  const added = (await readGit(args, path, failure)).split("\0");
+  await gitUnstagePaths({ path, files: added.filter((file) => missing.has(file)) });
 }
 
 /** The files that differ between two commits. */

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { ignoreInsideSubmodules, pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
 import type { TreeEntry } from "./temporary-index.ts";
 
@@ -28,21 +30,29 @@ export async function listStagedInPart(path: string, staged: readonly TreeEntry[
   if (staged.length === 0) return [];
   const args = ["diff-files", "--name-only", "-z", ignoreInsideSubmodules];
   const changed = (await readGit(args, path, "Failed to list changes")).split("\0");
-  return namesOf(staged.filter(isStaged)).filter((file) => changed.includes(file));
+  // What `git rm --cached` has left on the disk is in no index, so git does not compare it.
+  const isLeft = ({ state, file }: TreeEntry) =>
+    state.startsWith("000000") && findEntrySync(join(path, file))?.isDirectory() === false;
+  const isInPart = (entry: TreeEntry) => changed.includes(entry.file) || isLeft(entry);
+  return namesOf(staged.filter((entry) => isStaged(entry) && isInPart(entry)));
 }
 
-/** With `except`, without those of which the index holds one of these contents, or what is on the disk. */
+/** With `except`, without those of which the index holds one of these states, or what is on the disk. */
 export async function gitListStaged({
   path,
   except,
 }: {
   path: string;
-  except?: ReadonlySet<string | undefined> | undefined;
+  except?: readonly { path: string; blob: string | undefined }[] | undefined;
 }): Promise<Set<string>> {
   const staged = await listStaged(path);
   if (!except) return new Set(namesOf(staged));
-  const others = staged.filter(({ state }) => !except.has(state.split(" ")[1]));
-  return new Set(await listStagedInPart(path, others));
+  const excluded = new Set(except.map(({ path: file, blob }) => `${blob} ${file}`));
+  const others = staged.filter(
+    ({ state, file }) => !excluded.has(`${state.split(" ")[1]} ${file}`),
+  );
+  const announcements = namesOf(others.filter((entry) => !isStaged(entry)));
+  return new Set([...announcements, ...(await listStagedInPart(path, others))]);
 }
 
 export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
@@ -51,7 +61,7 @@ export async function unstagePaths(path: string, files: readonly string[]): Prom
   await runGitChecked(args, path, "Failed to unstage files", { stdin: files.join("\0") });
 }
 
-export async function stageAgain(path: string, staged: readonly TreeEntry[]): Promise<void> {
+async function stageAgain(path: string, staged: readonly TreeEntry[]): Promise<void> {
   const entries = staged.filter(isStaged);
   if (entries.length > 0) {
     const stdin = entries.map(({ state, file }) => `${state}\t${file}\0`).join("");
@@ -82,4 +92,4 @@ export async function whileUnstaged<T>(
 
 const isStaged = ({ state }: TreeEntry) => state !== announced;
 
-export const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);
+const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);

@@ -11,7 +11,7 @@ import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
-import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
+import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { gitIsClean } from "#host/git/working-tree.ts";
@@ -123,9 +123,10 @@ export async function takeBackFiles(
   const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
   // Whoever stages what he approves of, and undoes the next answer, commits the former later. Only what
   // is staged of the undone answer goes with it.
-  const except = record ? new Set(changes.map(({ after }) => after?.id)) : undefined;
-  const staged = isVersioned ? await gitListStaged({ path, except }) : new Set<string>();
-  const isToUnstage = (file: string) => !staged.has(file) || !existsSync(join(path, file));
+  const except = changes.map(({ path: file, after }) => ({ path: file, blob: after?.id }));
+  const staged = isVersioned
+    ? await gitListStaged({ path, except: record ? except : undefined })
+    : new Set<string>();
   const { result, warning } = await replaceFiles(path, async ({ keepFiles, forget }) => {
     await keepFiles(replaced);
     const files = record
@@ -138,7 +139,8 @@ export async function takeBackFiles(
     const revertCommit =
       isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack, own }) : null;
     if (isVersioned) {
-      await gitUnstagePaths({ path, files: files.filter(isToUnstage) });
+      await gitUnstagePaths({ path, files: files.filter((file) => !staged.has(file)) });
+      await gitUnstageMissing({ path, files });
       await gitReopenConflicts(path, files);
     }
     return { files, revertCommit };

@@ -863,6 +863,40 @@ test("an undo leaves staged what the user had staged before the answer, and noth
   expect([status(), app.git("diff", "--cached")]).toEqual(before);
 });
 
+test("an undo leaves conflicts, staged deletions and what the agent had deleted as the index held them", async () => {
+  const names = ["both.txt", "gone.txt", "secret.txt", "staged.txt"];
+  const { app, status, undo, redo, send } = await setUp(
+    Object.fromEntries(names.map((name) => [name, "one\n"])),
+  );
+  app.write({ "both.txt": "mine\n" });
+  app.git("stash", "--quiet");
+  commit(app, { "both.txt": "theirs\n" });
+  expect(() => app.git("stash", "pop")).toThrow();
+  app.git("rm", "--quiet", "gone.txt");
+  app.git("rm", "--quiet", "--cached", "secret.txt");
+  app.write({ "staged.txt": "approved\n" });
+  app.git("add", "staged.txt");
+  const readState = () => [status(), app.git("ls-files", "--stage")];
+  const before = readState();
+  const write = (path: string) => ({ write_file: { file_path: path, content: "two\n" } });
+  model.reply(
+    ...["both.txt", "secret.txt"].map((path) => ({ tools: { read_file: { file_path: path } } })),
+    ...["both.txt", "gone.txt", "secret.txt"].map((path) => ({ tools: write(path) })),
+    { tools: { delete_file: { file_path: "staged.txt" } } },
+    "Done.",
+  );
+  await send("Change all", "local-agent");
+  const changed = readState();
+  expect(changed).not.toEqual(before);
+
+  await undo();
+  expect(readState()).toEqual(before);
+  await redo();
+  expect(readState()).toEqual(changed);
+  await undo();
+  expect(readState()).toEqual(before);
+});
+
 test("an undo commits what it changes in files that were committed again since, but no draft", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, read, status, undo, redo, send } = await setUp({ "main.js": lines, "b.js": lines });

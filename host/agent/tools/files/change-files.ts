@@ -1,12 +1,10 @@
-import { join } from "node:path";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import type { KnownResult } from "#host/chat/known-files/known-files.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { findEntrySync } from "#host/base/safe-paths.ts";
-import { gitUnstagePaths } from "#host/git/revert-commit.ts";
+import { gitUnstageMissing } from "#host/git/revert-commit.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { reindexFileSymbols } from "../../code-index/symbol-index.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
@@ -40,22 +38,17 @@ export function changeFiles(
       // The call may have waited, and a cancelled turn may be undone next.
       call.abortSignal?.throwIfAborted();
       const done = await change(folder);
-      await unstageMissing(call.appId, folder, done.paths);
+      // A copied file is staged.
+      if (hasVersions(call.appId, folder))
+        await gitUnstageMissing({ path: folder, files: done.paths }).catch((error: unknown) =>
+          log.warn("Failed to unstage what is gone:", error),
+        );
       return done;
     };
     const { result, changes } = await writeForTurn(call, "agent-change", call.places, write);
     await call.knownFiles.follow(changes, result.knows);
     return result;
   });
-}
-
-/** Git would go on to count a copied file, which is staged, though neither a version nor the disk has it. */
-async function unstageMissing(appId: number, folder: string, paths: string[]): Promise<void> {
-  const files = paths.filter((path) => !findEntrySync(join(folder, path)));
-  if (files.length === 0 || !hasVersions(appId, folder)) return;
-  await gitUnstagePaths({ path: folder, files }).catch((error: unknown) =>
-    log.warn("Failed to unstage what is gone:", error),
-  );
 }
 
 /**
