@@ -141,6 +141,15 @@ test("a file that has its letters in several forms keeps each where no word has 
   );
 });
 
+test("two lines that differ only in the form of their letters are not told apart", () => {
+  const [one, two] = ["\u09dc", "\u09dc".normalize()];
+  const edit = block(`শা${two}ি`, "x");
+  const { error } = applySearchReplaceBlocks(`শা${one}ি\nশা${two}ি\n`, edit);
+  expect(error).toContain(
+    "matches 2 locations in the file; it must match exactly once. It begins in the lines 1, 2.",
+  );
+});
+
 test("finds a Bengali letter that the file or the model has as two characters", () => {
   const one = "\u09dc";
   const two = one.normalize();

@@ -119,7 +119,11 @@ export function applySearchReplaceBlock(
   const plainContent = withPlainLineEnds(content);
   const around = plainContent.split(plainSearch);
   const matches = around.length - 1;
-  if (matches === 1) {
+  // To a model, the same letters in another form look the same.
+  const alike = /^[\s -~]*$/.test(plainSearch)
+    ? around
+    : inOneForm(plainContent).split(inOneForm(plainSearch));
+  if (matches === 1 && alike.length === 2) {
     const start = around[0]?.length ?? 0;
     const [from, to] = [start, start + plainSearch.length].map((at) => atLineEndsOf(content, at));
     const replaced = content.slice(from, to);
@@ -135,7 +139,7 @@ export function applySearchReplaceBlock(
     plainContent.split(withPlainLineEnds(decoded)).length === 2
   )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
-  const otherForm = matches === 0 ? findOtherForm(plainContent, plainSearch) : undefined;
+  const otherForm = matches === 0 ? findOtherForm(plainContent, plainSearch, alike) : undefined;
   if (otherForm !== undefined)
     return applySearchReplaceBlock(
       content,
@@ -152,7 +156,7 @@ export function applySearchReplaceBlock(
   const problem =
     matches === 0
       ? "Search text was not found in the file."
-      : `Search text matches ${matches} locations in the file; it must match exactly once. It begins in the lines ${linesOf(plainSearch, around).join(", ")}.`;
+      : `Search text matches ${alike.length - 1} locations in the file; it must match exactly once. It begins in the lines ${linesOf(plainSearch, alike).join(", ")}.`;
   return { success: false, error: `${problem} Search text:\n${search}` };
 }
 
@@ -160,11 +164,10 @@ export function applySearchReplaceBlock(
  * The one text of the file that is `search` with other characters for the same letters: an accent may be
  * one of its own, as in many texts in Yoruba, and so may the dot of "ড়" in Bengali. Models write either form.
  */
-function findOtherForm(content: string, search: string): string | undefined {
-  const split = inOneForm(content);
+function findOtherForm(content: string, search: string, alike: string[]): string | undefined {
+  if (alike.length !== 2) return undefined;
+  const [{ length }] = alike as [string];
   const splitSearch = inOneForm(search);
-  const [{ length }, ...others] = split.split(splitSearch) as [string, ...string[]];
-  if (others.length !== 1) return undefined;
   const [start, end] = [length, length + splitSearch.length].map((at) => placeInForm(content, at));
   const found = content.slice(start, end);
   // Else it ends within a letter.
