@@ -12,6 +12,7 @@ import {
 } from "../../test-support/office-files.ts";
 import { changeDocument } from "../../edits/document.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../index.ts";
+import { readRemarks } from "../read-remarks.ts";
 
 const toHtml = async (bytes: Uint8Array) =>
   (await mammoth.convertToHtml({ buffer: Buffer.from(bytes) })).value;
@@ -64,6 +65,21 @@ test.each([
     expect(changedParts(original, written)).toEqual(["word/document.xml"]);
   },
 );
+
+test.each(["comments", "footnotes"])("deleted paragraphs take their %s along", async (name) => {
+  const original = await readWordSample(name);
+  const tree = await parseOfficeDocument(original);
+  const written = await generateOfficeDocument({ ...tree, sections: [{ children: [] }] });
+  expect(readRemarks(written)).toEqual([]);
+  expect(
+    collectOfficeText(await parseOfficeDocument(written))
+      .join("")
+      .trim(),
+  ).toBe("");
+  expect(await validationErrors(original, "docx")).toEqual(
+    expect.arrayContaining(await validationErrors(written, "docx")),
+  );
+});
 
 test("a style can make a list, and a paragraph of that style can leave it", async () => {
   const parts = partsOf(await readWordSample("simple-list"));

@@ -7,6 +7,7 @@ import type {
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
 import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
+import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { writeBlock, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
@@ -28,11 +29,13 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   const { path, body } = document;
   const newBody = rewrite(body, {}, content.length > 0 ? content : w("p"));
   const root = archive.xml(path);
+  const references = findReferences(root.source);
   archive.setContent(path, replaceInside(root, [[body, newBody]]), {
     ...prefixes,
     ...root.attributes,
   });
   writeMargins(margins, archive, document);
+  dropDeletedNotes(archive, path, references);
   archive.title = title;
   return archive.toBytes({ isSealed });
 }
