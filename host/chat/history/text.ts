@@ -1,4 +1,5 @@
 import { truncateCodePoints } from "#bridge/shared/app-names.ts";
+import { sentenceEnd } from "#bridge/shared/sentence-end.ts";
 import { writtenPromptOf } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { readMediaMentions } from "../mentions/media.ts";
 import { removeElements } from "../response-tags/closed-part.ts";
@@ -19,9 +20,6 @@ export function stripVelkrinTags(text: string): string {
 
 /** For a title that a model has written: each list of chats fetches it whole. */
 export const fitTitle = (title: string): string => title.slice(0, 200).toWellFormed();
-
-/** No point within "prices.xlsx" or "1.500", or after "z. B.", "Dr." or "3.". */
-const sentenceEnd = /(?:[!?]+|(?<!(?<![\p{L}\p{N}])[\p{L}\p{N}]{1,2})\.+)(?=\s|$)/u;
 
 /**
  * The first sentence of the prompt that says something ("Great!" does not), cut at a word. Encoded

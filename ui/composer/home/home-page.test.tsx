@@ -184,6 +184,7 @@ test("an idea fills the composer, the strip holds ten apps, and the consent is s
 
 test.each([
   ["  Two\n words. More", "Two words"],
+  ["Compare Node.js 20.1 with 22? Yes", "Compare Node.js 20.1 with 22"],
   ["...", "..."],
   ["", "Untitled"],
   ["x".repeat(70), `${"x".repeat(57)}…`],

@@ -1,6 +1,7 @@
 import { useStore } from "jotai";
 import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { sentenceEnd } from "#bridge/shared/sentence-end.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
@@ -106,6 +107,6 @@ const maxNameLength = 60;
 export function chatProjectNameFromPrompt(prompt: string): string {
   const text = prompt.replaceAll(/\s+/g, " ").trim();
   const name =
-    text.split(/[.!?]/, 1)[0]?.trim() || text || String(phrase("chat:composer.home.untitled"));
+    text.split(sentenceEnd, 1)[0]?.trim() || text || String(phrase("chat:composer.home.untitled"));
   return name.length > maxNameLength ? `${name.slice(0, maxNameLength - 3).toWellFormed()}…` : name;
 }
