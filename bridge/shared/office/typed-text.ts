@@ -146,17 +146,19 @@ const codes = /^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
 
 function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const { currency, decimalSign, groupSign } = forms;
-  const isAmount = currency !== "" && text.includes(currency);
-  const isForeign = text.includes("€") && !isAmount;
-  if (isForeign || (/\p{L}/u.test(text) && !isAmount && !/^[^\p{L}]+E[-+]/iu.test(text)))
+  // People write the currency on either side, as in "12.50 CHF".
+  const sides = currency === "" ? [text] : text.split(currency);
+  const isAmount = sides.length === 2 && sides.some((side) => !/\d/.test(side));
+  const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
+  if (number.includes("€") || (/\p{L}/u.test(number) && !/^[^\p{L}]+E[-+]/iu.test(number)))
     return undefined;
   // Before decimals, and in French, a blank can part nothing but thousands, also where browsers have a dot.
-  const isClear = forms.locale.startsWith("fr") || /\d{3},\d+\D*$/.test(text);
+  const isClear = forms.locale.startsWith("fr") || /\d{3},\d+\D*$/.test(number);
   const blankGroups = isClear ? /[\s.]/ : /\s/;
-  // Banks write the minus behind, and people the signs that their keyboard has.
-  const typed = text
+  // Banks write the sign behind, and people the signs that their keyboard has.
+  const typed = number
     .replace(/^−/, "-")
-    .replace(/^(\d.*[.,]\d+)-$/, "-$1")
+    .replace(/^(\d.*[.,]\d+)([-+])$/, "$2$1")
     .replaceAll(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, (sign) =>
       (/\s/.test(sign) ? blankGroups : /['’]/).test(groupSign) ? groupSign : sign,
     )
