@@ -5,10 +5,8 @@ import {
   type SpawnOptions,
   type SpawnOptionsWithoutStdio,
 } from "node:child_process";
-import { readFileSync, readlinkSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { Socket } from "node:net";
-import { uptime } from "node:os";
 import { runProgram } from "./run-program.ts";
 import { resolveStartCommand } from "./start-command.ts";
 import { userEnvironment } from "./user-environment.ts";
@@ -145,24 +143,6 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-/** With what a process was started, and when. Null where the system does not tell: only Linux does. */
-export function describeProcess(
-  pid: number,
-): { args: string[]; folder: string; startedAt: number } | null {
-  try {
-    const read = (name: string) => readFileSync(`/proc/${pid}/${name}`, "utf8");
-    // In hundredths since the system's start.
-    const ticks = Number(fieldsOf(read("stat"))[19]);
-    return {
-      args: read("cmdline").split("\0").slice(0, -1),
-      folder: readlinkSync(`/proc/${pid}/cwd`),
-      startedAt: Date.now() - uptime() * 1000 + ticks * 10,
-    };
-  } catch {
-    return null;
-  }
-}
-
 export function taskKillCommand(pid: number): [program: string, args: string[]] {
   return [windowsSystemProgram("taskkill.exe"), ["/F", "/T", "/PID", String(pid)]];
 }
@@ -180,7 +160,7 @@ async function listProcesses(): Promise<{ pid: number; parent: number; group: nu
       return { pid: ids[position]!, parent: Number(parent), group: Number(group) };
     });
   }
-  const listing = await runProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], {
+  const listing = await runProgram("ps", ["-A", "-o", "pid,ppid,pgid"], {
     timeoutMs: listingTimeoutMs,
   }).catch(() => null);
   return Array.from(

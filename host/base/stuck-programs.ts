@@ -58,7 +58,7 @@ interface Member {
 
 /** A process and its descendants; empty when one of them is another program. */
 async function listFamily({ pid: root, spawnfile }: ChildProcess): Promise<Member[]> {
-  const columns = ["-A", "-o", "pid=,ppid=,stat=,time=,comm="];
+  const columns = ["-A", "-o", "pid,ppid,stat,time,comm"];
   // On a busy machine it takes seconds, and a stuck program is what makes one busy.
   const { output } = await runProgram("ps", columns, { timeoutMs: 30_000 });
   const all = Array.from(

@@ -1,22 +1,19 @@
 import { realpathSync, statSync } from "node:fs";
-import { createRequire } from "node:module";
-import { basename, join, relative, resolve } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { describeProcess, listProcessTree } from "#host/base/processes.ts";
-import { readProjectTextSync } from "#host/base/project-folder.ts";
-import { isWithin } from "#host/base/safe-paths.ts";
+import { describeProcesses } from "#host/base/describe-processes.ts";
+import { listProcessTree } from "#host/base/processes.ts";
 import { type LocalRun, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
+import { listLoadedFiles } from "./loaded-files.ts";
 import type { AppRunProcessState } from "./state.ts";
 
 const log = createLogger("app_run");
 
 /** A program that follows its files has started the server again by then. */
 const patienceMs = 1_500;
-const importedFile = /\b(?:from|import|require)\s*\(?\s*["'](\.[^"']*)["']/g;
 
 const checks = new Map<number, NodeJS.Timeout>();
 
@@ -50,44 +47,26 @@ export function restartIfStale(appId: number): void {
 }
 
 async function runsOldCode(run: LocalRun, folder: string): Promise<boolean> {
-  const processes = (await listProcessTree(run.process)).map(describeProcess);
-  const servers = processes.flatMap((process) => {
-    const files = process ? listLoadedFiles(process, folder) : [];
-    const isWatcher = process?.args.some((arg) => arg.startsWith("--watch"));
-    return process && files.length > 0 ? [{ files, isWatcher, startedAt: process.startedAt }] : [];
+  const processes = await describeProcesses(await listProcessTree(run.process));
+  const servers = processes.flatMap(({ args, startedAt, folder: start }) => {
+    const files = listLoadedFiles({ args, folder: start ?? folder }, folder);
+    const isWatcher = args.some((arg) => arg.startsWith("--watch"));
+    return files.length > 0 ? [{ files, isWatcher, startedAt }] : [];
   });
-  return servers.some(({ files, isWatcher, startedAt }) => {
+  return servers.some(({ files: [script, ...others], isWatcher, startedAt }) => {
     // Another process runs the code of a watcher. Where it has failed, it has printed why.
-    const runs = servers.some((other) => !other.isWatcher && other.files[0] === files[0]);
-    if (isWatcher && runs) return false;
-    const since = isWatcher ? lastPrintedAt(run.appId) : startedAt;
-    return files.some((file) => (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > since);
+    const runs = servers.filter((other) => !other.isWatcher && other.files[0] === script);
+    if (isWatcher && runs.length > 0) return false;
+    // A program of Python that follows its files is a process of the same script as the one that it starts.
+    const since = isWatcher
+      ? lastPrintedAt(run.appId)
+      : Math.max(startedAt, ...runs.map((other) => other.startedAt));
+    return [script, ...others].some((file = "") => changedAt(file) > since);
   });
 }
+
+/** Also when it has taken the place of another, as by a move. */
+const changedAt = (file: string) => statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? 0;
 
 const lastPrintedAt = (appId: number) =>
   getAppLogs(appId).findLast(({ type }) => type === "server")?.timestamp ?? 0;
-
-/** The script of the project that Node.js runs in a process, and what it imports; none for a program. */
-function listLoadedFiles(
-  { args: [program = "", ...args], folder: start }: { args: string[]; folder: string },
-  folder: string,
-): string[] {
-  const isInstalled = (path: string) => path.includes("/node_modules/");
-  if (basename(program) !== "node" || args.some(isInstalled)) return [];
-  const files = new Set<string>();
-  const add = (from: string, name: string) => {
-    try {
-      const path = createRequire(from).resolve(name);
-      if (isWithin(folder, path) && !isInstalled(path)) files.add(path);
-    } catch {
-      // An option, or a file that is gone.
-    }
-  };
-  for (const arg of args) add(join(start, "/"), resolve(start, arg));
-  for (const file of files) {
-    const text = readProjectTextSync(folder, relative(folder, file)) ?? "";
-    for (const [, name = ""] of text.matchAll(importedFile)) add(file, name);
-  }
-  return [...files];
-}

@@ -1,0 +1,78 @@
+import { readFileSync, readlinkSync } from "node:fs";
+import { uptime } from "node:os";
+import { runProgram } from "./run-program.ts";
+import { powerShellProgram, powerShellScript } from "./windows-programs.ts";
+
+interface ProcessDescription {
+  args: string[];
+  /** Null where the system does not tell in which folder it runs. */
+  folder: string | null;
+  startedAt: number;
+}
+
+/** Leaves out those that have ended meanwhile. */
+export async function describeProcesses(pids: readonly number[]): Promise<ProcessDescription[]> {
+  if (process.platform === "linux") return pids.flatMap(readProcess);
+  if (pids.length === 0) return [];
+  return process.platform === "win32" ? askWindows(pids) : askSystem(pids);
+}
+
+function readProcess(pid: number): ProcessDescription[] {
+  try {
+    const read = (name: string) => readFileSync(`/proc/${pid}/${name}`, "utf8");
+    // In hundredths since the system's start, after the name, which may hold anything.
+    const ticks = Number(
+      read("stat")
+        .replace(/^.*\) /s, "")
+        .split(" ")[19],
+    );
+    const description = {
+      args: read("cmdline").split("\0").slice(0, -1),
+      folder: readlinkSync(`/proc/${pid}/cwd`),
+      startedAt: Date.now() - uptime() * 1000 + ticks * 10,
+    };
+    return [description];
+  } catch {
+    return [];
+  }
+}
+
+/** As on macOS. */
+export async function askSystem(pids: readonly number[]): Promise<ProcessDescription[]> {
+  const list = pids.join(",");
+  const columns = ["pid", "etime", "args"].flatMap((column) => ["-o", column]);
+  const options = { timeoutMs: 10_000 };
+  const [{ output }, open] = await Promise.all([
+    runProgram("ps", ["-ww", ...columns, "-p", list], options),
+    runProgram("lsof", ["-a", "-d", "cwd", "-Fpn", "-p", list], options).catch(() => null),
+  ]);
+  const folders = new Map(
+    Array.from(open?.output.matchAll(/^p(\d+)\n(?:f.*\n)?n(.+)$/gm) ?? [], ([, pid, path = ""]) => [
+      pid,
+      path,
+    ]),
+  );
+  return Array.from(
+    output.matchAll(/^ *(\d+) +(?:(\d+)-)?(?:(\d+):)?(\d+):(\d+) +(.+)$/gm),
+    ([, pid, days = 0, hours = 0, minutes, seconds, command = ""]) => ({
+      args: command.split(" "),
+      folder: folders.get(pid) ?? null,
+      startedAt:
+        Date.now() -
+        (((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds)) *
+          1000,
+    }),
+  );
+}
+
+async function askWindows(pids: readonly number[]): Promise<ProcessDescription[]> {
+  const script = `Get-CimInstance Win32_Process | ? { $_.ProcessId -in ${pids.join(",")} } | % { "$(([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()) $($_.CommandLine)" }`;
+  const { output } = await runProgram(powerShellProgram(), powerShellScript(script), {
+    timeoutMs: 10_000,
+  });
+  return Array.from(output.matchAll(/^(\d+) (.+?)\r?$/gm), ([, startedAt, command = ""]) => ({
+    args: Array.from(command.matchAll(/"([^"]*)"|\S+/g), ([word, quoted]) => quoted ?? word),
+    folder: null,
+    startedAt: Number(startedAt),
+  }));
+}

@@ -1,0 +1,42 @@
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, relative } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { writeFiles } from "#testing/files.ts";
+import { listLoadedFiles } from "./loaded-files.ts";
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), "morvint-loaded-")));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+writeFiles(folder, {
+  ".env": "",
+  "postcss.config.js": "",
+  "vite.config.ts": "",
+  "server/index.ts": `import { routes } from "./routes.js"; import express from "express";`,
+  "server/routes.ts": `import type { Book } from "@shared/schema"; require("../data")`,
+  "shared/schema.ts": "",
+  "data.json": "",
+  "client/page.ts": "",
+  "main.py": "from .shop import books\nimport flask\nimport tax.rates",
+  "shop/__init__.py": "",
+  "tax/rates.py": "",
+  "node_modules/tsx/loader.mjs": "",
+});
+
+const ofServer = ["server/index.ts", "server/routes.ts", "shared/schema.ts", "data.json", ".env"];
+const ofPython = ["main.py", "shop/__init__.py", "tax/rates.py", ".env"];
+
+test.each([
+  ["node --import tsx server/index.ts", ofServer],
+  ["node --require $/node_modules/tsx/loader.mjs server/index.ts", ofServer],
+  ["node $/node_modules/.bin/ts-node server/index", ofServer],
+  ["node $/node_modules/.bin/tsx watch server/index.ts", ["postcss.config.js"]],
+  ["node $/node_modules/vite/bin/vite.js --port 3000", ["postcss.config.js"]],
+  ["/usr/bin/python3.13 main.py", ofPython],
+  ["python3 /usr/lib/python3/site-packages/uvicorn main:app", ofPython],
+  ["esbuild --service", []],
+])("%s has read these files of the project", (command, files) => {
+  const args = command.replaceAll("$", folder).split(" ");
+  const found = listLoadedFiles({ args, folder }, folder);
+  expect(found.map((file) => relative(folder, file))).toEqual(files);
+});
