@@ -33,7 +33,10 @@ export interface AppServers {
   forget(appId: number | "all"): Promise<void> | void;
 }
 
-/** After the user has changed files: takes them to the app's cloud sandbox, or has its preview follow. */
+/**
+ * For whoever has changed files of an app: its sandbox, packages, server and pages follow. A turn does the
+ * same at its end. Without `changedPaths`, any file may have changed.
+ */
 export type TellRunningApp = (change: {
   appId: number;
   changedPaths?: string[];

@@ -6,7 +6,6 @@ import {
   chatStreamRequestSchema,
   chatTurnLimits,
   encodedAttachmentsSchema,
-  updatedOnlySchema,
 } from "./request.ts";
 import type { WindowMachineDefinition } from "#bridge/shared/machines/window-machine.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
@@ -95,7 +94,6 @@ const chatTurnCompletionSchema = z.strictObject({
   chatSummary: z.string().optional(),
   pausePromptQueue: z.boolean().optional(),
   updatedFiles: z.boolean().optional(),
-  updatedOnly: updatedOnlySchema.optional(),
   extraFiles: z.array(z.string()).optional(),
   extraFilesError: z.string().optional(),
   warningMessages: z.array(z.string()).optional(),
@@ -235,7 +233,6 @@ export type ChatStreamHostEvent =
       error: string;
       warningMessages?: string[];
       updatedFiles?: boolean;
-      updatedOnly?: ChatResponseEnd["updatedOnly"];
       targetAppId: number | null;
     } & TurnRef)
   | ({ type: "QUEUE_MUTATED"; mutationId?: string } & QueueView)

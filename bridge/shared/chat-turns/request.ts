@@ -120,13 +120,9 @@ export const turnShape = {
   streamId: z.number().optional(),
 };
 
-/** The app's pages do not show its notes, and its server tells them of changed modules by itself. */
-export const updatedOnlySchema = z.enum(["notes", "modules"]);
-
 export const chatResponseEndSchema = z.object({
   ...turnShape,
   updatedFiles: z.boolean(),
-  updatedOnly: updatedOnlySchema.optional(),
   extraFiles: z.array(z.string()).optional(),
   extraFilesError: z.string().optional(),
   warningMessages: z.array(z.string()).optional(),

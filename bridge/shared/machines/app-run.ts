@@ -105,6 +105,8 @@ export const appRunSnapshotSchema = z.strictObject({
   previewReloadEpoch: count,
   /** Grows each time the app's server sends its pages an update, which most take in as they are. */
   hotUpdates: count,
+  /** Grows each time files have changed that a page shows by itself if it takes updates. */
+  fileChanges: count,
   phase: z.enum(appRunPhases),
   operation: z.enum(["run", "restart", "rebuild", "stop", "reload"]).nullable(),
   startedAt: time.nullable(),
@@ -182,6 +184,7 @@ export const appRunWindowMachine: WindowMachineDefinition<AppRunWindowTypes> = {
       revision: 0,
       previewReloadEpoch: 0,
       hotUpdates: 0,
+      fileChanges: 0,
       phase: "idle",
       operation: null,
       startedAt: null,

@@ -30,12 +30,16 @@ export function registerFileManagerHandlers({
     fileManagerContracts;
 
   async function changeProject<T>(appId: number, change: (project: Project) => Promise<T>) {
+    const changedPaths: string[] = [];
     const result = await writeInFolder(appId, "manage-files", (folder) => {
-      const stage = (path: string) => stageSaved(appId, folder, path);
+      const stage = (path: string) => {
+        changedPaths.push(path);
+        return stageSaved(appId, folder, path);
+      };
       return replaceFiles(folder, (kept) => change({ appId, folder, stage, kept }));
     });
     // Whole folders may have moved.
-    tellRunningApp({ appId, fullSync: true });
+    tellRunningApp({ appId, changedPaths, fullSync: true });
     return result;
   }
 

@@ -162,8 +162,9 @@ async function apply(application: Application): Promise<ResponseActionsResult> {
   if (outcome.updatedFiles) {
     markAsBuilt(app.id);
     publishInvalidations([{ family: "problems", appId: app.id }]);
-  } else if (executed.changesData) {
-    // Changed files load the pages again, and this may have changed what they show, too.
+  }
+  if (executed.changesData) {
+    // It may have changed what the pages show. One that takes changed files over would not ask for it.
     const run = runningApps.get(app.id);
     if (run) announcePreviewProxy(run);
   }

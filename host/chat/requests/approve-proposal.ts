@@ -6,7 +6,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { showAppliedAnswer } from "#host/runner/servers/tell-running-app.ts";
+import { showChangesOfTurn } from "#host/runner/servers/tell-running-app.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
 import { resolveChatMode } from "../records/chat-mode.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
@@ -45,7 +45,7 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
           // The user may be at another app by now, or look on from another window.
           if (chat) publishInvalidations([...workingTreeOf(chat), { family: "chat", chatId }]);
         });
-      if (chat && updatedFiles) await showAppliedAnswer(chat.appId, requestId);
+      if (chat && updatedFiles) await showChangesOfTurn(chat.appId, requestId);
       return {
         success: error === undefined,
         error: error && `Error processing actions for message ${messageId}: ${error}`,

@@ -8,7 +8,6 @@ import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { followApproval } from "#host/apps/app-blueprints.ts";
 import { assertFolderExists, markAsBuilt } from "#host/apps/app-records.ts";
-import { findSoleChanges } from "#host/runner/servers/page-updates.ts";
 import { beginRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -16,7 +15,7 @@ import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
-import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
+import { showChangesOfTurn } from "#host/runner/servers/tell-running-app.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { noteChangesOfTurn } from "../applier/turn-functions.ts";
 import { followPlans } from "../plan-handoff/follow-plans.ts";
@@ -203,13 +202,9 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
   const result = answer
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
-  if (result.updatedFiles) restartIfStale(turn.app.id);
+  if (result.updatedFiles) await showChangesOfTurn(turn.app.id, turn.requestId);
   const warnings = [...turn.warnings, ...(result.warningMessages ?? [])];
-  return {
-    ...result,
-    warningMessages: warnings.length > 0 ? warnings : undefined,
-    updatedOnly: await findSoleChanges(turn.app.id, turn.requestId),
-  };
+  return { ...result, warningMessages: warnings.length > 0 ? warnings : undefined };
 }
 
 /** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */

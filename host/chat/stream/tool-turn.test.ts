@@ -53,28 +53,6 @@ test.each([
   expect(app.git("status", "--porcelain")).toBe("?? a.ts");
 });
 
-const writeOne = (path: string) => ({ write_file: { file_path: path, content: "1" } });
-const runScript = (script: string) => ({
-  execute_command: { command: "sh", args: ["-c", script] },
-});
-
-test.each([
-  ["is no reason to load its page anew", [writeOne("README.md")], "notes"],
-  ["is told to its page by its server", [writeOne("NOTES.md"), writeOne("src/a.ts")], "modules"],
-  ["may be in its page", [writeOne("content/post.md"), writeOne("src/a.ts")], undefined],
-  ["is asked by its page", [writeOne("server/books.js"), writeOne("src/a.ts")], undefined],
-  ["is handed out as it is", [writeOne("public/a.js")], undefined],
-  ["is the result of a build", [runScript("mkdir dist; echo 1 > dist/index.html")], "modules"],
-  ["is a package", [writeOne("package.json")], "modules"],
-  ["is nothing", [runScript("true")], "modules"],
-])("what an answer has changed in the app %s", async (_, calls, updatedOnly) => {
-  writeSettings({ agentToolConsents: { execute_command: "always" } });
-  const { chat } = await openChat();
-  model.reply(...calls.map((tools) => ({ tools })), "Written");
-  const { updatedFiles, ...completion } = await chat.send("Write");
-  expect([updatedFiles, completion.updatedOnly]).toEqual([true, updatedOnly]);
-});
-
 test("calls that a local model writes into its text are carried out, or answered as wrong ones", async () => {
   const { chat, app } = await openChat();
   const call = (text: string) => `<tool_call>\n${text}\n</tool_call>`;

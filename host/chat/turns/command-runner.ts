@@ -78,7 +78,7 @@ export function chatStreamCommandRunner(
         reportQueue();
       },
     });
-    const { warningMessages, updatedFiles, updatedOnly } = response;
+    const { warningMessages, updatedFiles } = response;
     if (error === undefined) send({ type: "STREAM_ENDED", ...turn, response });
     else
       send({
@@ -87,7 +87,6 @@ export function chatStreamCommandRunner(
         error,
         warningMessages,
         updatedFiles,
-        updatedOnly,
       });
   }
 

@@ -166,7 +166,6 @@ function advanceTurn(state: ChatStreamState, active: ActiveChatTurn, event: Turn
         chatSummary: response.chatSummary,
         pausePromptQueue: response.pausePromptQueue,
         updatedFiles: response.updatedFiles,
-        updatedOnly: response.updatedOnly,
         extraFiles: response.extraFiles,
         extraFilesError: response.extraFilesError,
         warningMessages: response.warningMessages,
@@ -178,12 +177,11 @@ function advanceTurn(state: ChatStreamState, active: ActiveChatTurn, event: Turn
       );
     }
     case "STREAM_ERRORED": {
-      const { error, warningMessages, updatedFiles, updatedOnly, targetAppId } = event;
+      const { error, warningMessages, updatedFiles, targetAppId } = event;
       const lastCompletion = {
         ...failure(active, error),
         warningMessages,
         updatedFiles,
-        updatedOnly,
         targetAppId,
       };
       return change(

@@ -7,7 +7,7 @@ import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import { installOperation } from "#host/runner/dependencies/add-dependency.ts";
 import {
   assertNoNeonProject,
@@ -176,7 +176,7 @@ async function withServerLayer<T>(
     return { layer: added, result: await link(rollback, added.warnings) };
   });
   await commitServerLayer(appPath, layer);
-  scheduleCloudSandboxSync({ appId: app.id, fullSync: true });
+  tellRunningApp({ appId: app.id, fullSync: true });
   return result;
 }
 

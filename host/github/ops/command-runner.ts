@@ -9,12 +9,12 @@ import type { AppOperationGate } from "#host/apps/operation-gate.ts";
 import { gitErrorCodeOf } from "#host/git/errors.ts";
 import { isMergeInProgress, isRebaseInProgress } from "#host/git/merges.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
-import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
-import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { readPosition } from "#host/git/position.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import { log } from "../log.ts";
 import { acceptResolvedConflicts, listOpenConflicts } from "../repository/conflicts.ts";
 import { sanitizeGitHubOpError } from "./error-text.ts";
-import { claimsOf, endsPreview, mayChangeFiles, performGitHubOp } from "./operations.ts";
+import { claimsOf, endsPreview, performGitHubOp } from "./operations.ts";
 import { currentVerification } from "./reduce-conflicts.ts";
 import type { GitHubOpsCommand, GitHubOpsHostEvent, GitHubOpsTypes } from "./state.ts";
 import type { GitHubOpsToastPresenter } from "./toast-presenter.ts";
@@ -82,6 +82,9 @@ export class GitHubOpsCommandRunner {
     if (!invocationRef) return;
     this.#newestProbes.clear();
     const end = () => ({ op, invocationRef, rebaseInProgress: this.#isRebaseInProgress() });
+    const readTree = async () =>
+      (await readPosition(folderOfApp(this.#appId)).catch(() => null))?.tree;
+    const tree = await readTree();
     let note: string | void;
     try {
       if (endsPreview(op)) await this.#services.returnToBranch(this.#appId);
@@ -96,10 +99,7 @@ export class GitHubOpsCommandRunner {
       return;
     } finally {
       // Also after a failure: a push may have pulled first, and a conflict leaves merged files.
-      if (mayChangeFiles(op)) {
-        scheduleCloudSandboxSync({ appId: this.#appId, fullSync: true });
-        void installMissingPackages(this.#appId);
-      }
+      if ((await readTree()) !== tree) tellRunningApp({ appId: this.#appId, fullSync: true });
     }
     this.#context.send({ type: "OP_SUCCEEDED", ...end(), ...(note && { note }) });
   }

@@ -61,10 +61,6 @@ export function claimsOf(
   return { appId, operation, resources, refuseWhenRecording: actions[type] };
 }
 
-export function mayChangeFiles({ type }: GitHubOp): boolean {
-  return !["fetch", "create-branch", "delete-branch", "rename-branch", "disconnect"].includes(type);
-}
-
 /**
  * A preview of an earlier version could never return to a branch that is gone, or has another name. And the
  * branch that is made for a repository would begin at that version.

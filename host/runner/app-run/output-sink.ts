@@ -46,9 +46,10 @@ export class AppRunOutputSink {
     this.send({ type: "stdout", message });
   }
 
-  /** Files of the app have changed. Pages that take updates over by themselves stay as they are. */
-  announceChangedFiles(): void {
-    this.#sendToMachine({ type: "HMR_DETECTED", invocationRef: this.invocationRef });
+  /** Pages that take updates over by themselves stay as they are, if these reach them. */
+  announceChangedFiles({ reachPages }: { reachPages: boolean }): void {
+    const { invocationRef } = this;
+    this.#sendToMachine({ type: "FILES_CHANGED", invocationRef, reachPages });
   }
 
   #admit(output: AppOutput): AppOutputEvent {

@@ -5,22 +5,24 @@ import type { AppRunProcessState, AppRunState } from "./state.ts";
 export function projectAppRunSnapshot(
   appId: number,
   revision: number,
-  { runState: run, previewReloadEpoch, hotUpdates, lastSettlement, observedExit }: AppRunState,
+  state: AppRunState,
 ): AppRunSnapshot {
+  const { runState: run, previewReloadEpoch, hotUpdates, fileChanges } = state;
   return {
     appId,
     revision,
     previewReloadEpoch,
     hotUpdates,
+    fileChanges,
     phase: run.type,
     operation: operationOf(run),
     startedAt: "startedAt" in run ? run.startedAt : null,
     url: "url" in run ? run.url : null,
     operationError: run.type === "errored" ? run.error : null,
-    exit: observedExit ?? exitOf(run),
+    exit: state.observedExit ?? exitOf(run),
     capabilities: capabilitiesOf(run),
     invocationRef: run.type === "idle" ? null : run.invocationRef,
-    lastSettlement,
+    lastSettlement: state.lastSettlement,
   };
 }
 

@@ -18,6 +18,7 @@ export type RunStep =
       command?: AppRunCommand;
       reloadsPreview?: boolean;
       updatesPages?: boolean;
+      changesFiles?: boolean;
     }
   | { ignored: "stale-operation" | "no-change" | "invalid-in-current-state" };
 
@@ -88,6 +89,9 @@ function reduceHostEvent(run: AppRunProcessState, event: AppRunHostEvent): RunSt
       return applyProxyUrl(run, event);
     case "HMR_DETECTED":
       return run.type === "idle" ? stale : { run, updatesPages: true };
+    case "FILES_CHANGED":
+      if (run.type === "idle") return stale;
+      return event.reachPages ? { run, changesFiles: true } : { run, reloadsPreview: true };
     default:
       event.type satisfies "RELOAD_COMPLETED";
       if (run.type !== "reloading") return stale;

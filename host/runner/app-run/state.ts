@@ -43,6 +43,7 @@ export interface AppRunState {
   runState: AppRunProcessState;
   previewReloadEpoch: number;
   hotUpdates: number;
+  fileChanges: number;
   /** An exit of the current process that came when the run had failed or stopped already. */
   observedExit: AppRunSnapshot["exit"];
   /** A start that has failed while its process may live on; the next START takes it over. */
@@ -54,6 +55,7 @@ export const initialAppRunState: AppRunState = {
   runState: { type: "idle" },
   previewReloadEpoch: 0,
   hotUpdates: 0,
+  fileChanges: 0,
   observedExit: null,
   reusableStartInvocation: null,
   lastSettlement: null,
@@ -74,6 +76,7 @@ export type AppRunHostEvent = Invoked &
     | { type: "PROCESS_EXITED"; exitCode: number | null; timestamp: number }
     | { type: "PROXY_READY"; url: AppRunUrl }
     | { type: "HMR_DETECTED" }
+    | { type: "FILES_CHANGED"; reachPages: boolean }
     | { type: "RELOAD_COMPLETED" }
   );
 

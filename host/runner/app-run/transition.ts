@@ -30,7 +30,7 @@ export function appRunTransition(
   const isLateExit = "ignored" in step && isCurrent && event.type === "PROCESS_EXITED";
   if ("ignored" in step && !ending && !isLateExit) return ignoredTransition(state, step.ignored);
 
-  const { run, command, reloadsPreview, updatesPages } =
+  const { run, command, reloadsPreview, updatesPages, changesFiles } =
     "ignored" in step ? { run: state.runState } : step;
   const next: AppRunState = {
     ...state,
@@ -38,6 +38,7 @@ export function appRunTransition(
     runState: run,
     previewReloadEpoch: state.previewReloadEpoch + (reloadsPreview ? 1 : 0),
     hotUpdates: state.hotUpdates + (updatesPages ? 1 : 0),
+    fileChanges: state.fileChanges + (changesFiles ? 1 : 0),
     lastSettlement: ending ? settlementOf(ending) : state.lastSettlement,
   };
   return appliedTransition(

@@ -1,8 +1,3 @@
-import type { ChatResponseEnd } from "#bridge/shared/chat-turns/request.ts";
-import { hasContent } from "#host/apps/changes/entries.ts";
-import { readRecord } from "#host/apps/changes/record.ts";
-import { tellsChanges } from "./running-apps.ts";
-
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
 const note = /^[^/]+\.(?:md|txt)$/i;
 const moduleFile = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$/;
@@ -23,22 +18,12 @@ const isModule = (path: string) =>
   packageFile.test(path) ||
   (moduleFile.test(path) && !staticFolder.test(path) && !serverCode.test(path));
 
-/** Whether a page that takes updates over by itself shows what has become of these files. */
-export const reachPages = (paths: readonly string[]): boolean =>
-  paths.every((path) => note.test(path) || isModule(path));
-
-/** Tells whether the app's open pages need to be loaded anew for what a turn has changed. */
-export async function findSoleChanges(
-  appId: number,
-  requestId: string,
-): Promise<ChatResponseEnd["updatedOnly"]> {
-  if (tellsChanges(appId)) return "notes";
-  const changes = await readRecord(requestId);
-  if (!changes) return undefined;
-  const files = changes
-    .filter(({ before, after }) => hasContent(before) || hasContent(after))
-    .map(({ path }) => path);
-  if (!reachPages(files)) return undefined;
+/**
+ * What the app's open pages lack after a change of these files: nothing, what a page takes over that is
+ * told of changed modules, or anything, so that all have to be loaded anew.
+ */
+export function findPageChange(paths?: readonly string[]): "none" | "modules" | "any" {
+  if (!paths?.every((path) => note.test(path) || isModule(path))) return "any";
   // A command without any changes may have installed packages, which are in no record.
-  return files.length > 0 && files.every((path) => note.test(path)) ? "notes" : "modules";
+  return paths.length > 0 && paths.every((path) => note.test(path)) ? "none" : "modules";
 }

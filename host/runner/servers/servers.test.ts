@@ -345,10 +345,10 @@ test("pages are told of an edited file, and loaded anew when their server has st
   const startCommand = "while true; do node server.cjs $(cat port); done";
   const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
   await app.start();
-  const { hotUpdates } = await app.snapshot();
-  const edit = { appId: app.appId, filePath: "page.ejs", content: "Hi" };
+  const { fileChanges } = await app.snapshot();
+  const edit = { appId: app.appId, filePath: "page.js", content: "Hi" };
   await app.window.request(appContracts.editAppFile, edit);
-  await expect.poll(app.snapshot).toMatchObject({ hotUpdates: hotUpdates + 1 });
+  await expect.poll(app.snapshot).toMatchObject({ fileChanges: fileChanges + 1 });
 
   const { previewReloadEpoch } = await app.snapshot();
   const isReloaded = async () => (await app.snapshot()).previewReloadEpoch > previewReloadEpoch;

@@ -1,25 +1,47 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { hasContent } from "#host/apps/changes/entries.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import type { TellRunningApp } from "#host/apps/services.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { installMissingPackages } from "../app-run/missing-packages.ts";
 import { restartIfStale } from "../app-run/stale-server.ts";
-import { scheduleCloudSandboxSync } from "../cloud/sync.ts";
-import { findSoleChanges } from "./page-updates.ts";
-import { announcePreviewProxy } from "./preview-proxy.ts";
+import { finishCloudSandboxSync, scheduleCloudSandboxSync } from "../cloud/sync.ts";
+import { findPageChange } from "./page-updates.ts";
 import { runningApps, tellsChanges } from "./running-apps.ts";
+
+const log = createLogger("app_run");
 
 export const tellRunningApp: TellRunningApp = (change) => {
   scheduleCloudSandboxSync(change);
-  const run = runningApps.get(change.appId);
-  if (run && run.mode !== "cloud" && !tellsChanges(change.appId)) run.output.announceChangedFiles();
-  restartIfStale(change.appId);
+  void showChanges(change.appId, change.changedPaths);
 };
 
+/** For a turn, once it is over or its answer has been applied. */
+export async function showChangesOfTurn(appId: number, requestId: string | null): Promise<void> {
+  const changes = requestId === null ? null : await readRecord(requestId);
+  const files = changes?.filter(({ before, after }) => hasContent(before) || hasContent(after));
+  await showChanges(
+    appId,
+    files?.map(({ path }) => path),
+  );
+}
+
 /**
- * After an answer was applied that had ended before, as when the user approves it: windows follow only
- * what a turn has changed until its end.
+ * All that a running app needs once its files have changed, whoever has changed them: missing packages,
+ * a server that runs their code, and pages that show them. Without `paths`, any file may have changed.
  */
-export async function showAppliedAnswer(appId: number, requestId: string | null): Promise<void> {
-  const only = requestId === null ? undefined : await findSoleChanges(appId, requestId);
-  const run = runningApps.get(appId);
-  if (run && only === undefined) announcePreviewProxy(run);
-  else if (run && only === "modules") run.output.announceChangedFiles();
-  restartIfStale(appId);
+export async function showChanges(appId: number, paths?: readonly string[]): Promise<void> {
+  try {
+    await finishCloudSandboxSync(appId);
+    const run = runningApps.get(appId);
+    // A start that has yet to install the packages takes those of the new files.
+    if (run && (!run.isInstalled || run.isStopping)) return;
+    const mayLackPackages = !paths || paths.includes("package.json");
+    if (mayLackPackages && (await installMissingPackages(appId))) return;
+    const change = tellsChanges(appId) ? "none" : findPageChange(paths);
+    if (change !== "none") run?.output.announceChangedFiles({ reachPages: change === "modules" });
+    restartIfStale(appId);
+  } catch (error) {
+    log.warn(`App ${appId} may not show its changed files:`, errorMessage(error));
+  }
 }

@@ -5,9 +5,8 @@ import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
-import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
-import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { showChanges } from "#host/runner/servers/tell-running-app.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
@@ -156,23 +155,21 @@ export class VersionPreviewCommandRunner {
     const appId = this.#appId;
     presenter.publishResult(invocation, result);
     const run = runningApps.get(appId);
-    const { runtimeAction } = result;
+    const { runtimeAction, changedPaths } = result;
     if (runtimeAction === "none" || gate.isFenced(appId)) return;
+    if (!run || runtimeAction === "follow") {
+      await showChanges(appId, changedPaths);
+      return;
+    }
     // A start that has yet to install the packages takes those of the new files.
-    if (run && (!run.isInstalled || run.isStopping)) return;
+    if (!run.isInstalled || run.isStopping) return;
     // The user may look at other versions while packages are installed.
     if (await installMissingPackages(appId)) return;
-    if (run && runtimeAction === "restart")
-      try {
-        await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
-      } catch (error) {
-        const message = `The version changed, but the app could not restart: ${errorMessage(error)}`;
-        presenter.publishError(invocation, message);
-      }
-    else {
-      if (run && runtimeAction === "update-pages") run.output.announceChangedFiles();
-      else if (run) announcePreviewProxy(run);
-      restartIfStale(appId);
+    try {
+      await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
+    } catch (error) {
+      const message = `The version changed, but the app could not restart: ${errorMessage(error)}`;
+      presenter.publishError(invocation, message);
     }
   }
 }

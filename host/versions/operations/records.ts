@@ -8,7 +8,9 @@ export interface VersionOperationResult {
   repositoryOutcome: RepositoryOutcome;
   notification: { kind: "success" | "warning"; message: string } | null;
   /** What the running app needs to show the result. */
-  runtimeAction: "none" | "update-pages" | "reload-pages" | "restart";
+  runtimeAction: "none" | "follow" | "restart";
+  /** Without them, any file may have changed. */
+  changedPaths?: string[];
   /** The chat whose messages were removed. */
   affectedChatId: number | null;
   createdChatId: number | null;
@@ -38,7 +40,6 @@ export function appliedResult(
   return {
     ...unchangedResult(notification),
     repositoryOutcome: "target-applied",
-    // A page that takes over file by file would mix two versions for seconds.
-    runtimeAction: needsRestart ? "restart" : "reload-pages",
+    runtimeAction: needsRestart ? "restart" : "follow",
   };
 }

@@ -1060,7 +1060,7 @@ test("what others have changed in the version of an answer can be left out", asy
 });
 
 test.each([
-  ["a module is told to the pages", "src/page.js", { hotUpdates: 1 }],
+  ["a module is told to the pages", "src/page.js", { fileChanges: 1 }],
   [
     "what the app's server reads loads the pages anew",
     "data/books.json",
@@ -1074,12 +1074,12 @@ test.each([
   model.reply({ tools: { write_file: { file_path: path, content: "[]" } } }, "Done.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
   const messageId = (await chat.load()).messages.at(-1)!.id;
-  const { hotUpdates, previewReloadEpoch } = await app.snapshot();
+  const { fileChanges, previewReloadEpoch } = await app.snapshot();
   const preview = await openPreview(host.window, app.id);
   await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
   const after = await app.snapshot();
   expect({
-    hotUpdates: after.hotUpdates - hotUpdates,
+    fileChanges: after.fileChanges - fileChanges,
     previewReloadEpoch: after.previewReloadEpoch - previewReloadEpoch,
-  }).toEqual({ hotUpdates: 0, previewReloadEpoch: 0, ...change });
+  }).toEqual({ fileChanges: 0, previewReloadEpoch: 0, ...change });
 });

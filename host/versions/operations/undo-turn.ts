@@ -7,7 +7,6 @@ import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { requireCurrentBranch } from "#host/git/merges.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
-import { reachPages } from "#host/runner/servers/page-updates.ts";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
@@ -111,16 +110,11 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const notification = message ? ({ kind: "warning", message } as const) : null;
       if (files.length === 0) {
         // The pages may show other data.
-        const runtimeAction = plan.moment || undone ? "reload-pages" : "none";
+        const runtimeAction = plan.moment || undone ? "follow" : "none";
         return { ...unchangedResult(notification), runtimeAction, affectedChatId: chatId };
       }
       const result = appliedResult(app, notification);
-      const isUpdate = result.runtimeAction === "reload-pages" && reachPages(files);
-      return {
-        ...result,
-        ...(isUpdate && { runtimeAction: "update-pages" }),
-        affectedChatId: chatId,
-      };
+      return { ...result, changedPaths: files, affectedChatId: chatId };
     }),
   );
 }

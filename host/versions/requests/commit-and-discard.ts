@@ -24,8 +24,7 @@ import { gitPutBack } from "#host/git/put-back.ts";
 import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedPaths, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitStageAll } from "#host/git/working-tree.ts";
-import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
-import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 
 export function registerCommitAndDiscard(): void {
   registerContractHandler(gitContracts.commitChanges, async (_event, request) => {
@@ -61,8 +60,7 @@ export function registerCommitAndDiscard(): void {
     );
     // The data stay, and belong to the version again once all its files are back.
     void markDatabaseBeforeChange(loadApp(appId));
-    scheduleCloudSandboxSync({ appId, fullSync: true });
-    void installMissingPackages(appId);
+    tellRunningApp({ appId, fullSync: true });
     return result;
   });
 }

@@ -21,7 +21,6 @@ export interface ChatStreamRuntimeDeps {
   queryClient: QueryClient;
   getSettings(): UserSettings | null;
   setPackageManagerWarning: PackageManagerWarningManager["setWarning"];
-  requestPreviewReload(appId: number, options: { unlessUpdated: boolean }): void;
   requestCapture(appId: number, reason: "stream"): void;
 }
 
@@ -94,13 +93,10 @@ async function refreshChat(
 
 function showChangedApp(
   chatId: number,
-  { targetAppId, updatedOnly }: ChatTurnCompletion,
-  { getSettings, requestCapture, requestPreviewReload, store }: ChatStreamRuntimeDeps,
+  { targetAppId }: ChatTurnCompletion,
+  { getSettings, requestCapture, store }: ChatStreamRuntimeDeps,
 ): void {
   const isShown = store.get(selectedChatIdAtom) === chatId;
   if (isShown && getSettings()?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
-  if (targetAppId === null) return;
-  if (updatedOnly !== "notes")
-    requestPreviewReload(targetAppId, { unlessUpdated: updatedOnly === "modules" });
-  requestCapture(targetAppId, "stream");
+  if (targetAppId !== null) requestCapture(targetAppId, "stream");
 }

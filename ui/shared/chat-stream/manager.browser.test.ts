@@ -137,7 +137,6 @@ function openWindow(settings = {}) {
     queryClient,
     getSettings: () => ({ ...defaultUserSettings("u1"), ...settings }),
     setPackageManagerWarning: vi.fn<ChatStreamRuntimeDeps["setPackageManagerWarning"]>(),
-    requestPreviewReload: vi.fn<ChatStreamRuntimeDeps["requestPreviewReload"]>(),
     requestCapture: vi.fn<(appId: number, reason: string) => void>(),
   };
   manager.registerRuntimeDeps(deps);
@@ -186,9 +185,6 @@ test("a finished turn brings the window up to date, but not one that ended befor
   const releaseAge = { kind: "release-age", message: "Install pnpm 10" };
   expect(window.setPackageManagerWarning).toHaveBeenCalledWith(3, releaseAge);
   expect(warnings.mock.calls).toEqual([["Disk is full"]]);
-  expect(vi.mocked(window.requestPreviewReload).mock.calls).toEqual([
-    [3, { unlessUpdated: false }],
-  ]);
   expect(window.requestCapture).toHaveBeenCalledWith(3, "stream");
   expect([store.get(isPreviewOpenAtom), manager.previews.getSnapshot(7)]).toEqual([true, ""]);
 
@@ -197,12 +193,6 @@ test("a finished turn brings the window up to date, but not one that ended befor
   store.set(isPreviewOpenAtom, false);
   host.publish({ lastCompletion: { ...turn("unseen"), updatedFiles: true } });
   expect([finished.length, store.get(isPreviewOpenAtom)]).toEqual([2, false]);
-
-  for (const updatedOnly of ["notes", "modules"] as const)
-    host.publish({ lastCompletion: { ...turn(updatedOnly), updatedFiles: true, updatedOnly } });
-  expect(vi.mocked(window.requestPreviewReload).mock.calls.slice(2)).toEqual([
-    [3, { unlessUpdated: true }],
-  ]);
 
   // The window is ahead of the database.
   const detail = queryKeys.chats.detail({ chatId: 7 });

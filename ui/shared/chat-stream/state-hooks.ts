@@ -35,10 +35,9 @@ export function useOnStreamFinished(callback: (turn: FinishedChatStream) => void
 }
 
 /** Lets finished turns change the rest of the window and the preview. */
-export function useChatStreamRuntimeDeps({
-  requestPreviewReload,
-  requestCapture,
-}: Pick<ChatStreamRuntimeDeps, "requestPreviewReload" | "requestCapture">): void {
+export function useChatStreamRuntimeDeps(
+  requestCapture: ChatStreamRuntimeDeps["requestCapture"],
+): void {
   const manager = useChatStreamManager();
   const { setWarning } = usePackageManagerWarningManager();
   const store = useStore();
@@ -50,9 +49,8 @@ export function useChatStreamRuntimeDeps({
         queryClient,
         getSettings: () => queryClient.getQueryData(userSettingsQuery.queryKey) ?? null,
         setPackageManagerWarning: setWarning,
-        requestPreviewReload,
         requestCapture,
       }),
-    [manager, store, queryClient, setWarning, requestPreviewReload, requestCapture],
+    [manager, store, queryClient, setWarning, requestCapture],
   );
 }

@@ -1,4 +1,4 @@
-import { noPageFailure } from "#bridge/shared/machines/app-run.ts";
+import { type AppRunSnapshot, noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import type { AppRunRemoteManager } from "../../app-run/manager.ts";
 import type { PreviewIframeManager } from "./manager.ts";
 
@@ -11,11 +11,18 @@ export function followAppRuns(
   frames: PreviewIframeManager,
 ): () => void {
   const restartIds = new Map<number, string>();
-  const updates = new Map<number, number>();
+  const last = new Map<number, AppRunSnapshot>();
   return runs.subscribeRunStateChanged((appId, run) => {
-    const isUpdated = run.hotUpdates > (updates.get(appId) ?? run.hotUpdates);
-    updates.set(appId, run.hotUpdates);
-    if (isUpdated) frames.send(appId, { type: "APP_UPDATED" });
+    const former = last.get(appId) ?? run;
+    last.set(appId, run);
+    const grows = (count: "fileChanges" | "hotUpdates" | "previewReloadEpoch") =>
+      run[count] > former[count];
+    const isUpdated = grows("hotUpdates") || grows("fileChanges");
+    if (grows("hotUpdates")) frames.send(appId, { type: "APP_UPDATED" });
+    if (grows("fileChanges")) frames.send(appId, { type: "APP_CHANGED" });
+    // A reload by the user has a phase of its own.
+    if (grows("previewReloadEpoch") && former.phase === "ready" && run.phase === "ready")
+      frames.send(appId, { type: "APP_RENEWED" });
 
     const failure = run.operationError?.message;
     // The app runs, and the screen in place of its page says what is missing.

@@ -118,8 +118,9 @@ test.each<[string, Event[], number]>([
 
 test.each<[string, Event[], boolean]>([
   ["after a change of the app", [{ type: "APP_UPDATED" }], true],
-  ["after an answer", [{ type: "APP_CHANGED" }, { type: "IFRAME_REPLACED" }], true],
-  ["when its user reloads it", [{ type: "APP_CHANGED" }, { type: "RELOAD_REQUESTED" }], false],
+  ["after an answer", [{ type: "APP_CHANGED" }], true],
+  ["of a new server", [{ type: "APP_RENEWED" }, { type: "IFRAME_REPLACED" }], true],
+  ["when its user reloads it", [{ type: "APP_RENEWED" }, { type: "RELOAD_REQUESTED" }], false],
   ["later", [{ type: "APP_UPDATED" }, { type: "IFRAME_LOADED" }], false],
 ])("the next page keeps what was typed: %s", (_, events, keepsFields) => {
   expect(openFrame(...events).state().keepsFields).toBe(keepsFields);

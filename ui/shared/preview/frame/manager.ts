@@ -34,7 +34,8 @@ export class PreviewIframeManager {
   }
 
   send(appId: number, event: PreviewIframeEvent): void {
-    if (event.type === "APP_UPDATED") this.#updatedAt.set(appId, performance.now());
+    if (event.type === "APP_UPDATED" || event.type === "APP_CHANGED")
+      this.#updatedAt.set(appId, performance.now());
     // From now on, a page that loads itself anew does so for a reason of its own.
     if (event.type === "IFRAME_LOADED" || event.type === "PAGE_TAKES_UPDATES")
       this.#updatedAt.delete(appId);

@@ -77,7 +77,9 @@ export type PreviewIframeEvent =
   | { type: "NAVIGATED_IN_APP"; kind: "documentLoad"; url: string; historyEffect: HistoryEffect }
   | { type: "GO_BACK" | "GO_FORWARD" }
   | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
-  | { type: "APP_UPDATED" | "APP_CHANGED" | "PAGE_TAKES_UPDATES" | "PAGE_NEEDS_RELOAD" }
+  /** The app's server sends its pages an update; files have changed; a new page comes for the change. */
+  | { type: "APP_UPDATED" | "APP_CHANGED" | "APP_RENEWED" }
+  | { type: "PAGE_TAKES_UPDATES" | "PAGE_NEEDS_RELOAD" }
   | ({ type: "IFRAME_ERROR" } & PreviewError)
   | { type: "SYNC_ERROR" | "APP_ERROR"; message: string }
   | { type: "SYNC_RECOVERED" | "PAGE_RECOVERED" | "APP_ERROR_CLEARED" | "DISMISS" }

@@ -118,8 +118,10 @@ const transitions: {
   APP_UPDATED: (state) =>
     state.takesUpdates
       ? changeOrIgnore("page-takes-updates", state, { awaitsUpdate: true })
-      : change(reload(state).state, { keepsFields: true }),
-  APP_CHANGED: (state) => changeOrIgnore("already-changed", state, { keepsFields: true }),
+      : reloadForChange(state),
+  APP_CHANGED: (state) =>
+    state.takesUpdates ? ignoredTransition(state, "page-takes-updates") : reloadForChange(state),
+  APP_RENEWED: (state) => changeOrIgnore("already-renewed", state, { keepsFields: true }),
   PAGE_TAKES_UPDATES: (state) =>
     change(state.error?.source === "preview-app" ? withoutError(state) : state, {
       takesUpdates: true,
@@ -200,6 +202,9 @@ function reload(state: State): Result {
     keepsFields: false,
   });
 }
+
+const reloadForChange = (state: State): Result =>
+  change(reload(state).state, { keepsFields: true });
 
 /** Drops the entries ahead of the current one, and the oldest ones beyond the limit. */
 function pushed({ history, position }: State, url: string): Pick<State, "history" | "position"> {
