@@ -137,8 +137,10 @@ async function admitTurn(
 
   const placeholder = { chatId, content: "", requestId, model: model.name };
   const sourceCommitHash = (await sourceCommit) || null;
-  // Before the answer is there: a kill right after that would leave it looking complete.
+  // Before the answer is there: a kill right after that would leave it looking complete, and no undo could
+  // tell what it has changed.
   recordUnfinishedAnswer(requestId);
+  await beginRecord(requestId);
   const { id } = db
     .insert(messages)
     .values({
@@ -150,7 +152,6 @@ async function admitTurn(
     .returning({ id: messages.id })
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
-  await beginRecord(requestId);
   await foundFiles;
 
   const toolReports: Turn["toolReports"] = {
