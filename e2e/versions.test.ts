@@ -189,9 +189,9 @@ test("a kill in a preview or a restore is found at the next start", async () => 
 
   await previewVersion(older);
   await restart();
-  await page.getByText("Unable to return to the branch").waitFor();
+  await page.getByText("still at an earlier version").waitFor();
   await page.locator("[data-sonner-toaster]").getByRole("button", { name: "Retry" }).click();
-  await page.getByText("Unable to return to the branch").waitFor({ state: "detached" });
+  await page.getByText("still at an earlier version").waitFor({ state: "detached" });
   await previewEnds();
 
   // In the middle of a restore: the app is back on its branch, and not yet at the old version.

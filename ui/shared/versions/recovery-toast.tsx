@@ -31,7 +31,7 @@ export class RecoveryToast {
       () => (
         <Toast
           variant="danger"
-          title={String(phrase("home:shared.versions.unableReturnBranchActive"))}
+          title={String(phrase("home:shared.versions.stillAtEarlierVersion"))}
         >
           <p className="line-clamp-6 whitespace-pre-line text-2">{message}</p>
           <Button size="sm" className="mt-2" onClick={() => void this.#retryReturn()}>

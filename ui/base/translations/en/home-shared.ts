@@ -229,8 +229,7 @@ export const shared = {
       "Version preview could not finish switching apps. Reopen the app and try again.",
     versionPreviewCouldNotRestored:
       "Version preview could not be restored after the window reloaded. Reopen the app and try again.",
-    unableReturnBranchActive:
-      "Unable to return to the branch that was active before previewing this version.",
+    stillAtEarlierVersion: "The app is still at an earlier version, and not on its branch.",
 
     versionRecoveryCouldNot: "Version recovery could not be started. Please try again.",
 

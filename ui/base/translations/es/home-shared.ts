@@ -234,8 +234,7 @@ export const shared: Translation<typeof english> = {
       "La vista previa de la versión no pudo cambiar de app. Vuelve a abrir la app e inténtalo de nuevo.",
     versionPreviewCouldNotRestored:
       "No se pudo recuperar la vista previa de la versión al recargar la ventana. Vuelve a abrir la app e inténtalo de nuevo.",
-    unableReturnBranchActive:
-      "No se pudo volver a la rama que estaba activa antes de ver esta versión.",
+    stillAtEarlierVersion: "La app sigue en una versión anterior, y no en su rama.",
     versionRecoveryCouldNot:
       "No se pudo iniciar la recuperación de la versión. Inténtalo de nuevo.",
     versionChangedButRestored:

@@ -223,7 +223,7 @@ export const shared: Translation<typeof english> = {
       "버전 미리보기가 앱 전환을 마치지 못했습니다. 앱을 다시 열고 시도하세요.",
     versionPreviewCouldNotRestored:
       "창을 다시 불러온 뒤 버전 미리보기를 복원하지 못했습니다. 앱을 다시 열고 시도하세요.",
-    unableReturnBranchActive: "이 버전을 미리 보기 전에 사용하던 브랜치로 돌아가지 못했습니다.",
+    stillAtEarlierVersion: "앱이 아직 이전 버전에 있으며, 원래 브랜치로 돌아오지 않았습니다.",
     versionRecoveryCouldNot: "버전 복구를 시작하지 못했습니다. 다시 시도하세요.",
     versionChangedButRestored: "버전은 바뀌었지만 복원된 채팅을 새로 고치지 못했습니다.",
     versionControlsTemporarilyUnavailable: "버전 기능을 잠시 사용할 수 없습니다. 다시 시도하세요.",

@@ -229,8 +229,7 @@ export const shared: Translation<typeof english> = {
       "A prévia da versão não conseguiu trocar de app. Reabra o app e tente novamente.",
     versionPreviewCouldNotRestored:
       "A prévia da versão não pôde ser restaurada depois que a janela recarregou. Reabra o app e tente novamente.",
-    unableReturnBranchActive:
-      "Não foi possível voltar à branch que estava ativa antes da prévia desta versão.",
+    stillAtEarlierVersion: "O app ainda está em uma versão anterior, e não na sua branch.",
     versionRecoveryCouldNot: "Não foi possível iniciar a recuperação da versão. Tente novamente.",
     versionChangedButRestored: "A versão mudou, mas o chat restaurado não pôde ser atualizado.",
     versionControlsTemporarilyUnavailable:

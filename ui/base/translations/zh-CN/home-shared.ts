@@ -207,7 +207,7 @@ export const shared: Translation<typeof english> = {
     failedDiscardChanges: "无法放弃更改：{{error}}",
     versionPreviewCouldNot: "版本预览无法完成应用切换。请重新打开应用后重试。",
     versionPreviewCouldNotRestored: "窗口重新加载后无法恢复版本预览。请重新打开应用后重试。",
-    unableReturnBranchActive: "无法返回预览此版本之前的活动分支。",
+    stillAtEarlierVersion: "应用仍处于较早的版本，尚未回到原来的分支。",
     versionRecoveryCouldNot: "无法开始版本恢复。请重试。",
     versionChangedButRestored: "版本已更改，但无法刷新恢复的聊天。",
     versionControlsTemporarilyUnavailable: "版本控件暂时不可用。请重试。",
