@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { isAbsolute, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
@@ -72,13 +72,28 @@ export function assertFolderExists(folder: string): void {
  * Without the folder that the user has chosen, a chat project would seem to be empty, and nobody would find
  * again what is written in the meantime.
  */
-export function assertChosenFolderExists(project: AppRecord, folder: string): void {
+function assertChosenFolderExists(project: AppRecord, folder: string): void {
   const { directory, isDefaultChatProject } = project;
   const isChosen = directory && !isDefaultChatProject && directory !== ownFolderOf(project);
   if (!isChosen || resolve(directory) === folder) return;
   throw preconditionError(
     `The project's folder is missing: ${directory}. Connect the drive that holds it, or put the folder back.`,
   );
+}
+
+/**
+ * Returns the folder of a project for whoever writes there, who must not make it anew. It may be renamed, or on
+ * a drive that is not connected, and the app would then seem to consist of what was written. Only a chat
+ * project's own folder is made when something comes into it.
+ */
+export function folderForWrites(app: AppRecord): string {
+  const folder = resolveAppDirectory(app);
+  if (app.type === "chat") {
+    assertChosenFolderExists(app, folder);
+    mkdirSync(folder, { recursive: true });
+  }
+  assertFolderExists(folder);
+  return folder;
 }
 
 export function updateApp(appId: number, columns: Partial<AppRecord>): void {

@@ -1,13 +1,6 @@
-import { mkdir } from "node:fs/promises";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import {
-  assertChosenFolderExists,
-  assertFolderExists,
-  findApp,
-  loadApp,
-  updateApp,
-} from "./app-records.ts";
+import { findApp, folderForWrites, loadApp, updateApp } from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
 import { resolveAppDirectory } from "./names.ts";
 import {
@@ -38,13 +31,7 @@ export function workInFolder<T>(
   const claims = [readResourceClaim("app-path"), ...resources];
   return appOperationCoordinator.run({ ...request, appId, resources: claims }, async () => {
     const app = loadApp(appId);
-    const folder = resolveAppDirectory(app);
-    if (app.type === "chat") {
-      assertChosenFolderExists(app, folder);
-      // Its own folder is made when something comes into it.
-      await mkdir(folder, { recursive: true });
-    }
-    return work(folder, app);
+    return work(app.type === "chat" ? folderForWrites(app) : resolveAppDirectory(app), app);
   });
 }
 
@@ -58,10 +45,8 @@ export function writeInFolder<T>(
   work: Work<T>,
   findPlaces?: (folder: string) => Promise<readonly string[]>,
 ): Promise<T> {
-  return workInFolder(appId, { operation, resources: ["files"] }, async (folder, app) => {
-    // It may be renamed, or on a drive that is not connected. Whoever wrote a file would make it anew, and
-    // the app would seem to consist of that file.
-    assertFolderExists(folder);
+  return workInFolder(appId, { operation, resources: ["files"] }, async (_, app) => {
+    const folder = folderForWrites(app);
     const places = findPlaces && (() => findPlaces(folder));
     const result = await writeBesideSteps(folder, () => work(folder, app), places);
     noteUpdate(appId);

@@ -1,6 +1,6 @@
 import { type Column, eq, isNull, type SQL } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { findApp } from "#host/apps/app-records.ts";
+import { findApp, folderForWrites } from "#host/apps/app-records.ts";
 import { ensureDefaultWorkspace } from "#host/apps/default-chat-project.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -23,7 +23,7 @@ export function requireProject(projectId: number): AppRecord {
 export function resolveMissionProject(projectId: number | null | undefined): MissionProject {
   const workspace = ensureDefaultWorkspace();
   const app = projectId == null ? undefined : requireProject(projectId);
-  const projectPath = app ? resolveAppDirectory(app) : workspace;
+  const projectPath = app ? folderOf(app) : workspace;
   return app && projectPath !== workspace
     ? { projectId: app.id, projectName: app.name, projectPath }
     : { projectId: null, projectName: "Default Workspace", projectPath };
@@ -32,7 +32,16 @@ export function resolveMissionProject(projectId: number | null | undefined): Mis
 /** Nothing once the project is deleted. */
 export function findProjectFolder(projectId: number | null): string | undefined {
   const app = projectId === null ? undefined : findApp(projectId);
-  return app && resolveAppDirectory(app);
+  return app && folderOf(app);
+}
+
+/** One that is missing is refused to whoever writes there, and does not hide the other projects. */
+function folderOf(app: AppRecord): string {
+  try {
+    return folderForWrites(app);
+  } catch {
+    return resolveAppDirectory(app);
+  }
 }
 
 /** The condition that a row belongs to a project, or to none. */

@@ -3,6 +3,7 @@
 import {
   closeSync,
   constants,
+  existsSync,
   fstatSync,
   lstatSync,
   mkdirSync,
@@ -306,6 +307,9 @@ export function writeProjectFileSync(
   options?: { mode?: number },
 ): void {
   assertNoLink(folder, path);
+  // As the other does: it makes folders in the project, but never the project's own.
+  if (!existsSync(folder))
+    throw new VelkrinStudioError(`This folder is missing: ${folder}`, ErrorKind.Precondition);
   mkdirSync(dirname(join(folder, path)), { recursive: true });
   writeWholeFileSync(join(folder, path), content, { ...options, keepEncoding: true });
 }

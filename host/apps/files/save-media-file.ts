@@ -26,10 +26,9 @@ export async function listMediaFolders(appFolder: string): Promise<string[]> {
   return (await Promise.all(found)).flat();
 }
 
-/** Creates the media folder and returns it. A chat project's own folder may not exist yet. */
+/** Creates the media folder and returns it. */
 export async function ensureMediaFolder(appFolder: string): Promise<string> {
   const folder = getAppMediaDir(appFolder);
-  await mkdir(appFolder, { recursive: true });
   await assertMediaFolderIsNoLink(appFolder, folder);
   await mkdir(folder, { recursive: true });
   return folder;

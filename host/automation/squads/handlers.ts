@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { asc, desc, eq, type SQL } from "drizzle-orm";
 import { workerPlanningContracts } from "#bridge/contracts/worker-planning.ts";
 import { workerProposalContracts } from "#bridge/contracts/worker-proposal.ts";
@@ -46,7 +47,7 @@ export function registerSquadHandlers(): void {
   );
   registerContractHandler(workerPlanningContracts.getConsensus, (_event, { projectId }) => {
     const folder = findProjectFolder(projectId);
-    return folder ? readWorkerConsensus(folder) : defaultWorkerConsensus;
+    return folder && existsSync(folder) ? readWorkerConsensus(folder) : defaultWorkerConsensus;
   });
   registerContractHandler(workerPlanningContracts.listProjects, listPlanningProjects);
 }

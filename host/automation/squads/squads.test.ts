@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { missionContracts } from "#bridge/contracts/mission.ts";
 import { workerPlanningContracts as planning } from "#bridge/contracts/worker-planning.ts";
 import { workerProposalContracts as proposals } from "#bridge/contracts/worker-proposal.ts";
 import { workerContracts as runs } from "#bridge/contracts/worker.ts";
@@ -69,6 +70,17 @@ test("planning proposes once when it is due, and an approval carries the proposa
       expect.stringContaining(word),
     ),
   });
+});
+
+test("while an app's folder is missing, neither its workers nor a new mission make it anew", async () => {
+  const { id: projectId, folder } = host.addApp();
+  rmSync(folder, { recursive: true });
+  const consensus = await host.window.request(planning.getConsensus, { projectId });
+  expect(consensus).toMatchObject({ phase: "Exploring" });
+  const brief = { projectId, title: "Shop", objective: "Sell" };
+  const mission = host.window.request(missionContracts.createMission, brief);
+  await expect(mission).rejects.toThrow("folder is missing");
+  expect(existsSync(folder)).toBe(false);
 });
 
 test("a run keeps what people wrote into the consensus file", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -141,6 +141,14 @@ describe("a job fails", () => {
   test("without a model and a gateway key", async () => {
     writeSettings({ providerSettings: {} });
     expect(await failure()).toMatchObject({ message: expect.stringMatching(/^Choose an image/) });
+  });
+
+  test("before it costs anything while the app's folder is missing", async () => {
+    const app = host.addApp();
+    rmSync(app.folder, { recursive: true });
+    const job = await (await openWindow()).submit(app);
+    expect(await job.outcome).toMatchObject({ message: expect.stringContaining("missing") });
+    expect([existsSync(app.folder), server.requests]).toEqual([false, []]);
   });
 
   test("when its time is up", async () => {

@@ -1,8 +1,7 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { ImageGenerationResult } from "#bridge/shared/machines/image-generation.ts";
-import { assertChosenFolderExists, findApp } from "#host/apps/app-records.ts";
+import { findApp, folderForWrites } from "#host/apps/app-records.ts";
 import { nextMediaTimestamp, saveMediaFile } from "#host/apps/files/save-media-file.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
 import { assertNotRecording } from "#host/apps/recording-holds.ts";
@@ -52,7 +51,8 @@ export class ImageGenerationService {
 
   async generate(request: ImageGenerationRequest): Promise<ImageGenerationResult> {
     const { requestId, targetAppId } = request;
-    this.requireTargetApp(targetAppId);
+    // The picture costs money.
+    folderForWrites(this.requireTargetApp(targetAppId));
     if (this.#tombstones.delete(requestId)) throw cancellation();
     assertNotRecording(targetAppId, saveAction);
     if (this.#active.has(requestId)) {
@@ -113,8 +113,7 @@ export class ImageGenerationService {
     // Read again: the app may have been renamed or moved meanwhile.
     const app = this.requireTargetApp(targetAppId);
     const fileName = `generated_${slugOf(prompt)}_${nextMediaTimestamp()}.png`;
-    const folder = resolveAppDirectory(app);
-    assertChosenFolderExists(app, folder);
+    const folder = folderForWrites(app);
     const { relativePath } = await saveMediaFile(folder, fileName, image);
     if (signal.aborted) {
       await removeProjectEntry(folder, relativePath);
