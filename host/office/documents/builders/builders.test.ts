@@ -152,12 +152,13 @@ test("each slide gets the layout that its name or its fields ask for, and the de
     "|42%|GROWTH|7|MARKETS",
     "|Plan|Price|Basic|10|Pro|",
     "|Before|Slow|Manual|After|Fast",
+    "|Wine|Beer|Tea",
     "“It just works.”|— A customer",
     "Outlook|The next year",
     "Drinks|Wine|Beer|Coffee",
     "Next|Hire|Ann: Sell|team@example.com",
   ]);
-  expect(tree.slides[5]?.notes).toBe("Pause here");
+  expect(tree.slides[6]?.notes).toBe("Pause here");
   expect(await validationErrors(await generateOfficePresentation(tree), "pptx")).toEqual([]);
 });
 

@@ -51,10 +51,16 @@ const bodyTexts = ({ items, bullets, paragraphs, content, text }: LooseRecord): 
   ...[content, text].filter(isFilledText),
 ];
 
+/** The left or right half of a slide, which may be just a text or its points. */
+function panelOf(panel: unknown): LooseRecord {
+  if (isRecord(panel)) return panel;
+  return Array.isArray(panel) ? { items: panel } : { text: textOf(panel) };
+}
+
 /** What a slide says, whatever its layout: lines below a title, or a table. */
 export function outlineOf(spec: LooseRecord): { lines: string[]; rows: string[][] } {
   const panels = [spec.left, spec.right].filter(Boolean).flatMap((panel) => {
-    const { title, ...body } = isRecord(panel) ? panel : { text: textOf(panel) };
+    const { title, ...body } = panelOf(panel);
     return [textOf(title), ...bodyTexts(body)];
   });
   const stats = listOf(spec.stats).map((one) =>
@@ -201,7 +207,7 @@ export const splitLayout: SlideLayout = (spec, scheme) => {
   const left = spec.left ?? { items: items.slice(0, half) };
   const right = spec.right ?? { items: items.slice(half) };
   const panels = [left, right].flatMap((panel, index) => {
-    const { title, ...body } = isRecord(panel) ? panel : { text: textOf(panel) };
+    const { title, ...body } = panelOf(panel);
     const [heading, points] = [textOf(title), listOf(body.items ?? body.bullets).map(itemText)];
     const texts = [body.text, body.content].filter(isFilledText);
     const size = fittingSize([heading, ...texts, ...points], panelText, [20, 18, 16, 14]);

@@ -48,6 +48,7 @@ export const sampleSlides = [
     ],
   },
   { left: { title: "Before", items: ["Slow", "Manual"] }, right: { title: "After", text: "Fast" } },
+  { left: ["Wine", "Beer"], right: ["Tea"] },
   { quote: "It just works.", author: "A customer", notes: "Pause here" },
   { layout: "section", title: "Outlook", desc: "The next year" },
   { layout: "split", title: "Drinks", items: ["Wine", "Beer", "Coffee"] },

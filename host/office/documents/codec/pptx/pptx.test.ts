@@ -58,6 +58,19 @@ test("an edited presentation keeps the parts that were not touched", async () =>
   expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
 });
 
+test("the texts of a table are as large as its slide has room for", async () => {
+  const text = "A position whose text takes several lines";
+  const slides = [2, 9, 30].map((count) => {
+    const rows = Array.from({ length: count }, () => [text, "1", "2", "3", "4"]);
+    return tableSlide("Prices", Array<number>(5).fill(2_000_000), ["", "", "", "", ""], rows);
+  });
+  const parts = partsOf(await generateOfficePresentation({ slides }));
+  const sizes = [1, 2, 3].map((slide) =>
+    Number(/<a:tc>.*? sz="(\d+)"/s.exec(parts[`ppt/slides/slide${slide}.xml`]!)?.[1]),
+  );
+  expect(sizes).toEqual([1500, 1100, 900]);
+});
+
 test("a deleted slide takes along the links, sections and shows that lead to it", async () => {
   const slides = ["Contents", "Prices"].map((title) => coverSlide(title, "", "", ""));
   const files = unzipSync(await generateOfficePresentation({ slides }));

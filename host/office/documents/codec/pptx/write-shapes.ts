@@ -79,13 +79,13 @@ export function writeTable(table: SlideTable, id: number): string {
   if (columnCount === 0) return "";
   // Every row must have one cell for each column.
   const widths = Array.from({ length: columnCount }, (_, column) =>
-    whole(columnWidths?.length === columnCount ? columnWidths[column] : table.width / columnCount),
+    columnWidths?.length === columnCount ? columnWidths[column]! : table.width / columnCount,
   );
   // The frame is the room that the table may take: few rows are not stretched to fill it.
   const rowHeight = Math.floor(Math.min(table.height / rows.length, maxRowHeight));
   const texts = rows.flatMap(({ cells }) => cells.map(({ text }) => text));
   const isMirrored = isRightToLeft(texts.join(" "));
-  const size = rows.length > 10 || columnCount > 6 ? 11 : 15;
+  const size = fittingSize(table, widths);
   const content = tag(
     "a:tbl",
     {},
@@ -97,7 +97,7 @@ export function writeTable(table: SlideTable, id: number): string {
     tag(
       "a:tblGrid",
       {},
-      widths.map((w) => tag("a:gridCol", { w })),
+      widths.map((width) => tag("a:gridCol", { w: whole(width) })),
     ),
     rows.map(({ cells }, row) =>
       tag(
@@ -113,6 +113,19 @@ export function writeTable(table: SlideTable, id: number): string {
   );
   const frame = { ...table, height: rowHeight * rows.length };
   return writeGraphicFrame({ id, name: `Table ${id - 2}` }, frame, namespaces.table, content);
+}
+
+/** In points. A row is as high as its cell with the most lines, and what is below the slide nobody sees. */
+function fittingSize({ rows, height }: SlideTable, widths: number[]): number {
+  const linesOf = (text: string, column: number, size: number) =>
+    Math.ceil((text.length * size * 0.5) / Math.max(size, widths[column]! / 12_700 - 15));
+  const heightAt = (size: number) =>
+    rows.reduce((sum, { cells }) => {
+      const lines = cells.map(({ text }, column) => linesOf(text, column, size));
+      return sum + Math.max(1, ...lines) * size * 1.2 + 8;
+    }, 0);
+  const sizes = widths.length > 6 ? [11, 9] : [15, 13, 11, 9];
+  return sizes.find((size) => heightAt(size) <= height / 12_700) ?? 9;
 }
 
 /** The style that a new table has by itself. Office programs know it by this number. */
