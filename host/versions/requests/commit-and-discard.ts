@@ -22,7 +22,7 @@ import {
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
 import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
-import { listUncommittedPaths, readFileState } from "#host/git/uncommitted.ts";
+import { listUncommittedFiles, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitStageAll } from "#host/git/working-tree.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 
@@ -79,7 +79,7 @@ async function discard(
     if (isMergeInProgress({ path })) await gitMergeAbort({ path, keepFiles });
     else branch = await gitRebaseAbort({ path, keepFiles });
     // What was changed beside it is left.
-    const left = new Set(await listUncommittedPaths({ path }));
+    const left = new Set((await listUncommittedFiles({ path })).map((file) => file.path));
     files = files.filter((file) => left.has(file.path));
   }
   const stillIgnored = await gitPutBack({

@@ -227,7 +227,7 @@ test.each([
     app.git("config", "sequence.editor", "true");
     const start = () => expect(() => app.git(...command.split(" "), "other")).toThrow();
     start();
-    app.write({ "notes.txt": "beside it" });
+    app.write({ "notes.txt": "beside it", "new/notes.txt": "in a new folder" });
     const shown = await window.request(gitContracts.getUncommittedFiles, { appId });
     await window.request(gitContracts.discardChanges, { appId, files: shown });
     expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([ours, ""]);
