@@ -16,13 +16,13 @@ afterEach(() => {});
 
 const files = {
   "old.txt": "1",
-  ".gitignore": ".env.local\n.morvint\n.velkrinStudio\nignored\n",
+  ".gitignore": ".env.local\n.morvint\n.velkrinStudio\nignored*\n",
   ".env.local": "KEY=1",
   ".morvint/media/a.png": "",
   ".velkrinStudio/plans/a.md": "",
-  ignored: "",
+  "ignored [1]": "",
 };
-const kept = [".env.local", ".morvint/media/a.png", ".velkrinStudio/plans/a.md", "ignored"];
+const kept = [".env.local", ".morvint/media/a.png", ".velkrinStudio/plans/a.md", "ignored [1]"];
 
 test("an app outside of the apps folder gets the template in its place, beside what the user has added", async () => {
   const shop = host.add("shop", files, { withGit: true });

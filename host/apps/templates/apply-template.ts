@@ -17,6 +17,7 @@ import { gitListIgnoredFiles } from "#host/git/contents.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { gitLog } from "#host/git/history.ts";
 import type { KeepFiles } from "#host/git/put-back.ts";
+import { toExcludeRule } from "#host/git/local-excludes.ts";
 import { ensureRepoConfig } from "#host/git/repo-config.ts";
 import { pathsFromStdin, readGit, runGitChecked } from "#host/git/run.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
@@ -214,7 +215,7 @@ async function carryIgnoredFiles(
   }
   // The template need not ignore them.
   const visible = await listUncommittedPaths({ path: toPath });
-  const rules = visible.map((path) => `/${path}\n`).join("");
+  const rules = visible.map((path) => `${toExcludeRule(path)}\n`).join("");
   if (rules) await appendFile(join(toPath, ".git/info/exclude"), `\n${rules}`);
 }
 
