@@ -22,9 +22,9 @@ export async function compareTypedTexts(): Promise<Figure[]> {
       const ours = { typed: readTypedText(text, forms).value, passed: passed?.value ?? null };
       for (const way of ["typed", "passed"] as const) {
         if (typeof ours[way] !== "number" || isSame(ours[way], theirs[index])) continue;
-        // LibreOffice knows fewer short names of months and wants the sign of the country in a date. A model
-        // may write as another country does.
-        const isClear = way === "passed" || /\p{L}{3} 2026|\d-\d{4}\b/u.test(text);
+        // LibreOffice knows fewer short names of months and wants the signs of the country in a date and
+        // between thousands. A model may write as another country does.
+        const isClear = way === "passed" || /\p{L}{3} 2026|\d-\d{4}\b|\d \d{3},\d/u.test(text);
         if (isClear && typeof theirs[index] === "string") continue;
         // To it, 46,44% is 4644% in a country that parts pairs of digits.
         if (forms.hasPairs && way === "passed" && /,\d\d%$/.test(text)) continue;

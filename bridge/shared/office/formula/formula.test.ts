@@ -191,6 +191,7 @@ test.each([
   ["B2+C:C", -5, 0, "#REF!+C:C"],
   ['LOG10(a1)&"A1"', 1, 0, 'LOG10(A2)&"A1"'],
   ["Q1!A1+'FY24 plan'!A1+Table1[Q1]", 1, 0, "Q1!A2+'FY24 plan'!A2+Table1[Q1]"],
+  ["[1]Prices!B2*C2", 1, 0, "[1]Prices!B3*C3"],
 ])("%s shifted by %i rows and %i columns is %s", (formula, rows, cols, expected) => {
   expect(shiftFormulaReferences(formula, rows, cols)).toBe(expected);
 });

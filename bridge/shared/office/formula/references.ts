@@ -32,7 +32,8 @@ const cell = `${column}${row}`;
 export const nameSigns = String.raw`\p{L}\p{M}\p{N}_.·`;
 // "Jan:Dec!B2" is that cell of several sheets; "A1:Dec!B2" is not.
 export const plainSheets = String.raw`(?:(?![a-z]{1,3}\d+:)[${nameSigns}]+:)?[${nameSigns}]+`;
-const prefix = String.raw`'(?:[^']|'')+'!|${plainSheets}!`;
+// Files have numbers for other files, as in "[1]Budget!B2".
+const prefix = String.raw`'(?:[^']|'')+'!|(?:\[\d+\])?${plainSheets}!`;
 const range = `${cell}:${cell}|${cell}|${column}:${column}|${row}:${row}`;
 const end = String.raw`(?![${nameSigns}(!])`;
 
