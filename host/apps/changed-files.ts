@@ -17,8 +17,14 @@ const lockfiles = [
   "bun.lock",
   "bun.lockb",
 ];
-/** What an installation of packages changes. */
 export const packageFiles = [manifestName, ...lockfiles];
+/** All that an installation of packages may change. */
+export const installedFiles: readonly string[] = [
+  ...packageFiles,
+  "pnpm-workspace.yaml",
+  ".pnp.cjs",
+  ".pnp.loader.mjs",
+];
 
 /**
  * Notes the files that an installation of packages and the changes around it replace, so that they can

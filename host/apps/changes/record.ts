@@ -7,7 +7,7 @@ import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
-import { packageFiles } from "../changed-files.ts";
+import { installedFiles } from "../changed-files.ts";
 import { gitReadBlobs } from "#host/git/blobs.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
@@ -59,7 +59,7 @@ type StoredStep =
 
 /** The `command` of a change that installs packages. */
 export const installation = {
-  words: [...packageFiles, "pnpm-workspace.yaml", ".pnp.cjs", ".pnp.loader.mjs"].join(" "),
+  words: installedFiles.join(" "),
 };
 
 /** Nobody saves a file by chance while a shorter command runs. */

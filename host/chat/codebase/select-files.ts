@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { AppChatContext, ContextPathEntry } from "#bridge/contracts/context.ts";
+import { installedFiles } from "#host/apps/changed-files.ts";
 import { listAppFiles } from "#host/apps/files/list-files.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { expandBraces, globToRegExp } from "#host/base/glob.ts";
@@ -13,12 +14,10 @@ import { untilChanged } from "#host/git/repository-stamp.ts";
 
 const logger = createLogger("utils/codebase");
 
-const excludedDirs = ["node_modules", ".git", "dist", "build", ".next", ".venv", "venv"];
+const excludedDirs = ["node_modules", ".git", "dist", "build", ".next", ".venv", "venv", ".yarn"];
 const excludedFiles = [
   ".gitattributes",
-  "pnpm-lock.yaml",
-  "package-lock.json",
-  "pnpm-workspace.yaml",
+  ...installedFiles.filter((name) => name !== "package.json"),
 ];
 const maxFileBytes = 1000 * 1024;
 export const filesAtOnce = 64;

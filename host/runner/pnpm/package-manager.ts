@@ -58,7 +58,7 @@ export async function readPackageManagerSignals(appPath: string): Promise<Packag
   const others = {
     packageManagerField: await readManifestText(appPath, "packageManager"),
     hasPnpmLockfile: has("pnpm-lock.yaml"),
-    hasNpmLockfile: has("package-lock.json"),
+    hasNpmLockfile: has("package-lock.json") || has("npm-shrinkwrap.json"),
     hasPnpmNodeModules: has("node_modules/.pnpm"),
     hasNpmNodeModules: has("node_modules/.package-lock.json"),
     hasNpmWorkspaces:

@@ -4,7 +4,7 @@ import { findPageChange } from "./page-updates.ts";
 test.each([
   ["README.md", "none"],
   ["NOTES.md src/a.ts", "modules"],
-  ["package.json dist/index.html", "modules"],
+  ["package.json bun.lock dist/index.html", "modules"],
   ["", "modules"],
   ["content/post.md src/a.ts", "any"],
   ["server/books.js", "any"],

@@ -1,3 +1,6 @@
+import { posix } from "node:path";
+import { installedFiles } from "#host/apps/changed-files.ts";
+
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
 const note = /^[^/]+\.(?:md|txt)$/i;
 const moduleFile = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$/;
@@ -8,14 +11,13 @@ const staticFolder = /(?:^|\/)(?:public|static)\//;
  * functions by which the page calls one.
  */
 const serverCode = /(?:^|\/)(?:(?:backend|server)(?:\/|\.[cm]?[jt]s$)|(?<!src\/)api\/)/;
-/** Only a page that imports a package shows it, and one whose import has failed is loaded anew anyway. */
-const packageFile = /(?:^|\/)(?:package(?:-lock)?\.json|pnpm-(?:lock|workspace)\.yaml)$/;
 /** What a build or a test run leaves. A page that takes updates is not made of it. */
 const result = /^(?:build|coverage|dist|out)\//;
 
 const isModule = (path: string) =>
   result.test(path) ||
-  packageFile.test(path) ||
+  // Only a page that imports a package shows it, and one whose import has failed is loaded anew anyway.
+  installedFiles.includes(posix.basename(path)) ||
   (moduleFile.test(path) && !staticFolder.test(path) && !serverCode.test(path));
 
 /**
