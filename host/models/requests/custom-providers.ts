@@ -78,7 +78,8 @@ function toRow({ id, name, apiBaseUrl, envVarName }: CustomProviderInput) {
   return {
     id: CUSTOM_PROVIDER_ID_PREFIX + id,
     name,
-    api_base_url: apiBaseUrl,
+    // Services document the address of the requests themselves.
+    api_base_url: apiBaseUrl.replace(/\/chat\/completions\/*$/, ""),
     env_var_name: envVarName || null,
   };
 }

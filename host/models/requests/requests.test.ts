@@ -21,7 +21,8 @@ describe("providers and models of the user", () => {
   test("a provider is created once, edited, and deleted with its models", async () => {
     const input = { id: "mine", name: "Mine", apiBaseUrl: "http://a/v1" };
     const providerId = "custom::mine";
-    await window.request(contracts.createCustomProvider, input);
+    const endpoint = `${input.apiBaseUrl}/chat/completions`;
+    await window.request(contracts.createCustomProvider, { ...input, apiBaseUrl: endpoint });
     await expect(window.request(contracts.createCustomProvider, input)).rejects.toMatchObject({
       kind: "conflict",
     });
@@ -29,7 +30,11 @@ describe("providers and models of the user", () => {
       await expect(
         window.request(contracts.createCustomProvider, { ...input, ...mistake }),
       ).rejects.toMatchObject({ kind: "validation" });
-    await window.request(contracts.editCustomProvider, { ...input, envVarName: "MY_KEY" });
+    await window.request(contracts.editCustomProvider, {
+      ...input,
+      apiBaseUrl: endpoint,
+      envVarName: "MY_KEY",
+    });
     expect((await window.request(contracts.getProviders, undefined)).at(-1)).toEqual({
       ...input,
       id: providerId,
