@@ -193,8 +193,9 @@ async function azureModel(request: ClientRequest): Promise<LanguageModelV4> {
     return compatibleModel(request, { name: "azure-test", baseURL: testUrl, apiKey: "test" });
   }
   const { modelName, setting, common } = request;
-  const resourceName =
-    setting.resourceName?.trim() || (await getShellEnvVar("AZURE_RESOURCE_NAME"))?.trim();
+  const named = setting.resourceName?.trim() || (await getShellEnvVar("AZURE_RESOURCE_NAME"));
+  // Azure's own pages show the whole address, "https://name.openai.azure.com/".
+  const resourceName = /^\s*(?:https?:\/\/)?([^\s./]+)/.exec(named ?? "")?.[1];
   if (!resourceName) {
     throw notSetUp(
       "Azure OpenAI resource name is required. Provide it in Settings or set the AZURE_RESOURCE_NAME environment variable.",
