@@ -37,7 +37,7 @@ export async function gitFileAtCommit({
   commitHash,
 }: FileOfCommit): Promise<string | null> {
   try {
-    const args = ["show", "--end-of-options", `${safeRef(commitHash)}:${filePath}`];
+    const args = ["cat-file", "blob", `${safeRef(commitHash)}:${filePath}`];
     const { exitCode, stdout } = await runGit(args, path, { encoding: "latin1" });
     if (exitCode !== 0) return null;
     // As the file of today is read: beside it, each letter of another encoding would look changed.

@@ -95,6 +95,10 @@ const withoutSlash = (file: string) => file.replace(/\/$/, "");
 async function updateIndex(path: string, options: string[], files: string[]): Promise<void> {
   if (files.length === 0) return;
   const args = ["update-index", ...options, "-z", "--stdin"];
-  const stdin = files.map((file) => `${withoutSlash(file)}\0`).join("");
+  // Where a folder has taken the place of a file, git has to remove that before it adds what is inside.
+  const stdin = files
+    .toSorted()
+    .map((file) => `${withoutSlash(file)}\0`)
+    .join("");
   await runGitChecked(args, path, "Failed to stage files", { stdin });
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -14,8 +14,10 @@ import {
   gitStageFile,
   gitUnstageFile,
 } from "./working-tree.ts";
+import { gitFileAtCommit } from "./history.ts";
 import { gitRestoreVersion } from "./older-version.ts";
 import { gitPutBack } from "./put-back.ts";
+import { gitStagePaths } from "./stage-paths.ts";
 import { listUncommittedFiles } from "./uncommitted.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -45,6 +47,17 @@ test("one file is staged, unstaged and removed, never those that its name would 
     message: expect.stringMatching(/^Failed to stage file 'missing.ts'. fatal: /),
     kind: "external",
   });
+});
+
+test("a folder takes the place of a file, and a file that of a folder", async () => {
+  const { path } = app;
+  rmSync(join(path, "a.txt"));
+  rmSync(join(path, "app"), { recursive: true });
+  app.write({ "a.txt/b.txt": "new", app: "new" });
+  await gitStagePaths({ path, filepaths: ["a.txt", "app"] });
+  expect(await gitFileAtCommit({ path, filePath: "app", commitHash: "HEAD" })).toBeNull();
+  await gitCommit({ path, message: "Exchanged" });
+  expect(app.git("ls-files").split("\n")).toEqual([".gitignore", "a.txt/b.txt", "app"]);
 });
 
 test("commits carry the system's name and the user's address", async () => {
