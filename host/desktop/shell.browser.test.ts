@@ -101,7 +101,7 @@ test("a page that may not reach the web gets no connection for calls either", as
     const show = async (content) => {
       const frame = document.createElement("iframe");
       frame.sandbox = "allow-scripts";
-      frame.srcdoc = content;
+      frame.src = URL.createObjectURL(new Blob([content], { type: "text/html" }));
       const answer = new Promise((resolve) =>
         addEventListener("message", ({ data }) => resolve(data), { once: true }));
       document.body.append(frame);
@@ -127,7 +127,8 @@ test("a page that may not reach the web has no other page loaded beforehand", as
     };
     const file = document.createElement("iframe");
     file.sandbox = "allow-scripts";
-    file.srcdoc = rules + '<link rel="prerender" href="http://localhost:${port}/beforehand">';
+    const text = rules + '<link rel="prerender" href="http://localhost:${port}/beforehand">';
+    file.src = URL.createObjectURL(new Blob([text], { type: "text/html" }));
     await show(file);
     // The browser would ask for that page before the last of these.
     for (let count = 0; count < 3; count++) {

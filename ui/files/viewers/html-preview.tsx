@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -16,15 +16,7 @@ export function HtmlPreview({ text, title }: { text: string; title: string }) {
   const { t } = useTranslator("home");
   const [loadedText, setLoadedText] = useState<string>();
   const usesWeb = loadedText === text;
-  const frame = (content: string) => (
-    <iframe
-      key={String(usesWeb)}
-      title={title}
-      sandbox="allow-scripts"
-      srcDoc={content}
-      className="block min-h-0 w-full flex-1 bg-on-picture scheme-light"
-    />
-  );
+  const frame = (content: string) => <Page key={String(usesWeb)} title={title} content={content} />;
   if (usesWeb) return <div className="flex h-full flex-col">{frame(text)}</div>;
   const quoted = text.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
   return (
@@ -39,6 +31,29 @@ export function HtmlPreview({ text, title }: { text: string; title: string }) {
       )}
       {frame(`${withoutNetwork}<iframe sandbox="allow-scripts" srcdoc="${quoted}"></iframe>`)}
     </div>
+  );
+}
+
+/**
+ * The host's own scripts have to be first in a frame, and close its ways to the web that no rule covers. The
+ * browser waits for them only where a document has an address, and not with `srcDoc`.
+ */
+function Page({ content, title }: { content: string; title: string }) {
+  const show = useCallback(
+    (frame: HTMLIFrameElement) => {
+      const url = URL.createObjectURL(new Blob([content], { type: "text/html;charset=utf-8" }));
+      frame.src = url;
+      return () => URL.revokeObjectURL(url);
+    },
+    [content],
+  );
+  return (
+    <iframe
+      ref={show}
+      title={title}
+      sandbox="allow-scripts"
+      className="block min-h-0 w-full flex-1 bg-on-picture scheme-light"
+    />
   );
 }
 

@@ -129,12 +129,16 @@ test("an HTML file runs, and reaches the web only when the user asks for it", as
   await show("report.html");
   expect(await blocked).toMatch(/[xy]\.png$/);
   await page.getByRole("button", { name: "Load from the web" }).click();
-  await expect.element(page.getByTitle("report.html")).toHaveAttribute("srcdoc", text);
+  const readFrame = async () => {
+    const frame = page.getByTitle("report.html").element() as HTMLIFrameElement;
+    return (await fetch(frame.src)).text();
+  };
+  await expect.poll(readFrame).toBe(text);
   // What a model writes into it afterwards is another page.
   host.answer(appContracts.readAppFile, () => text.replace("y.png", "y.png?d=6b6579"));
   host.invalidate([{ family: "app", appId: 7 }]);
   await expect.element(page.getByRole("button", { name: "Load from the web" })).toBeVisible();
-  expect(page.getByTitle("report.html").element().getAttribute("srcdoc")).toContain("default-src");
+  expect(await readFrame()).toContain("default-src");
 });
 
 test("an HTML file that only draws offers nothing from the web", async () => {
