@@ -85,6 +85,19 @@ test("keeps what the user has changed since the answer was begun, or says what i
   ]);
 });
 
+test("keeps a file that somebody has made since where the answer has a new one", async () => {
+  const app = host.addApp({ "a.csv": "mine\n", "old.csv": "old\n" });
+  const knownFiles = { texts: { "a.csv": null, "b.csv": null, "c.csv": null } };
+  const move = '<velkrin-studio-rename from="old.csv" to="b.csv"></velkrin-studio-rename>';
+  const tags = [write("a.csv"), move, write("b.csv"), write("c.csv")];
+  const { outputs, message } = await apply(app, tags, { knownFiles });
+  expect(outputs).toEqual([
+    "warning: a.csv had changed since the answer was begun, and was replaced",
+  ]);
+  const [, place = ""] = /kept in the folder ([^\n<]*)/.exec(message?.content ?? "") ?? [];
+  expect(readFileSync(join(place, "a.csv"), "utf8")).toBe("mine\n");
+});
+
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
   await apply(app, [write("a.csv", "name\nBert")]);

@@ -28,7 +28,10 @@ export interface FileChanges {
 
 interface Context {
   appPath: string;
-  /** By path: the names of the texts that the model was shown of files that it replaces. */
+  /**
+   * By path: the names of the texts that the model was shown of files that it replaces, and null where
+   * there was none.
+   */
   shownTexts: FileNews["texts"];
   report: ApplyReport;
   functions: EdgeFunctionSync;
@@ -48,6 +51,10 @@ export function listReplacedPaths(response: string): string[] {
 
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
+  const { appPath, shownTexts } = context;
+  const newPaths = Object.keys(shownTexts).filter((path) => shownTexts[path] === null);
+  // Before the answer itself moves or copies a file there.
+  const takenPaths = await readPresentTexts(appPath, newPaths);
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
   const { writes, edits } = tags.parseFileChanges(response);
@@ -59,7 +66,7 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const edited = await editFiles(followRenames(edits, renamed), writes, context);
   const otherCopies = copies.filter((copy) => !isEdited(copy));
   const copied = await copyFiles(otherCopies, context);
-  const written = await writeFiles(writes, context);
+  const written = await writeFiles(writes, takenPaths, context);
   const all = [...editedCopies, ...edited, ...copied, ...written];
   return { deleted, renamed, written: new Set(all) };
 }
@@ -179,6 +186,7 @@ async function copyFiles(copies: tags.RenameTag[], { appPath, report, functions 
 /** Every path is checked before the first write, and a function is deployed with all its files. */
 async function writeFiles(
   writes: tags.FileTag[],
+  takenPaths: ReadonlyMap<string, string>,
   { appPath, shownTexts, functions, report }: Context,
 ) {
   const locate = createFileLocator(appPath);
@@ -207,7 +215,11 @@ async function writeFiles(
     mapConcurrently(files, writesAtOnce, async ({ relativePath, content }) => {
       const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
       const isChanged = shown && present && shown !== present;
-      const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
+      const merged = takenPaths.has(relativePath)
+        ? null
+        : isChanged
+          ? await withLaterChanges(content, { shown, present })
+          : content;
       if (merged === null) {
         await keepFiles([relativePath]);
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;

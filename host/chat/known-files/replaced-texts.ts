@@ -64,7 +64,8 @@ export class ShownTexts {
       const text = this.#texts.get(path);
       const present = presentTexts.get(path);
       if (text !== undefined) texts[path] = await keepBytes(Buffer.from(text));
-      else if (present !== undefined && !isDrawing(path))
+      else if (present === undefined) texts[path] = null;
+      else if (!isDrawing(path))
         texts[path] = (await this.lacks(folder, path)) ? "changed" : present;
     }
     if (Object.keys(texts).length > 0) updateMessage(answer.id, { knownFiles: { texts } });
