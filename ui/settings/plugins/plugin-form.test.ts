@@ -13,6 +13,18 @@ test.each([
 });
 
 test.each([
+  [" npx -y files ", "/a b", { command: "npx", args: ["-y", "files", "/a", "b"] }],
+  [
+    "C:\\Program Files\\node.exe",
+    "a.js",
+    { command: "C:\\Program Files\\node.exe", args: ["a.js"] },
+  ],
+  ["/opt/my tools/run", "", { command: "/opt/my tools/run", args: null }],
+])("the command %j with the arguments %j is %j", (command, args, program) => {
+  expect(createInputOf({ ...emptyPluginForm, command, args }, 1)).toMatchObject(program);
+});
+
+test.each([
   ["", "URL is required for HTTP MCP servers."],
   [" docs ", 'Invalid URL: "docs"'],
   ["localhost:3000", "URL must use http:// or https://"],

@@ -45,8 +45,7 @@ export function createInputOf(
   callbackPort: number | undefined,
 ): McpServerCreateInput {
   const common = { name: form.name.trim(), transport: form.transport, enabled: form.enabled };
-  if (form.transport === "stdio")
-    return { ...common, command: form.command.trim(), args: parseArgs(form.args) };
+  if (form.transport === "stdio") return { ...common, ...programOf(form) };
   const oauth = usesOAuth(form) && {
     oauthEnabled: true,
     oauthClientId: form.clientId.trim() || null,
@@ -60,7 +59,15 @@ export function createInputOf(
 /** What the form will start or connect to; a field shows only its beginning. */
 export function wholeTextOf(form: PluginForm): string {
   if (form.transport !== "stdio") return form.url.trim();
-  return programLines([form.command.trim(), ...(parseArgs(form.args) ?? [])]);
+  const { command, args } = programOf(form);
+  return programLines([command, ...(args ?? [])]);
+}
+
+/** Many paste the whole command. Only the path of a program may have blanks, not its plain name. */
+function programOf({ command, args }: PluginForm) {
+  const [, name, rest = ""] = /^([^\s\\/"']+)\s+(.+)$/s.exec(command.trim()) ?? [];
+  if (!name) return { command: command.trim(), args: parseArgs(args) };
+  return { command: name, args: [...(parseArgs(rest) ?? []), ...(parseArgs(args) ?? [])] };
 }
 
 /** Words, or a JSON list. Quotes around a word that holds spaces are not a part of it, as in a terminal. */
