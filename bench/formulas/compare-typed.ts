@@ -1,6 +1,6 @@
 import { storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
-import { formsOfLocale } from "#bridge/shared/office/local-forms.ts";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import type { Figure } from "../measure.ts";
@@ -15,11 +15,11 @@ export async function compareTypedTexts(): Promise<Figure[]> {
   const texts = typedTexts(500);
   const wrong = { typed: 0, passed: 0 };
   for (const [locale, language] of Object.entries(countries)) {
-    const forms = formsOfLocale(locale);
+    setUserCountry(locale);
     const theirs = await readInLibreOffice(texts, language);
     for (const [index, text] of texts.entries()) {
-      const [[passed] = []] = readTypedColumns([[text]], forms);
-      const ours = { typed: readTypedText(text, forms).value, passed: passed?.value ?? null };
+      const [[passed] = []] = readTypedColumns([[text]]);
+      const ours = { typed: readTypedText(text).value, passed: passed?.value ?? null };
       for (const way of ["typed", "passed"] as const) {
         if (typeof ours[way] !== "number" || isSame(ours[way], theirs[index])) continue;
         // LibreOffice knows fewer short names of months and wants the signs of the country in a date and
@@ -27,7 +27,7 @@ export async function compareTypedTexts(): Promise<Figure[]> {
         const isClear = way === "passed" || /\p{L}{3} 2026|\d-\d{4}\b|\d \d{3},\d/u.test(text);
         if (isClear && typeof theirs[index] === "string") continue;
         // To it, 46,44% is 4644% in a country that parts pairs of digits.
-        if (forms.hasPairs && way === "passed" && /,\d\d%$/.test(text)) continue;
+        if (userForms.hasPairs && way === "passed" && /,\d\d%$/.test(text)) continue;
         wrong[way]++;
         console.log(`${locale}: ${text} is ${ours[way]} here, and ${theirs[index]} in LibreOffice`);
       }

@@ -1,11 +1,14 @@
-import { expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { formsOfLocale, setUserCountry, userForms } from "./local-forms.ts";
-import { readTypedColumns } from "./typed-columns.ts";
+import { formsOfCsv, readTypedColumns } from "./typed-columns.ts";
 
-const read = (columns: string[][], locale = "en-US") =>
-  readTypedColumns(columns, formsOfLocale(locale)).map((column) =>
-    column.map(({ value }) => value),
-  );
+const { locale: own } = userForms;
+afterAll(() => setUserCountry(own));
+
+function read(columns: string[][], locale = "en-US") {
+  setUserCountry(locale);
+  return readTypedColumns(columns).map((column) => column.map(({ value }) => value));
+}
 
 test.each([
   ["its other dates", ["07/01/2027", "28/01/2027"], "en-US", [46_394, 46_415]],
@@ -32,18 +35,19 @@ test.each([
   ["tr-TR", ["1.250,50 TL", "3 TL"], [1250.5, 3]],
   ["de-CH", ["Fr. 5.50", "CHF 1'250.–"], [5.5, 1250]],
 ])("in %s, %j are amounts", (locale, texts, values) => {
-  const { locale: before } = userForms;
-  setUserCountry(locale);
-  try {
-    expect(read([texts], locale)).toEqual([values]);
-  } finally {
-    setUserCountry(before);
-  }
+  expect(read([texts], locale)).toEqual([values]);
 });
 
 test("in doubt, a column is read like the others of its table", () => {
   const columns = [["01.03.2026"], ["-1.450,00"], ["1.500"]];
   expect(read(columns, "en-GB")).toEqual([[46_082], [-1450], [1500]]);
+});
+
+test.each(["de-CH", "en-US"])("in %s, a file with semicolons may have decimal points", (locale) => {
+  setUserCountry(locale);
+  const columns = [["31.05.2026"], ["-1200.00"], ["4.5"]];
+  const typed = readTypedColumns(columns, formsOfCsv(";"));
+  expect(typed.map(([cell]) => cell?.value)).toEqual([46_173, -1200, 4.5]);
 });
 
 test("amounts or pairs with a comma say nothing of the other columns", () => {

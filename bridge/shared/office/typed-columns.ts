@@ -105,13 +105,14 @@ export const formsOfNumber = (text: string): CountryForms =>
  */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
   const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
+  const usualSigns = new Set([usual.decimalSign, userForms.decimalSign]);
   const isValue = (text: string, forms: CountryForms) => {
     const { value, format } = readValue(text, forms);
-    return typeof value === "number" && (forms === usual || format !== undefined);
+    return typeof value === "number" && (format !== undefined || usualSigns.has(forms.decimalSign));
   };
   // 2024.1.1 may be a version.
   const hasYearFirst = clear.some((text) => /^\d{4}(?:[/年년]|\. |\.\d\d\.\d\d)/.test(text));
-  const candidates = [usual, ...otherForms, ...(hasYearFirst ? yearFirstForms : [])];
+  const candidates = [usual, userForms, ...otherForms, ...(hasYearFirst ? yearFirstForms : [])];
   const votes = candidates.map((forms) => clear.filter((text) => isValue(text, forms)).length);
   return candidates[votes.indexOf(Math.max(...votes))] ?? usual;
 }

@@ -67,7 +67,7 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
   const hasOwnAmounts =
     userForms.decimalSign === "," &&
     rows[0]?.some((_, column) => areQuotedAmounts(rows.map((row) => row[column] ?? "")));
-  const forms = hasOwnAmounts ? userForms : findForms(rows.flat(), formsOfCsv(delimiter));
+  const forms = findForms(rows.flat(), hasOwnAmounts ? userForms : formsOfCsv(delimiter));
   return {
     delimiter,
     forms,
