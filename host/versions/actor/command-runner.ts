@@ -102,7 +102,8 @@ export class VersionPreviewCommandRunner {
       const path = requireRepository(this.#appId);
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
-      if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
+      if (!gate.isFenced(this.#appId))
+        await installMissingPackages(this.#appId, { commitHash: target });
       result = await checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch });
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.

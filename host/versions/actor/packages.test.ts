@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -90,4 +91,17 @@ test("an undo installs the packages that its files name", async () => {
   await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
   await isReady();
   expect(installs()).toEqual(["a", "b", "a"]);
+});
+
+test("an edit of a package.json installs what it names, also in a part of a workspace", async () => {
+  const { app, isReady, installs } = await setUp({ a: "^1.0.0" });
+  const edit = async (filePath: string, packages: Record<string, string>) => {
+    const file = { appId: app.appId, filePath, content: manifest(packages) };
+    await host.window.request(appContracts.editAppFile, file);
+  };
+  await edit("package.json", { a: "^1.0.0", b: "^1.0.0" });
+  await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b"]));
+  await isReady();
+  await edit("web/package.json", { c: "^1.0.0" });
+  await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b", "a,b"]));
 });
