@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { mayRunToolsOf } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -30,9 +31,15 @@ const quietArgs = [
   "--extendedDiagnostics",
   "--listFiles",
   "--listEmittedFiles",
-  "--explainFiles",
   "--traceResolution",
 ].flatMap((option) => [option, "false"]);
+/** A compiler refuses options that came later, and before 4.0 could keep nothing without writing all. */
+const argsOfVersion = (version: string, buildInfoFile: string): string[] => [
+  ...(isVersionAtLeast(version, "4.2.0") ? ["--explainFiles", "false"] : []),
+  ...(isVersionAtLeast(version, "4.0.0")
+    ? ["--incremental", "--tsBuildInfoFile", buildInfoFile]
+    : ["--incremental", "false"]),
+];
 
 /** By the real path of a compiler and the time of its last change. */
 const versions = new Map<string, string>();
@@ -94,10 +101,8 @@ async function checkConfig(
   const run = await runTypeScriptCli(project, [
     cliPath,
     ...quietArgs,
+    ...argsOfVersion(version, join(cacheFolder, `${cacheName}.tsbuildinfo`)),
     "--noEmit",
-    "--incremental",
-    "--tsBuildInfoFile",
-    join(cacheFolder, `${cacheName}.tsbuildinfo`),
     "--project",
     configPath,
   ]);

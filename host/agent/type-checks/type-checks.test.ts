@@ -118,6 +118,22 @@ test("a Vue app is checked with the compiler that reads its components", async (
   });
 });
 
+test.each([
+  ["3.9.10", "explainFiles|tsBuildInfoFile"],
+  ["4.1.6", "explainFiles"],
+])("TypeScript %s gets no option that it does not know", async (version, unknown) => {
+  const app = host.addApp({ "tsconfig.json": tsconfig, "src/a.ts": "" });
+  writeFiles(join(app.folder, "node_modules/typescript"), {
+    "package.json": JSON.stringify({ version, bin: { tsc: "tsc.js" } }),
+    "tsc.js": `
+      if (process.argv[2] === "--version") return console.log("Version ${version}");
+      const option = process.argv.find((arg) => /^--(${unknown})$/.test(arg));
+      if (option) console.log("error TS5023: Unknown compiler option '" + option + "'.");
+      process.exitCode = option ? 1 : 0;`,
+  });
+  expect(await check(app.id)).toEqual({ outcome: "passed", problems: [] });
+});
+
 test("the agent's check renews the report that windows show", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/a.ts": "export const a: string = 1;" });
   installTypeScript(app.folder, 7);
