@@ -42,7 +42,7 @@ export async function installComponentTagger(
   const configPath = findViteConfigPath(appPath);
   if (!configPath) throw externalError("Could not find vite.config.js or vite.config.ts");
   const configName = basename(configPath);
-  const config = addTaggerToViteConfig(
+  const config = await addTaggerToViteConfig(
     (await readProjectText(appPath, configName)) ?? "",
     configName,
   );

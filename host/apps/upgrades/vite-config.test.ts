@@ -44,7 +44,23 @@ export default defineConfig(shared);`,
     "import react from '@vitejs/plugin-react'\r\nexport default { plugins: [react()] }\r\n",
     `import react from '@vitejs/plugin-react'\r\n${taggerImport.replaceAll('"', "'").slice(0, -1)}\r\nexport default { plugins: [velkrinStudioComponentTagger(), react()] }\r\n`,
   ],
-])("the tagger is added %s", (_case, config, expected) => {
-  expect(addTaggerToViteConfig(config, "vite.config.ts")).toBe(expected);
-  expect(addTaggerToViteConfig(expected, "vite.config.ts")).toBe(expected);
+  [
+    "to no other tool's plugins",
+    `import react from "@vitejs/plugin-react";
+// plugins: []
+export default defineConfig(({ mode }) => ({
+  css: { postcss: { plugins: [tailwind()] } },
+  plugins: [react(), mode === "development" && tag()].filter(Boolean),
+}));`,
+    `import react from "@vitejs/plugin-react";
+${taggerImport}
+// plugins: []
+export default defineConfig(({ mode }) => ({
+  css: { postcss: { plugins: [tailwind()] } },
+  plugins: [velkrinStudioComponentTagger(), react(), mode === "development" && tag()].filter(Boolean),
+}));`,
+  ],
+])("the tagger is added %s", async (_case, config, expected) => {
+  expect(await addTaggerToViteConfig(config, "vite.config.ts")).toBe(expected);
+  expect(await addTaggerToViteConfig(expected, "vite.config.ts")).toBe(expected);
 });

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import type { ArrayExpression, Node, ObjectExpression } from "oxc-parser";
 import { externalError } from "#bridge/shared/errors.ts";
 
 export const componentTaggerPackage = "@velkrin-studio-sh/react-vite-component-tagger";
@@ -14,9 +15,9 @@ export function findViteConfigPath(appPath: string): string | undefined {
 }
 
 /** Makes the tagger the first plugin of a configuration, unless it has the tagger already. */
-export function addTaggerToViteConfig(config: string, fileName: string): string {
+export async function addTaggerToViteConfig(config: string, fileName: string): Promise<string> {
   const text = config.includes(componentTaggerPackage) ? config : addImport(config);
-  const start = findPluginListStart(text);
+  const start = await findPluginListStart(text, fileName);
   if (start === undefined) {
     const message = `Could not find 'plugins: [' in ${fileName}. Manual installation required.`;
     throw externalError(message);
@@ -37,13 +38,41 @@ function addImport(text: string): string {
   return text.slice(0, end) + lineEnd + added + text.slice(end);
 }
 
-/** Lists of other tools may stand before the configuration itself. */
-function findPluginListStart(text: string): number | undefined {
-  const list = /plugins\s*:\s*\[/;
-  const config = Math.max(text.indexOf("defineConfig("), 0);
-  for (const from of [config, 0]) {
-    const match = list.exec(text.slice(from));
-    if (match) return from + match.index + match[0].length;
+/** The configuration itself comes before others that the file may hold. */
+async function findPluginListStart(text: string, fileName: string): Promise<number | undefined> {
+  const { parseSync, Visitor } = await import("oxc-parser");
+  const { program } = parseSync(fileName, text, { lang: "ts" });
+  const exported = program.body.filter(({ type }) => type === "ExportDefaultDeclaration");
+  const lists: (ArrayExpression | undefined)[] = [];
+  let depth = 0;
+  const visitor = new Visitor({
+    ObjectExpression(config) {
+      // What lies deeper are lists of other tools, such as those of PostCSS.
+      if (depth++ === 0) lists.push(findPlugins(config));
+    },
+    "ObjectExpression:exit"() {
+      depth--;
+    },
+  });
+  visitor.visit({ ...program, body: [...exported, ...program.body] });
+  const list = lists.find((one) => one !== undefined);
+  return list && list.start + 1;
+}
+
+/** The plugins of a configuration, also when some are left out again, as by `[...].filter(Boolean)`. */
+export function findPlugins(config: ObjectExpression): ArrayExpression | undefined {
+  for (const property of config.properties) {
+    if (property.type !== "Property" || property.computed) continue;
+    const { key, value } = property;
+    const name = key.type === "Identifier" ? key.name : key.type === "Literal" && key.value;
+    const list = name === "plugins" && arrayOf(value);
+    if (list) return list;
   }
   return undefined;
+}
+
+function arrayOf(node: Node): ArrayExpression | undefined {
+  if (node.type === "ArrayExpression") return node;
+  if (node.type !== "CallExpression" || node.callee.type !== "MemberExpression") return undefined;
+  return arrayOf(node.callee.object);
 }

@@ -30,6 +30,10 @@ test.each([
     config('function () { log("é"); return { "plugins": [\r\n\ta(),\r\n] } }'),
     `${nitroImport}\r\n${config('function () { log("é"); return { "plugins": [\r\n\ta(),\r\n\tnitro(),\r\n] } }')}`,
   ],
+  [
+    `${nitroImport}\n${config("{ plugins: [isDev && a()].filter(Boolean) }")}`,
+    `${nitroImport}\n${config("{ plugins: [isDev && a(), nitro()].filter(Boolean) }")}`,
+  ],
   [`${nitroImport}\n${config("{ plugins: [] }")}`, complete],
   [complete, complete],
 ])("the plugin comes last and the rest stays: %j", async (source, expected) => {

@@ -1,5 +1,6 @@
 import type { ArrayExpression, Directive, Node, ObjectExpression, Statement } from "oxc-parser";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findPlugins } from "#host/apps/upgrades/vite-config.ts";
 
 type TopLevel = (Directive | Statement)[];
 
@@ -75,13 +76,8 @@ function valuesOf(node: Node | undefined): (Node | null | undefined)[] {
 }
 
 function findPluginsArray(config: ObjectExpression, fileName: string): ArrayExpression {
-  for (const property of config.properties) {
-    if (property.type !== "Property" || property.computed) continue;
-    const { key, value } = property;
-    const isPlugins =
-      isNamed(key, "plugins") || (key.type === "Literal" && key.value === "plugins");
-    if (isPlugins && value.type === "ArrayExpression") return value;
-  }
+  const plugins = findPlugins(config);
+  if (plugins) return plugins;
   throw new ViteConfigPatchError(`Could not find a \`plugins\` array in ${fileName}.`);
 }
 
