@@ -151,6 +151,7 @@ test.each<[object, unknown]>([
   ],
   [{ command: "CI=1 npm test" }, expect.stringContaining('["-c", "..."]')],
   [{ command: "npm test && npm run build" }, expect.stringContaining("No shell reads")],
+  [{ command: "npm install\nnpm run build" }, expect.stringContaining("No shell reads")],
   [shell('echo "[$VITEST$NODE_ENV]"'), "Command exited with code 0.\n[]"],
 ])("%j returns %j", async (input, result) => {
   trustCommands();

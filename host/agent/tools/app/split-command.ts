@@ -5,13 +5,13 @@ const isWindows = process.platform === "win32";
 /** The words of a command line as a shell reads them; undefined for one that only a shell can run. */
 export function splitCommandLine(line: string): string[] | undefined {
   // There a backslash is a part of a path.
-  const text = isWindows ? line.replaceAll("\\", "\\\\") : line;
+  const text = (isWindows ? line.replaceAll("\\", "\\\\") : line).trim();
   const words: string[] = [];
   let at = 0;
   while (at < text.length) {
-    const gap = /^\s*/.exec(text.slice(at))?.[0].length ?? 0;
+    // Another line is another command.
+    const gap = /^[^\S\n]*/.exec(text.slice(at))?.[0].length ?? 0;
     at += gap;
-    if (at === text.length) break;
     if (gap > 0 || words.length === 0) {
       // The home folder, or a comment.
       if (/[~#]/.test(text.charAt(at))) return undefined;
