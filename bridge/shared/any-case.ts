@@ -33,20 +33,58 @@ for (const [first, end] of [
   }
 
 /**
- * A text as searches compare it, of the same length: in small letters without accents, since people
- * type "estudio" and "porton" for "Estúdio" and "portón", and in narrow ones, for "ＷｉＦｉ" as well.
- * Turkish writes "i" as "İ" and "ı" as "I", so all four count as one letter.
+ * A text as searches compare it: in small letters without accents, since people type "estudio" and "porton"
+ * for "Estúdio" and "portón", and in narrow ones, for "ＷｉＦｉ" as well. Turkish writes "i" as "İ" and "ı" as
+ * "I", so all four count as one letter. An accent, or the dot of the Bengali "য়", may be a character of its own.
  */
 export function anyCase(text: string): string {
-  return text.replaceAll(withOtherForms, (letter) => plainOf.get(letter) ?? letter).toLowerCase();
+  const plain = (letter: string) => plainOf.get(letter) ?? letter;
+  return text.normalize().replaceAll(withOtherForms, plain).toLowerCase();
 }
+
+/** Where a text first holds another one, in whichever case and form. */
+export function findAnyCase(
+  text: string,
+  wanted: string,
+): { start: number; end: number } | undefined {
+  const searched = anyCase(text);
+  const plainWanted = anyCase(wanted);
+  const start = searched.indexOf(plainWanted);
+  if (start < 0) return undefined;
+  const end = start + plainWanted.length;
+  if (searched.length === text.length) return { start, end };
+  return { start: placeIn(text, start), end: placeIn(text, end) };
+}
+
+/** The place in a text whose place in `anyCase` of it is given. */
+function placeIn(text: string, searchedPlace: number): number {
+  let [low, high] = [0, text.length];
+  while (low < high) {
+    const middle = (low + high + 1) >> 1;
+    if (anyCase(text.slice(0, middle)).length <= searchedPlace) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
+/** Letters of Bengali, Hindi and others that are one character on keyboards, and two in every normal form. */
+const letterOfTwo = new Map<string, string>();
+for (let code = 0x900; code < 0xd80; code++) {
+  const letter = String.fromCodePoint(code);
+  if (letter !== letter.normalize()) letterOfTwo.set(letter.normalize(), letter);
+}
+const twoCharacters = new RegExp([...letterOfTwo.keys()].join("|"), "g");
 
 /** The same as a pattern, for a program that itself ignores upper and lower case. */
 export function anyCasePattern(text: string): string {
   const toPattern = (letter: string) => {
-    const plain = escapeRegExp(letter);
     const others = othersOf.get(letter);
-    return others ? `[${plain}${others}]` : plain;
+    if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}`;
+    const split = letter.normalize("NFD");
+    return split === letter ? escapeRegExp(letter) : `(?:${letter}|${split})`;
   };
-  return Array.from(anyCase(text), toPattern).join("");
+  const letters = anyCase(text).replaceAll(twoCharacters, (two) => letterOfTwo.get(two) ?? two);
+  return Array.from(letters, toPattern).join("");
 }
+
+const accents = "[\u0300-\u036f]*";

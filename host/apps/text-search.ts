@@ -6,7 +6,7 @@ import { join, posix, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
-import { anyCase, anyCasePattern } from "#bridge/shared/any-case.ts";
+import { anyCasePattern, findAnyCase } from "#bridge/shared/any-case.ts";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -124,8 +124,8 @@ async function findShownLines({ appPath, query }: Search, path: string): Promise
   const file = { rootPath: appPath, filePath: join(appPath, path), displayPath: path };
   const shown = await readTextForModel(file);
   return shown.split(/\r?\n/).flatMap((text, index) => {
-    const at = anyCase(text).indexOf(anyCase(query));
-    return at < 0 ? [] : { line: index + 1, text, at };
+    const found = findAnyCase(text, query);
+    return found ? { line: index + 1, text, at: found.start } : [];
   });
 }
 

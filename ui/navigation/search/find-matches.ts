@@ -1,4 +1,4 @@
-import { anyCase } from "#bridge/shared/any-case.ts";
+import { anyCase, findAnyCase } from "#bridge/shared/any-case.ts";
 
 export interface SearchEntry {
   id: number;
@@ -47,15 +47,15 @@ function rateMatch(title: string, content: string, wanted: string): number {
 
 /** Cuts a content around the first place of a text, in capitals or not. */
 export function snippetAround(content: string, wanted: string): Snippet {
-  const at = anyCase(content).indexOf(anyCase(wanted));
-  if (at === -1) {
+  const found = findAnyCase(content, wanted);
+  if (!found) {
     const text = content.length > 2 * reach ? `${content.slice(0, 2 * reach)}…` : content;
     return { before: "", match: "", after: "", text };
   }
-  const end = at + wanted.length;
-  const match = content.slice(at, end);
-  const from = Math.max(0, at - reach);
-  const before = `${from > 0 ? "…" : ""}${content.slice(from, at)}`;
+  const { start, end } = found;
+  const match = content.slice(start, end);
+  const from = Math.max(0, start - reach);
+  const before = `${from > 0 ? "…" : ""}${content.slice(from, start)}`;
   const after = `${content.slice(end, end + reach)}${end + reach < content.length ? "…" : ""}`;
   return { before, match, after, text: before + match + after };
 }

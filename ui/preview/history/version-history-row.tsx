@@ -1,6 +1,6 @@
 import { Database, Star } from "lucide-react";
 import { type MouseEvent, useState } from "react";
-import { anyCase } from "#bridge/shared/any-case.ts";
+import { findAnyCase } from "#bridge/shared/any-case.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -130,9 +130,9 @@ export function VersionHistoryRow({
 }
 
 function HighlightedMatch({ text, query }: { text: string; query: string }) {
-  const start = query ? anyCase(text).indexOf(anyCase(query)) : -1;
-  if (start < 0) return text;
-  const end = start + query.length;
+  const found = query ? findAnyCase(text, query) : undefined;
+  if (!found) return text;
+  const { start, end } = found;
   return (
     <>
       {text.slice(0, start)}

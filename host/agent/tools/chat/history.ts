@@ -1,6 +1,6 @@
 import { and, asc, desc, eq, isNull, ne, or } from "drizzle-orm";
 import { z } from "zod";
-import { anyCase } from "#bridge/shared/any-case.ts";
+import { anyCase, findAnyCase } from "#bridge/shared/any-case.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { describeMessage } from "#host/chat/history/transcript.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
@@ -108,8 +108,8 @@ export const searchChatsTool = defineTool({
       for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
         if (!anyCase(message.content).includes(wanted)) continue;
         const text = describeMessage(message);
-        const at = anyCase(text).indexOf(wanted);
-        if (at === -1) continue;
+        const at = findAnyCase(text, query)?.start;
+        if (at === undefined) continue;
         const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
         const place = `Chat #${chat.id} ("${titleOf(chat)}") [${index + 1}, ${message.role}]`;
         ofChat.push(`- ${place}: ...${snippet}...`);

@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { anyCase, anyCasePattern, findAnyCase } from "./any-case.ts";
+
+test.each([
+  ["Das Büro", "buro", "Büro"],
+  ["Das Büro".normalize("NFD"), "büro", "Büro".normalize("NFD")],
+  ["Tiệm Phở Hà".normalize("NFD"), "pho ha", "Phở Hà".normalize("NFD")],
+  // On a Bengali or Hindi keyboard, the last letter is one character.
+  ["এই বিষ\u09dfে", "বিষয\u09bc", "বিষ\u09df"],
+  ["এই বিষয\u09bcে", "বিষ\u09df", "বিষয\u09bc"],
+  ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
+  ["서울 한국".normalize("NFD"), "한국", "한국".normalize("NFD")],
+])("in %j, %j finds %j", (text, wanted, match) => {
+  expect(anyCase(text)).toContain(anyCase(wanted));
+  const { start, end } = findAnyCase(text, wanted)!;
+  expect(text.slice(start, end)).toBe(match);
+  expect(new RegExp(anyCasePattern(wanted), "i").exec(text)?.[0]).toBe(match);
+});
