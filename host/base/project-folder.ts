@@ -5,12 +5,12 @@ import {
   constants,
   existsSync,
   fstatSync,
-  lstatSync,
   mkdirSync,
   openSync,
   readlinkSync,
   readSync,
   realpathSync,
+  rmdirSync,
 } from "node:fs";
 import {
   type FileHandle,
@@ -29,7 +29,7 @@ import {
   validationError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
-import { isMissing, isWithin, safeJoin } from "./safe-paths.ts";
+import { findEntrySync, isMissing, isWithin, safeJoin } from "./safe-paths.ts";
 import { decodeText } from "./text-encoding.ts";
 import { type WriteOptions, writeWholeFile, writeWholeFileSync } from "./write-whole-file.ts";
 
@@ -65,8 +65,7 @@ export async function locateEntry(
   const root = realpathSync.native(folder);
   /** The real place of a path of which the last parts may not exist yet. */
   const realPlace = (place: string): string => {
-    if (!lstatSync(place, { throwIfNoEntry: false }))
-      return join(realPlace(dirname(place)), basename(place));
+    if (!findEntrySync(place)) return join(realPlace(dirname(place)), basename(place));
     try {
       return realpathSync.native(place);
     } catch (error) {
@@ -214,6 +213,8 @@ export async function writeProjectFile(
 ): Promise<ProjectEntry & { newEncoding: string | undefined }> {
   const entry = await locateEntry(folder, path);
   mkdirSync(dirname(entry.fullPath), { recursive: true });
+  // What is left of a folder whose files have been deleted.
+  if (!onlyNew && findEntrySync(entry.fullPath)?.isDirectory()) rmdirSync(entry.fullPath);
   const newEncoding = await withParent(entry, async (held) => {
     const note = await (onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })
@@ -248,7 +249,10 @@ async function announceAgain(file: string): Promise<void> {
 /** Removes a file, a link itself, or a folder with all that is in it; nothing may be there. */
 export async function removeProjectEntry(folder: string, path: string): Promise<void> {
   const entry = await locateEntry(folder, path, { followFinalSymlink: false });
-  await withParent(entry, (held) => rm(held, { recursive: true, force: true, maxRetries: 3 }));
+  const remove = (held: string) => rm(held, { recursive: true, force: true, maxRetries: 3 });
+  await withParent(entry, remove).catch((error: unknown) => {
+    if (!isMissing(error)) throw error;
+  });
 }
 
 /**
@@ -258,16 +262,10 @@ export async function removeProjectEntry(folder: string, path: string): Promise<
 async function withParent<T>(
   { fullPath }: ProjectEntry,
   work: (held: string) => Promise<T>,
-): Promise<T | undefined> {
+): Promise<T> {
   if (process.platform !== "linux") return work(fullPath);
   const parent = dirname(fullPath);
-  let descriptor: number;
-  try {
-    descriptor = openSync(parent, constants.O_DIRECTORY);
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
+  const descriptor = openSync(parent, constants.O_DIRECTORY);
   const heldParent = heldPathOf(descriptor);
   try {
     if (withoutDeleted(readlinkSync(heldParent)) !== parent)
@@ -319,7 +317,7 @@ function assertNoLink(folder: string, path: string): boolean {
   let place = folder;
   for (const segment of path.split("/")) {
     place = join(place, segment);
-    const status = lstatSync(place, { throwIfNoEntry: false });
+    const status = findEntrySync(place);
     if (!status) return false;
     if (status.isSymbolicLink())
       throw new VelkrinStudioError(`Cannot follow the link ${place}`, ErrorKind.Precondition);

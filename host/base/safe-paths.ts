@@ -26,18 +26,28 @@ export function isWithin(folder: string, path: string): boolean {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
+/** Also where a file has taken the place of the folder. */
 export function isMissing(error: unknown): boolean {
-  return error instanceof Error && "code" in error && error.code === "ENOENT";
+  return (
+    error instanceof Error &&
+    /^(ENOENT|ENOTDIR)$/.test(String((error as NodeJS.ErrnoException).code))
+  );
 }
 
 /** The entry itself, not what it links to; undefined when nothing is there. */
 export function findEntry(fullPath: string) {
   return lstat(fullPath).catch((error: unknown) => {
-    // A file may be where its folder was.
-    if (isMissing(error) || (error as NodeJS.ErrnoException).code === "ENOTDIR") return undefined;
+    if (isMissing(error)) return undefined;
     throw error;
   });
 }
 
 /** As `findEntry`, for a step between which and the next one nothing may come. */
-export const findEntrySync = (fullPath: string) => lstatSync(fullPath, { throwIfNoEntry: false });
+export function findEntrySync(fullPath: string) {
+  try {
+    return lstatSync(fullPath, { throwIfNoEntry: false });
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}

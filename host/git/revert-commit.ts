@@ -1,4 +1,3 @@
-import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
@@ -101,7 +100,7 @@ function isPlaceTaken(path: string, file: string): boolean {
   const names = file.split("/");
   return names.some((_, index) => {
     const place = join(path, ...names.slice(0, index + 1));
-    const entry = lstatSync(place, { throwIfNoEntry: false });
+    const entry = findEntrySync(place);
     return entry !== undefined && entry.isDirectory() === (index === names.length - 1);
   });
 }

@@ -1,10 +1,9 @@
-import { lstatSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { locateEntry, type ProjectEntry } from "#host/base/project-folder.ts";
-import { findEntry, safeJoin } from "#host/base/safe-paths.ts";
+import { findEntry, findEntrySync, safeJoin } from "#host/base/safe-paths.ts";
 
 /** Where a write to the path lands, links followed. */
 export async function locateFile(appPath: string, path: string): Promise<ProjectEntry> {
@@ -19,7 +18,7 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
   const firstNewFileOf = new Map<string, Promise<ProjectEntry>>();
   return async (path) => {
     const joined = safeJoin(appPath, fromAppRoot(appPath, path));
-    if (lstatSync(joined, { throwIfNoEntry: false })) return locateFile(appPath, path);
+    if (findEntrySync(joined)) return locateFile(appPath, path);
     const [folder, name] = [dirname(joined), basename(joined)];
     const locating = firstNewFileOf.get(folder) ?? locateFile(appPath, path);
     firstNewFileOf.set(folder, locating);

@@ -946,6 +946,21 @@ test("a redo commits drafts that have put a file in the place of a folder, or th
   expect([status(), app.git("ls-files")]).toEqual(["", "lists/b.txt\nnotes\npage.ts"]);
 });
 
+test("an answer exchanges a file and a folder, also when it is undone and redone", async () => {
+  const { app, status, undo, redo, send } = await setUp({ "notes/a.txt": "a\n", lists: "b\n" });
+  const files = () => app.git("ls-files");
+  const remove = (path: string) => formatResponseTag("delete", { path }, "");
+  const write = (path: string) => formatResponseTag("write", { path }, "new\n");
+  const tags = [remove("notes/a.txt"), write("notes"), remove("lists"), write("lists/b.txt")];
+  model.reply(tags.join("\n"));
+  await send("Exchange", "build");
+  expect([status(), files()]).toEqual(["", "lists/b.txt\nnotes"]);
+  await undo();
+  expect([status(), files()]).toEqual(["", "lists\nnotes/a.txt"]);
+  await redo();
+  expect([status(), files()]).toEqual(["", "lists/b.txt\nnotes"]);
+});
+
 test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, read, undo, redo, agentWrites } = await setUp({ "list.txt": lines });
