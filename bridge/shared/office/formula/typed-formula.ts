@@ -31,7 +31,7 @@ function changeSigns(formula: string, from: Signs, to: Signs): string | undefine
   let depth = 0;
   let inTable = false;
   let isPossible = true;
-  const changed = formula.replaceAll(pieces, (piece) => {
+  const changed = formula.replaceAll(pieces, (piece, at: number) => {
     if (piece.endsWith("(") && (depth > 0 || piece !== "(")) depth++;
     if (piece === ")") depth = Math.max(0, depth - 1);
     if (piece === "{" || piece === "}") inTable = piece === "{";
@@ -43,7 +43,10 @@ function changeSigns(formula: string, from: Signs, to: Signs): string | undefine
       group === userForms.groupSign &&
       group !== from.decimal &&
       !(isInside && group === from[sign]);
-    const parts = isGrouped ? [piece.replaceAll(group, "")] : piece.split(from[sign]);
+    // As in "=A1*,5", where the comma follows no number.
+    const isBare = piece.startsWith(",") && /[-+*/^&<>=(;]/.test(formula[at - 1] ?? "");
+    const text = isBare && from.decimal === "," ? `0${piece}` : piece;
+    const parts = isGrouped ? [text.replaceAll(group, "")] : text.split(from[sign]);
     isPossible &&= parts.every((part) => number.test(part)) && (isInside || parts.length === 1);
     return parts
       .map((part) => part.replaceAll(from.decimal, to.decimal).replace(/^(?=[.,])/, "0"))
