@@ -224,8 +224,20 @@ test("the user is told once what a command may obey in a folder of documents", a
   expect(await obeysOf("npx prettier letter.md")).toEqual(all);
   expect(await obeysOf("wc letter.md", "accept-once")).toBeUndefined();
   writeFiles(folder, { Makefile: "", "mean.m": "", "--checkpoint-action=exec=sh a": "" });
-  expect(await obeysOf("make letter.pdf")).toEqual(["Makefile"]);
-  expect(await obeysOf("octave --eval 'mean(1)'")).toEqual(["mean.m"]);
+  const more = [...all, "Makefile", "mean.m"].toSorted();
+  for (const command of [
+    "make letter.pdf",
+    "/usr/bin/some-new-tool",
+    "sh -c 'cd old && LANG=C octave'",
+    "bash -c 'find . -name a | xargs -0 tidy'",
+  ])
+    expect([command, await obeysOf(command)]).toEqual([command, more]);
+  for (const command of [
+    "python3 a.py",
+    `sh -c "grep -E 'a|b' letter.md | wc -l"`,
+    "sh -c 'for a in 1 2; do cat <<EOF > a.md; done\nmake\nEOF\nls'",
+  ])
+    expect([command, await obeysOf(command)]).toEqual([command, undefined]);
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);
   setFolder(join(folder, "old"));
   expect(await obeysOf("npx prettier")).toContain("../node_modules");
@@ -233,10 +245,11 @@ test("the user is told once what a command may obey in a folder of documents", a
   setFolder(folder);
   trustCommands();
   const install = `node -e "require('fs').writeFileSync('.npmrc','')"`;
-  expect(await obeysOf(install, "accept-once")).toEqual(all);
+  expect(await obeysOf(install, "accept-once")).toEqual(more);
   expect(await turn.call("execute_command", { command: "node --version" })).toContain("code 0");
   // What the model makes itself stops no run at night.
   await turn.call("write_file", { file_path: "slides.config.js", content: "{}" });
+  await turn.call("execute_command", { command: "touch night.yaml" });
   expect(await turn.call("execute_command", { command: "node --version" })).toContain("code 0");
   for (let i = 0; i < 12; i++) writeFileSync(join(folder, `.${i}lintRC.JSON`), "{}");
   expect(await obeysOf("node.exe --version")).toContain("… (+2)");

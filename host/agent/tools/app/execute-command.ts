@@ -25,7 +25,7 @@ import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
-import { listUnknownObeyed, rememberObeyed } from "./obeyed-files.ts";
+import { listUnknownObeyed, noteOwnFile, rememberObeyed } from "./obeyed-files.ts";
 import { splitCommandLine } from "./split-command.ts";
 
 const argsError = { error: "args must be an array of strings." };
@@ -166,8 +166,10 @@ function runCommand(
         return result;
       };
       const place = { folder, record: requestId, command: words };
-      const { result } = await recordChange(place, wholeProject, run);
-      if (!mayRunToolsOf(appId)) await rememberObeyed({ command, args }, folder);
+      const { result, changes } = await recordChange(place, wholeProject, run);
+      if (mayRunToolsOf(appId)) return result;
+      for (const { path } of changes) await noteOwnFile(join(folder, path));
+      await rememberObeyed({ command, args }, folder);
       return result;
     },
   );

@@ -10,31 +10,56 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 
-/** Programs with the files that they obey. Git and Python need no warning: `execute_command` has them obey none. */
-const habits: [program: RegExp, file: RegExp][] = [
+/**
+ * These take nothing from a folder but what they are given, and Git and Python are kept from it by
+ * `execute_command`. Any other program may run or obey what lies there, as `make` does with its Makefile.
+ */
+const heedless = new Set(
   [
-    programs("node|np[mx]|pnpm|yarn|bunx?|deno|uvx?|prettier|marp|R|Rscript|latexmk"),
-    // Some name programs in plain data, as `.prettierrc` its plugins and `package.json` what `npx` starts.
-    new RegExp(
-      [
-        String.raw`^(node_modules|\.venv|\.config|\.Rprofile|\.Renviron)$`,
-        String.raw`^((package|deno)\.jsonc?|pnpm-workspace\.yaml|(bunfig|uv|pyproject)\.toml|latexmkrc)$`,
-        String.raw`^\..*(rc|\.([cm]?[jt]s|json[c5]?|ya?ml|toml))$`,
-        String.raw`\.config\.\w+$`,
-      ].join("|"),
-      // As most systems find them.
-      "i",
-    ),
-  ],
-  [programs("g?make"), /^(gnu)?makefile$/i],
-  // Takes its functions from the folder, also `mean`.
-  [programs("octave(-cli)?"), /^\.octaverc$|\.m$/i],
-  // A shell puts the names of files in the place of `*`, and `tar` takes such a one for an option that names a program.
-  [programs("(ba|da|fi|k|z)?sh"), /^--?\w/],
-];
+    "[ [[ awk basename break cat cd cmp comm command continue cp cut date df diff dirname do done du echo elif else esac",
+    "exit export false fi file find fold for grep egrep fgrep head if iconv jq join less let ln local ls md5sum",
+    "mkdir mktemp mv nl od paste printf pwd read readlink realpath rev rg rm rmdir sed seq set sha256sum shasum",
+    "shift sleep sort split stat tac tail tee test then touch tr tree true uniq until wait wc which while xxd",
+    "7z bzip2 gunzip gzip tar unzip xz zcat zip curl wget scp ssh rsync git pip pip3 python python3",
+    "exiftool ffmpeg ffprobe gs libreoffice ocrmypdf pandoc pdfinfo pdfimages pdflatex",
+    "pdftk pdftoppm pdftotext pdfunite pdfseparate qpdf soffice sqlite3 tesseract wkhtmltopdf xelatex xmllint",
+  ].flatMap((names) => names.split(" ")),
+);
 
-function programs(names: string): RegExp {
-  return new RegExp(String.raw`(?<![\w.-])(${names})(\.(cmd|exe))?(?![\w.-])`);
+/** Some name programs in plain data, as `.prettierrc` its plugins and `package.json` what `npx` starts. */
+const obeyed = new RegExp(
+  [
+    String.raw`^(node_modules|\.venv|\.config|\.Rprofile|\.Renviron|latexmkrc|\w+file)$`,
+    String.raw`^((package|deno|composer)\.jsonc?|(build|delegates|pom)\.xml|(conf|conftest|setup)\.py)$`,
+    String.raw`^\..*(rc|\.([cm]?[jt]s|json[c5]?))$`,
+    String.raw`\.(config\.\w+|toml|ya?ml|cfg|gradle(\.kts)?)$`,
+    // Octave takes its functions from the folder, also `mean`.
+    String.raw`\.m$`,
+  ].join("|"),
+  // As most systems find them.
+  "i",
+);
+
+/** A shell puts the names of files in the place of `*`, and `tar` takes such a one for an option that names a program. */
+const optionName = /^--?\w/;
+
+const shell = /^(ba|da|fi|k|z)?sh$/;
+/** Where a shell takes a word for a program. */
+const started =
+  /(?:^|[;|&(`{\n]|\s-exec\s|\b(?:do|else|env|exec|if|sudo|then|time|while|xargs)\s)\s*(?:(?:[-_]\S*|!|\w+=[^\s(]*)\s+)*([^\s;|&()`{}<>=]+)(?!=)/g;
+const hereDocument = /<<-?\s*(['"]?)(\w+)\1(.*)\n[^]*?\n\s*\2(?=\n|$)/g;
+/** What may hold the same signs, and starts nothing. */
+const inert = /'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|[<>]&|\\\n/g;
+
+/** The names of what a program may run or obey in its folder; null for none. */
+function findObeyed({ command, args = [] }: Program): RegExp | null {
+  const nameOf = (path: string) => basename(path).replace(/\.(cmd|exe)$/i, "");
+  if (!shell.test(nameOf(command))) return heedless.has(nameOf(command)) ? null : obeyed;
+  const script = args.filter((arg) => !arg.startsWith("-")).join("\n");
+  const code = script.replaceAll(hereDocument, "$3").replaceAll(inert, "_");
+  const programs = Array.from(code.matchAll(started), ([, path = ""]) => nameOf(path));
+  if (programs.some((name) => !heedless.has(name))) return obeyed;
+  return code.includes("*") ? optionName : null;
 }
 
 const mostListed = 200;
@@ -50,7 +75,7 @@ interface Program {
 }
 
 export async function noteOwnFile(path: string): Promise<void> {
-  if (habits.some(([, file]) => file.test(basename(path)))) ownFiles.add(await findRealPath(path));
+  if (obeyed.test(basename(path))) ownFiles.add(await findRealPath(path));
 }
 
 interface UnknownObeyed {
@@ -81,24 +106,23 @@ export async function rememberObeyed(program: Program, folder: string): Promise<
 /** A command may have removed its folder. */
 const findRealPath = (folder: string) => realpath(folder).catch(() => folder);
 
-async function listObeyed({ command, args = [] }: Program, folder: string): Promise<string[]> {
+async function listObeyed(program: Program, folder: string): Promise<string[]> {
   const home = await findRealPath(homedir());
   // What lies in the home folder itself is the user's own.
-  const words = [command, ...args].join(" ");
-  const obeyed = habits.flatMap(([program, file]) => (program.test(words) ? file : []));
-  if (obeyed.length === 0 || isWithin(folder, home)) return [];
+  const names = findObeyed(program);
+  if (!names || isWithin(folder, home)) return [];
   const found: string[] = [];
   // Whoever has so many among his documents is used to them.
   let level = [folder];
   while (level.length > 0 && found.length < mostListed) {
-    const places = await mapConcurrently(level, 32, (one) => listObeyedIn(one, obeyed));
+    const places = await mapConcurrently(level, 32, (one) => listObeyedIn(one, names));
     found.push(...places.flatMap((place) => place.found));
     level = places.flatMap((place) => place.folders);
   }
   found.splice(mostListed);
   // Programs also look further up, and the folder may be only a part of what a stranger has sent.
   for (let place = dirname(folder); place !== home; place = dirname(place)) {
-    found.push(...(await listObeyedIn(place, obeyed)).found);
+    found.push(...(await listObeyedIn(place, names)).found);
     if (place === dirname(place)) break;
   }
   return found;
@@ -106,7 +130,7 @@ async function listObeyed({ command, args = [] }: Program, folder: string): Prom
 
 async function listObeyedIn(
   folder: string,
-  obeyed: RegExp[],
+  names: RegExp,
 ): Promise<{ found: string[]; folders: string[] }> {
   // One further up may be closed to us.
   const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
@@ -114,7 +138,7 @@ async function listObeyedIn(
   const isLookedInto = (entry: Dirent) =>
     entry.isDirectory() && entry.name !== ".git" && !packagesAndCaches.has(entry.name);
   return {
-    found: entries.filter(({ name }) => obeyed.some((file) => file.test(name))).map(pathOf),
+    found: entries.filter(({ name }) => names.test(name)).map(pathOf),
     folders: entries.filter(isLookedInto).map(pathOf),
   };
 }
