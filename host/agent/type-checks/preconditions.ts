@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join, relative, resolve } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
@@ -60,14 +60,12 @@ export async function findTypeCheckConfigs(
   mayRunTools: boolean,
 ): Promise<string[]> {
   const path = findTsconfig(appPath);
-  if (path) {
+  const parts = path && namesFiles(appPath, path) ? [] : await listPartConfigs(appPath);
+  if (path && !parts.some((part) => isExtendedBy(appPath, path, part))) {
     const ofServer = join(appPath, "tsconfig.node.json");
     const hasServer = existsSync(join(appPath, "server")) && existsSync(ofServer);
     return [...new Set([...readReferences(appPath, path), path, ...(hasServer ? [ofServer] : [])])];
   }
-  const parts = (await listPackageFolders(appPath))
-    .map((folder) => findTsconfig(join(appPath, folder)))
-    .filter((config) => config !== undefined);
   if (parts.length > 0) return parts;
   // That it has no compiler either says more.
   resolveTypeScriptCli(appPath, mayRunTools);
@@ -75,6 +73,29 @@ export async function findTypeCheckConfigs(
     `No TypeScript configuration file found in ${appPath}. Expected one of: ${tsconfigNames.join(", ")}`,
     "tsconfig-not-found",
   );
+}
+
+function readConfig(appPath: string, path: string): string {
+  try {
+    return readProjectTextSync(appPath, relative(appPath, path)) ?? "";
+  } catch {
+    // A link, which the compiler follows.
+    return "";
+  }
+}
+
+const namesFiles = (appPath: string, path: string) =>
+  /"(?:files|include|references)"\s*:/.test(readConfig(appPath, path));
+
+const listPartConfigs = async (appPath: string) =>
+  (await listPackageFolders(appPath)).flatMap(
+    (folder) => findTsconfig(join(appPath, folder)) ?? [],
+  );
+
+/** Then its options are those of the parts, which add their own: with these alone, their code has other errors. */
+function isExtendedBy(appPath: string, path: string, part: string): boolean {
+  const [, name = ""] = /"extends"\s*:\s*"(\.[^"]*)"/.exec(readConfig(appPath, part)) ?? [];
+  return [name, `${name}.json`].some((file) => resolve(dirname(part), file) === path);
 }
 
 /**

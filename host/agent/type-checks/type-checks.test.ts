@@ -101,6 +101,21 @@ test("the parts of a workspace are checked with the compilers that they have", a
   expect(problems.map(({ file }) => file)).toEqual(["apps/web/src/a.ts", "shared/src/b.ts"]);
 });
 
+test("options that only the parts of a workspace extend are no project of their own", async () => {
+  const options = JSON.parse(tsconfig) as { compilerOptions: object };
+  const ofPart = { extends: "../../tsconfig.json", compilerOptions: { jsx: "preserve" } };
+  const app = host.addApp({
+    "tsconfig.json": JSON.stringify({ compilerOptions: options.compilerOptions }),
+    "apps/web/package.json": "{}",
+    "apps/web/tsconfig.json": JSON.stringify({ ...ofPart, include: ["src"] }),
+    "apps/web/src/jsx.d.ts": "declare namespace JSX { interface IntrinsicElements { p: {} } }",
+    "apps/web/src/a.tsx": "const element = <p />;\nexport const a: string = 1;",
+  });
+  installTypeScript(app.folder, 7);
+  const { problems } = await check(app.id);
+  expect(problems.map(({ code }) => code)).toEqual([2322]);
+});
+
 test("a Vue app is checked with the compiler that reads its components", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/main.ts": 'import "./App.vue";' });
   installTypeScript(app.folder, 6);
