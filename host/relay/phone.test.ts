@@ -337,7 +337,7 @@ describe("what a phone asks for", () => {
     const { id: taskId } = await phone.request("planner.task.create", card);
     await phone.request("planner.task.update", { taskId, status: "done", dueAt: "2030-01-02" });
     expect(listCards(appId)).toMatchObject([
-      { title: "Shelves", status: "done", dueAt: new Date("2030-01-02") },
+      { title: "Shelves", status: "done", dueAt: new Date(2030, 0, 2, 23, 59) },
     ]);
     createCard({ title: "First", status: "done" });
     const withoutProject = `app_${ensureDefaultChatProject().id}`;

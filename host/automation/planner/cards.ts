@@ -10,6 +10,10 @@ import { syncMilestoneFromPlannerTask } from "./mirror-milestone.ts";
 
 export type NewCard = Omit<typeof cards.$inferInsert, "id">;
 
+/** In the user's time zone, unless the text names another. What is due on a day has all of it. */
+export const dueDateOf = (text: string) =>
+  new Date(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text);
+
 const notFound = () => new VelkrinStudioError("Planner task not found", ErrorKind.NotFound);
 const announce = () => publishInvalidations([{ family: "planner" }]);
 

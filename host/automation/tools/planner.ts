@@ -4,7 +4,14 @@ import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
-import { createCard, findCard, listCards, nextCardPosition, updateCard } from "../planner/cards.ts";
+import {
+  createCard,
+  dueDateOf,
+  findCard,
+  listCards,
+  nextCardPosition,
+  updateCard,
+} from "../planner/cards.ts";
 import { noteChange } from "../turn-changes.ts";
 
 const maxListedCards = 200;
@@ -16,13 +23,10 @@ const optionalText = (description: string) => z.string().describe(description).o
 const statusOf = (text?: string) => plannerTaskStatusSchema.safeParse(text).data;
 const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).data;
 
-/**
- * In the user's time zone, unless the text names another. What is due on a day has all of it. `Date` would
- * take 05.06.2026 for a day in May, and the 30th of February for one in March.
- */
+/** `Date` would take 05.06.2026 for a day in May, and the 30th of February for one in March. */
 function dateOf(text: string): Date | null {
   if (!text) return null;
-  const date = new Date(text.length === 10 ? `${text}T23:59` : text);
+  const date = dueDateOf(text);
   const hasDay = z.iso.date().safeParse(text.slice(0, 10)).success;
   if (!hasDay || Number.isNaN(date.getTime())) throw new ToolFailure(`Invalid dueAt date: ${text}`);
   return date;

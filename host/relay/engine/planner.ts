@@ -6,6 +6,7 @@ import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import {
   createCard,
   deleteCard,
+  dueDateOf,
   findCard,
   nextCardPosition,
   writeCard,
@@ -98,6 +99,7 @@ function readProject(workspaceId: string | null): number | null {
 
 function readDeadline(text: string | null | undefined): Date | null {
   if (!text) return null;
-  if (Number.isNaN(Date.parse(text))) throw validationError("Invalid planner deadline");
-  return new Date(text);
+  const date = dueDateOf(text);
+  if (Number.isNaN(date.getTime())) throw validationError("Invalid planner deadline");
+  return date;
 }
