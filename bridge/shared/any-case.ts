@@ -1,4 +1,5 @@
 import { escapeRegExp } from "./escaping.ts";
+import { composeLetters, patternOfLetter } from "./letter-forms.ts";
 
 /** Letters that are no others with an accent, but that people leave away in the same manner. */
 const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d", ё: "е" };
@@ -67,24 +68,14 @@ function placeIn(text: string, searchedPlace: number): number {
   return low;
 }
 
-/** Letters of Bengali, Hindi and others that are one character on keyboards, and two in every normal form. */
-const letterOfTwo = new Map<string, string>();
-for (let code = 0x900; code < 0xd80; code++) {
-  const letter = String.fromCodePoint(code);
-  if (letter !== letter.normalize()) letterOfTwo.set(letter.normalize(), letter);
-}
-const twoCharacters = new RegExp([...letterOfTwo.keys()].join("|"), "g");
-
 /** The same as a pattern, for a program that itself ignores upper and lower case. */
 export function anyCasePattern(text: string): string {
   const toPattern = (letter: string) => {
     const others = othersOf.get(letter);
     if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}`;
-    const split = letter.normalize("NFD");
-    return split === letter ? escapeRegExp(letter) : `(?:${letter}|${split})`;
+    return patternOfLetter(letter);
   };
-  const letters = anyCase(text).replaceAll(twoCharacters, (two) => letterOfTwo.get(two) ?? two);
-  return Array.from(letters, toPattern).join("");
+  return Array.from(composeLetters(anyCase(text)), toPattern).join("");
 }
 
 const accents = "[\u0300-\u036f]*";

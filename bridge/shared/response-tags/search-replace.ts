@@ -1,5 +1,6 @@
 import { diffArrays } from "diff";
 import { decodeXmlText } from "../escaping.ts";
+import { inFormOf } from "../letter-forms.ts";
 
 export interface SearchReplaceBlock {
   search: string;
@@ -187,16 +188,6 @@ function placeInForm(text: string, splitPlace: number): number {
 }
 
 const inOneForm = (text: string) => text.normalize("NFD");
-
-/** Of some letters in Bengali and Hindi, the usual character is in no normal form. */
-function inFormOf(text: string, written: string): string {
-  const isSplit = text !== text.normalize("NFC") && text === text.normalize("NFD");
-  let result = written.normalize(isSplit ? "NFD" : "NFC");
-  for (const letter of new Set(text))
-    if (letter !== letter.normalize("NFC"))
-      result = result.replaceAll(letter.normalize("NFC"), letter);
-  return result;
-}
 
 /** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
 const fixedBlanks = /[\u00a0\u2009\u202f]/g;

@@ -1,5 +1,6 @@
 // Finds a text that a model quotes in the texts of a file, which use other blanks, dashes and quotes.
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
+import { composeLetters, patternOfLetter } from "#bridge/shared/letter-forms.ts";
 
 const alike = ['"“”„‟″', "'’‘‚‛′", "-‐‑–—−"];
 /** Between two paragraphs. It counts as a blank, so that a quote may go on in the next one. */
@@ -7,7 +8,7 @@ export const paragraphEnd = "\u2029";
 
 const classOf = (character: string): string => {
   const group = alike.find((each) => each.includes(character));
-  return group ? `[${escapeRegExp(group).replaceAll("-", "\\-")}]` : escapeRegExp(character);
+  return group ? `[${escapeRegExp(group).replaceAll("-", "\\-")}]` : patternOfLetter(character);
 };
 
 /** A number is found only as a whole: 50 is not in 1.500, nor 450,00 in 1.450,00. */
@@ -16,7 +17,7 @@ function edgesOf(text: string): [before: string, after: string] {
 }
 
 export function looseMatcher(text: string): RegExp {
-  const pieces = text.match(/\s+|[^\s]/gu) ?? [];
+  const pieces = composeLetters(text).match(/\s+|[^\s]/gu) ?? [];
   // A blank at the edge is none between two lines.
   const spaceAt = (index: number) =>
     index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : "\\s+";

@@ -34,3 +34,10 @@ test("a text is found with other blanks, dashes and quotes, which stay", () => {
   const result = replaceInParagraphs(["„Plan“ – 5\u00a0%"], change);
   expect(result?.paragraphs[0]?.text).toBe("„Plan“ – 7\u00a0%");
 });
+
+test("a letter is found in either of its forms, and keeps that of the file", () => {
+  const [one, two] = ["\u09df", "\u09df".normalize()];
+  const change = inPlace(`সম${two}`, `সম${two} ও বিষ${two}`);
+  const result = replaceInParagraphs([`এই সম${one}ে`], change);
+  expect(result?.paragraphs[0]?.text).toBe(`এই সম${one} ও বিষ${one}ে`);
+});

@@ -1,3 +1,4 @@
+import { inFormOf } from "#bridge/shared/letter-forms.ts";
 import { alignLines } from "./align-lines.ts";
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
 import { type LineLook, textOf, type WrittenLine, type WrittenRun } from "./written-text.ts";
@@ -121,11 +122,12 @@ function joinLines(old: string, lines: WrittenLine[]): WrittenLine[] {
   const breaks = old.match(/[\n\u2029]/g) ?? [];
   const joined: WrittenLine[] = [];
   for (const [index, line] of lines.entries()) {
-    const { runs, heading, numbering, block } = line;
+    const { heading, numbering, block } = line;
+    const runs = line.runs.map((run) => ({ ...run, text: inFormOf(old, run.text) }));
     const isPlain = !heading && !numbering && !block;
     if (index > 0 && isPlain && breaks[index - 1] === "\n")
       joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
-    else joined.push({ ...line, runs: [...runs] });
+    else joined.push({ ...line, runs });
   }
   const text = joined.map(({ runs }) => textOf(runs)).join(paragraphEnd);
   const alike = keepLikeness(old, text);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseOfficeWorkbook } from "../codec/index.ts";
+import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
 import { readForeignFile } from "../test-support/office-files.ts";
 import { changeWorkbook, type WorkbookChange } from "./workbook.ts";
@@ -65,6 +65,22 @@ test("the model is told which formulas have lost their results", async () => {
     'D6 of "Kosten 2026" has lost its result: =SUM(D2:D5) -> #VALUE!',
     expect.stringMatching(/^Row 3 of "Kosten 2026" was: A3: Strom/),
   ]);
+});
+
+test("a sheet is found, and named in formulas, whatever the form of its letters", async () => {
+  const [one, two] = ["\u09df", "\u09df".normalize()];
+  const sheet = (name: string, ...texts: (string | number)[]) => ({
+    name,
+    rows: [{ cells: texts.map((value) => ({ value })) }],
+  });
+  const worksheets = [sheet("A", 1), sheet(`ব্য${one}`, 20, `আ${one}`)];
+  const tree = await parseOfficeWorkbook(await generateOfficeWorkbook({ worksheets }));
+  const changed = changeWorkbook(tree, [
+    { cell: "A1", value: `='ব্য${two}'!A1*2` },
+    { sheet: `ব্য${two}`, after_row: 1, cells: [5, `আ${two}`] },
+  ]);
+  expect(officeTreeToText(changed.tree)).toContain(`'ব্য${one}'!A1*2 -> 40`);
+  expect(officeTreeToText(changed.tree)).toContain(`B2: আ${one}`);
 });
 
 test.each([

@@ -29,6 +29,7 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { inFormOf } from "#bridge/shared/letter-forms.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -83,10 +84,13 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
 
 function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
   const steps: Step[] = [];
+  const inForm = inFormOfWorkbook(workbook);
   for (const change of changes) {
     const found = findSheet(workbook, change.sheet);
     const sheet = workbook.indexOf(found);
-    const { cell, value, after_row: afterRow, delete_row: deletedRow, cells } = change;
+    const { cell, after_row: afterRow, delete_row: deletedRow } = change;
+    const value = change.value === undefined ? undefined : inForm(change.value);
+    const cells = change.cells?.map(inForm);
     const findStep = <Kind extends Step["kind"]>(kind: Kind, row: number) =>
       steps.find(
         (step): step is Extract<Step, { kind: Kind }> =>
@@ -116,6 +120,19 @@ function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
     steps.push({ kind: "set", sheet, row: position.row + 1, position, value });
   }
   return steps;
+}
+
+/**
+ * Writes a value with the letters of the workbook: in another form, a formula would name no sheet, and a
+ * total leave out what looks the same.
+ */
+function inFormOfWorkbook(workbook: Workbook): (value: Value) => Value {
+  const texts = workbook.flatMap(({ name, grid }) => [
+    name,
+    ...grid.flat().map(({ text }) => text),
+  ]);
+  const letters = [...new Set(texts.join(""))].filter((letter) => letter !== letter.normalize());
+  return (value) => (typeof value === "string" ? inFormOf(letters.join(""), value) : value);
 }
 
 function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
@@ -196,7 +213,8 @@ function describeReplaced(steps: Step[], tree: WorkbookTree): string[] {
 }
 
 function findSheet(workbook: Workbook, name: string | undefined): SheetModel {
-  const isNamed = (sheet: SheetModel) => sheet.name.toLowerCase() === name?.trim().toLowerCase();
+  const plain = (text = "") => text.normalize().trim().toLowerCase();
+  const isNamed = (sheet: SheetModel) => plain(sheet.name) === plain(name);
   const found = name === undefined ? workbook[0] : workbook.find(isNamed);
   if (found) return found;
   const names = workbook.map((sheet) => JSON.stringify(sheet.name)).join(", ");
