@@ -44,7 +44,7 @@ function changeSigns(formula: string, from: Signs, to: Signs): string | undefine
       group !== from.decimal &&
       !(isInside && group === from[sign]);
     // As in "=A1*,5", where the comma follows no number.
-    const isBare = piece.startsWith(",") && /[-+*/^&<>=(;]/.test(formula[at - 1] ?? "");
+    const isBare = piece.startsWith(",") && /[-+*/^&<>=(;]\s*$/.test(formula.slice(0, at));
     const text = isBare && from.decimal === "," ? `0${piece}` : piece;
     const parts = isGrouped ? [text.replaceAll(group, "")] : text.split(from[sign]);
     isPossible &&= parts.every((part) => number.test(part)) && (isInside || parts.length === 1);
