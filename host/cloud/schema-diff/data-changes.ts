@@ -65,8 +65,8 @@ export async function withNotedChanges(statements: string[]): Promise<string[]> 
       const converted = changes.filter(({ conversions }) => conversions.length > 0);
       const results = converted.map(({ table }) => noteChange({ ...noChange, table }));
       const notes = changes.map(noteChange);
-      // A table that it creates is there only afterwards.
-      return /^CREATE/i.test(sql) ? [sql, ...notes] : [...notes, sql, ...results];
+      // Where an INSERT stands for it, it creates the table, which is there only afterwards.
+      return changes.some((one) => one.sql !== sql) ? [sql, ...notes] : [...notes, sql, ...results];
     }),
   );
   return noted.flat();

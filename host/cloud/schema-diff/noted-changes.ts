@@ -349,10 +349,20 @@ export class NotedChanges {
       const origin =
         names.find((name) => name && this.#old.has(idOf({ kind: "table", target: name }))) ??
         notes.map(({ identity }) => filled.get(identity)).find(Boolean);
-      if (!origin) return [];
+      if (!origin || notes.some((one) => this.#isInVain(one))) return [];
       for (const { identity } of notes) filled.set(identity, filled.get(identity) ?? origin);
       return [[origin, notes]];
     });
+  }
+
+  /** Whether a statement has filled a table that is gone, such as a backup, and no other one has used it. */
+  #isInVain(note: NotedChange): boolean {
+    const isFilled = !isOfTable(note) && note.change.read.length === 0;
+    if (!isFilled || !this.#gone.has(note) || this.#names.has(note)) return false;
+    return [...this.#statements].every(
+      ([sql, notes]) =>
+        sql === note.change.sql || notes.every(({ identity }) => identity !== note.identity),
+    );
   }
 
   #losesLabels(type: string): boolean {

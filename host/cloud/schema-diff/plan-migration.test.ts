@@ -447,6 +447,9 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       const choose = "UPDATE people SET is_member = true WHERE name LIKE 'Ada %'";
       const statements = [
         "INSERT INTO people VALUES (1, 'Example')",
+        "INSERT INTO people VALUES ((SELECT max(id) FROM people), 'Example')",
+        "CREATE TABLE backup AS SELECT * FROM people",
+        "DROP TABLE backup",
         "UPDATE people SET name = 'Example 2' WHERE id = 1",
         "ALTER TABLE people ADD first text",
         split,
@@ -457,6 +460,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
       const planned = await plan();
+      expect(planned.notes).toHaveLength(4);
       for (const filling of [split, choose]) {
         expect(planned.notes).toContainEqual(
           expect.stringContaining(
@@ -476,7 +480,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         ['It needs "bio"'],
       ],
       [
-        `CREATE TABLE teams AS SELECT DISTINCT team AS name FROM people;
+        `/* New */ CREATE TABLE teams AS SELECT DISTINCT team AS name FROM people;
          CREATE TABLE members (team text, id int);
          INSERT INTO members SELECT t.name, p.id FROM teams t JOIN people p ON p.team = t.name;
          UPDATE teams SET name = upper(name)`,

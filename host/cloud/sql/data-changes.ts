@@ -26,7 +26,7 @@ export interface DataChange {
   filled: { column: string; using: string[] | null; value: string[] | null }[];
   /**
    * Columns of the table without which the statement can't run again: it takes values from them, or chooses
-   * rows by them. "*" stands for all.
+   * rows by them. "*" stands for all. There are none in a table that it only adds rows to.
    */
   read: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
@@ -93,7 +93,7 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
   const copies = [
     ...parts.all("InsertStmt").map(({ selectStmt }) => selectStmt),
     isFilled ? created.query : undefined,
-  ].filter((query) => query !== undefined && new SqlParts(query).all("RangeVar").length > 0);
+  ].filter((query) => query !== undefined && takesRows(query));
   // A new table that gets its rows in production needs the next number, too.
   const counts = parts.all("FuncCall").some(isSetval);
   if (updates.length + copies.length === 0 && !counts) return counters;
@@ -112,6 +112,11 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
   }));
   return [...rows, ...counters];
 }
+
+/** Listed values may be looked up in other tables. */
+const takesRows = (query: Node): boolean =>
+  !("SelectStmt" in query && query.SelectStmt.valuesLists) &&
+  new SqlParts(query).all("RangeVar").length > 0;
 
 /** A migration creates such a table without its rows. */
 async function toInsert(sql: string, { into }: CreateTableAsStmt): Promise<string> {
@@ -135,12 +140,9 @@ function findReadColumns(parts: SqlParts): Map<string, string[]> {
     .map(({ fields = [] }) => fields.map((field) => ("String" in field ? field.String.sval : "*")));
   const joined = parts.all("JoinExpr").flatMap(({ usingClause = [] }) => usingClause);
   for (const name of joined) if ("String" in name) references.push([name.String.sval]);
-  const changed = [
-    ...(["UpdateStmt", "InsertStmt", "DeleteStmt", "MergeStmt"] as const).flatMap((kind) =>
-      parts.all(kind).flatMap(({ relation }) => relation ?? []),
-    ),
-    ...parts.all("CreateTableAsStmt").flatMap(({ into }) => into?.rel ?? []),
-  ];
+  const changed = (["UpdateStmt", "DeleteStmt", "MergeStmt"] as const).flatMap((kind) =>
+    parts.all(kind).flatMap(({ relation }) => relation ?? []),
+  );
   const read = new Map<string, string[]>();
   for (const range of [...parts.all("RangeVar"), ...changed]) {
     const own = range.alias?.aliasname ?? range.relname;
@@ -152,6 +154,11 @@ function findReadColumns(parts: SqlParts): Map<string, string[]> {
     const table = nameOf(range);
     read.set(table, [...new Set([...(read.get(table) ?? []), ...columns])]);
   }
+  const filled = [
+    ...parts.all("InsertStmt").map(({ relation }) => nameOf(relation)),
+    ...parts.all("CreateTableAsStmt").map(({ into }) => nameOf(into?.rel)),
+  ];
+  for (const table of filled) read.set(table, read.get(table) ?? []);
   return read;
 }
 
