@@ -100,6 +100,32 @@ test("a deleted slide takes along the links, sections and shows that lead to it"
   expect(partsOf(written)["ppt/slides/slide1.xml"]).not.toContain("hlinkClick");
 });
 
+test("a deleted shape takes its animations along, and leaves those of others", async () => {
+  const path = "ppt/slides/slide1.xml";
+  const files = unzipSync(
+    await generateOfficePresentation({ slides: [coverSlide("", "A", "B", "")] }),
+  );
+  const effect = (shape: number) =>
+    `<p:par><p:cTn><p:childTnLst><p:set><p:cBhvr><p:cTn/><p:tgtEl><p:spTgt spid="${shape}"/></p:tgtEl></p:cBhvr></p:set></p:childTnLst></p:cTn></p:par>`;
+  const timing = (...shapes: number[]) =>
+    `<p:timing><p:tnLst><p:par><p:cTn><p:childTnLst>${shapes.map(effect).join("")}</p:childTnLst></p:cTn></p:par></p:tnLst><p:bldLst>${shapes.map((shape) => `<p:bldP spid="${shape}" grpId="0"/>`).join("")}</p:bldLst></p:timing>`;
+  files[path] = strToU8(strFromU8(files[path]!).replace("</p:sld>", `${timing(4, 5)}$&`));
+  const tree = await parseOfficePresentation(zipSync(files));
+  const left = async (deleted: number[]) => {
+    const children = tree.slides[0]!.children.filter((_, index) => !deleted.includes(index + 2));
+    const written = await generateOfficePresentation({
+      ...tree,
+      slides: [{ children, sourceId: tree.slides[0]!.sourceId }],
+    });
+    return /<p:timing.*<\/p:timing>/.exec(partsOf(written)[path]!)?.[0];
+  };
+  expect([await left([3]), await left([4]), await left([4, 5])]).toEqual([
+    timing(4, 5),
+    timing(5),
+    undefined,
+  ]);
+});
+
 test("Arabic slides run from right to left", async () => {
   const slides = [tableSlide("السعر: 5.", [1, 1], ["الاسم", "السعر"], [["كرسي", "5"]])];
   const written = await generateOfficePresentation({ slides });

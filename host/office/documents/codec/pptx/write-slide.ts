@@ -10,6 +10,7 @@ import {
   type XmlElement,
 } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, setChildren, tag } from "../xml-writer.ts";
+import { withoutLostShapes } from "./animations.ts";
 import { contentType, followMasterColors, prefixes, shapeTree, solidFill } from "./markup.ts";
 import { patchTexts, withoutLinks } from "./patch-text.ts";
 import type { ParsedSlide } from "./read-slide.ts";
@@ -128,7 +129,12 @@ export function patchSlide(archive: OfficePackage, slide: Slide, old: ParsedSlid
     spTree: rewrite(tree, {}, [shapes, places.length === 0 && topLevel]),
   };
   const content = rewrite(common, {}, setChildren(common, ["bg", "spTree"], changes));
-  archive.setContent(old.path, replaceInside(root, [[common, content]]), prefixes);
+  const timing = child(root, "timing");
+  const animations = timing && ([timing, withoutLostShapes(timing, content)] as const);
+  const parts = animations
+    ? [[common, content] as const, animations]
+    : [[common, content] as const];
+  archive.setContent(old.path, replaceInside(root, parts), prefixes);
 }
 
 const sourceIdOf = (node: SlideElement) => Object.values(node)[0]?.sourceId;
