@@ -69,13 +69,14 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
     "src/.hidden.tsx",
     "app/[id].ts",
     "docs/guide.md",
+    "src/private/deep/a.tsx",
     "other.ts",
   ];
   const app = host.addApp(Object.fromEntries(names.map((name) => [name, "x"])));
   const chatContext = {
     contextPaths: globs("./src/**/*.tsx", "app/[id].ts", "../**"),
     smartContextAutoIncludes: globs("docs/*"),
-    excludePaths: globs("**/*.test.{ts,tsx}"),
+    excludePaths: globs("**/*.test.{ts,tsx}", "src/private/"),
   };
   const { files } = await extract(app.folder, chatContext);
   expect(files.map(({ path, force }) => [path, force])).toEqual([
@@ -88,9 +89,9 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
   expect(
     await host.window.request(contextContracts.getContextPaths, { appId: app.id }),
   ).toMatchObject({
-    contextPaths: [{ files: 2 }, { files: 1 }, { files: 0, tokens: 0 }],
+    contextPaths: [{ files: 3 }, { files: 1 }, { files: 0, tokens: 0 }],
     smartContextAutoIncludes: [{ globPath: "docs/*", files: 1, tokens: 18 }],
-    excludePaths: [{ files: 1 }],
+    excludePaths: [{ files: 1 }, { files: 1 }],
   });
 });
 

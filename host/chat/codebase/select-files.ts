@@ -80,12 +80,16 @@ export async function collectCodebaseFiles(
 
 /**
  * Globs are matched against the listed paths, so none can make us search outside the app. A path
- * also matches itself: files have names such as "[id].tsx".
+ * also matches itself: files have names such as "[id].tsx". That of a folder matches all below it: who
+ * excludes "private/" means its files.
  */
 export function matcherOf(entries: ContextPathEntry[]): (path: string) => boolean {
   const globs = entries.map(({ globPath }) => posix.join(".", globPath.replaceAll("\\", "/")));
   const patterns = globs.flatMap(expandBraces).map((glob) => globToRegExp(glob, { ignoreCase }));
-  return (path) => globs.includes(path) || patterns.some((pattern) => pattern.test(path));
+  const places = globs.map((glob) => glob.replace(/\/?$/, "/"));
+  return (path) =>
+    places.some((place) => `${path}/`.startsWith(place)) ||
+    patterns.some((pattern) => pattern.test(path));
 }
 
 const listWithGit = untilChanged((path) =>
