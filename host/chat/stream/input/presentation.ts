@@ -7,11 +7,16 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
-import { describeClosedDocument, isClosedDocument } from "#host/office/documents/codec/index.ts";
+import {
+  describeClosedDocument,
+  isClosedDocument,
+  officeKindOf,
+} from "#host/office/documents/codec/index.ts";
 import { imageMimeTypeForPath, type TurnAttachment } from "./attachments.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
+/** Of files that the app is to have, only these texts come with the prompt, and no drawing or font. */
 const textExtensions = new Set([".md", ".txt", ".json", ".csv", ".js", ".ts", ".html", ".css"]);
 
 /** What the model can do with a file that was attached; empty in plan mode, which only reads. */
@@ -70,11 +75,14 @@ async function describe(
   const { logicalName, path, mimeType, sizeBytes, attachmentType } = file;
   const purpose = attachmentType === "upload-to-codebase" ? ", to be added to the app" : "";
   const line = `- attachments:${logicalName} (${mimeType}, ${formatByteSize(sizeBytes)}${purpose})`;
-  const isText = textExtensions.has(extname(path).toLowerCase());
-  if (!inlined || !isText) return line;
+  const isWanted = purpose === "" || textExtensions.has(extname(path).toLowerCase());
+  const isNoText = imageMimeTypeForPath(path) !== undefined || isClosedDocument(path);
+  if (!inlined || !isWanted || isNoText) return line;
   const { folder, textRoom, howToReadOn } = inlined;
   const source = { rootPath: folder, filePath: join(folder, path), displayPath: logicalName };
-  const text = await readTextForModel(source).catch(logFailure);
+  const text = await readTextForModel(source).catch(() => null);
+  if (text === null && officeKindOf(path))
+    return `${line}\n[Its text does not stand here. ${howToReadOn}]`;
   if (!text) return line;
   const lines = text.split("\n");
   const rest = `[The file has ${lines.length} lines. The rest does not fit here. ${howToReadOn}]`;

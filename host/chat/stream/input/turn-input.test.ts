@@ -67,6 +67,21 @@ test.each(["photo.jfif", "photo"])("the model sees a picture with the name %s", 
   expect(model.requests[0]?.messages.at(-1)?.content).toMatchObject([{}, { type: "image_url" }]);
 });
 
+test("in build mode each text stands in the prompt, and the model hears what it has not seen", async () => {
+  const { chat } = await openChat();
+  const attachments = [
+    attach("schema.sql", "", "create table dogs ();"),
+    attach("Makefile", "", "all: dogs"),
+    attach("costs.xlsx", "", "\0"),
+    attach("logo.svg", "image/svg+xml", "<svg/>", "upload-to-codebase"),
+  ];
+  await chat.send("Build it", { requestedChatMode: "build", attachments });
+  expect(sentText()).toContain("```\ncreate table dogs ();\n```");
+  expect(sentText()).toContain("```\nall: dogs\n```");
+  expect(sentText()).toMatch(/costs\.xlsx .*\n\[Its text does not stand here\. .* Agent mode/);
+  expect(sentText()).not.toContain("<svg/>");
+});
+
 test("the model hears what it can do about a PDF", async () => {
   const { chat } = await openChat();
   await chat.send("Sum up", { attachments: [attach("offer.pdf", "application/pdf", "%PDF")] });
