@@ -238,6 +238,10 @@ test("the user is told once what a command may obey in a folder of documents", a
     "sh -c 'for a in 1 2; do cat <<EOF > a.md; done\nmake\nEOF\nls'",
   ])
     expect([command, await obeysOf(command)]).toEqual([command, undefined]);
+  writeFiles(folder, { "old/tidy.py": "" });
+  expect(await obeysOf("sh -c 'cd old; python3 old/tidy.py'")).toEqual(["old/tidy.py"]);
+  await turn.call("write_file", { file_path: "own.py", content: "" });
+  expect(await obeysOf("python3 own.py")).toBeUndefined();
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);
   setFolder(join(folder, "old"));
   expect(await obeysOf("npx prettier")).toContain("../node_modules");

@@ -1,10 +1,10 @@
 // What lies among documents for a command to run or obey, though nobody expects it there, and the panel
 // hides most. Whoever made the folder could have `npx prettier` run a program of his. The user is told of
 // each such file once: a warning that always shows is read by nobody.
-import type { Dirent } from "node:fs";
+import { type Dirent, existsSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -20,7 +20,7 @@ const heedless = new Set(
     "exit export false fi file find fold for grep egrep fgrep head if iconv jq join less let ln local ls md5sum",
     "mkdir mktemp mv nl od paste printf pwd read readlink realpath rev rg rm rmdir sed seq set sha256sum shasum",
     "shift sleep sort split stat tac tail tee test then touch tr tree true uniq until wait wc which while xxd",
-    "7z bzip2 gunzip gzip tar unzip xz zcat zip curl wget scp ssh rsync git pip pip3 python python3",
+    "7z bzip2 gunzip gzip tar unzip xz zcat zip curl wget scp ssh rsync git python python3",
     "exiftool ffmpeg ffprobe gs libreoffice ocrmypdf pandoc pdfinfo pdfimages pdflatex",
     "pdftk pdftoppm pdftotext pdfunite pdfseparate qpdf soffice sqlite3 tesseract wkhtmltopdf xelatex xmllint",
   ].flatMap((names) => names.split(" ")),
@@ -30,7 +30,7 @@ const heedless = new Set(
 const obeyed = new RegExp(
   [
     String.raw`^(node_modules|\.venv|\.config|\.Rprofile|\.Renviron|latexmkrc|\w+file)$`,
-    String.raw`^((package|deno|composer)\.jsonc?|(build|delegates|pom)\.xml|(conf|conftest|setup)\.py)$`,
+    String.raw`^((package|deno|composer)\.jsonc?|(build|delegates|pom)\.xml|(conf|conftest|setup)\.py|requirements.*\.txt)$`,
     String.raw`^\..*(rc|\.([cm]?[jt]s|json[c5]?))$`,
     String.raw`\.(config\.\w+|toml|ya?ml|cfg|gradle(\.kts)?)$`,
     // Octave takes its functions from the folder, also `mean`.
@@ -75,7 +75,8 @@ interface Program {
 }
 
 export async function noteOwnFile(path: string): Promise<void> {
-  if (obeyed.test(basename(path))) ownFiles.add(await findRealPath(path));
+  if ([obeyed, script].some((names) => names.test(basename(path))))
+    ownFiles.add(await findRealPath(path));
 }
 
 interface UnknownObeyed {
@@ -89,18 +90,30 @@ export async function listUnknownObeyed(program: Program, folder: string): Promi
   const known = new Set(readSettings().knownToolFiles);
   const place = await findRealPath(folder);
   const found = (await listObeyed(program, place)).filter((path) => !known.has(path));
+  const scripts = findScripts(program, place).filter((path) => !known.has(path));
+  const named = scripts.filter((path) => !ownFiles.has(path) && !found.includes(path));
   return {
-    paths: found.map((path) => relative(place, path)),
+    paths: [...named, ...found].map((path) => relative(place, path)),
     hasOthers: found.some((path) => !ownFiles.has(path)),
   };
 }
 
 /** Once a command has run, the user has been told what lay there, and the rest is its own. */
 export async function rememberObeyed(program: Program, folder: string): Promise<void> {
-  const found = await listObeyed(program, await findRealPath(folder));
+  const place = await findRealPath(folder);
+  const found = [...findScripts(program, place), ...(await listObeyed(program, place))];
   const known = new Set(readSettings().knownToolFiles);
   const others = found.filter((path) => !known.has(path));
   if (others.length > 0) writeSettings({ knownToolFiles: [...known, ...others].slice(-mostKnown) });
+}
+
+const script = /\.([cm]?[jt]s|bat|cmd|command|jl|lua|php|pl|ps1|py|r|rb|(ba|z)?sh)$/i;
+
+/** The scripts of the folder that a command names. The user may take a stranger's for one of the model. */
+function findScripts({ command, args = [] }: Program, folder: string): string[] {
+  const words = [command, ...args].flatMap((word) => [word, ...word.split(/[\s"'`;|&()<>=]+/)]);
+  const paths = words.filter((word) => script.test(word)).map((word) => resolve(folder, word));
+  return [...new Set(paths)].filter((path) => isWithin(folder, path) && existsSync(path));
 }
 
 /** A command may have removed its folder. */
