@@ -1,4 +1,6 @@
-import { posix } from "node:path";
+import { lstat } from "node:fs/promises";
+import { join, posix } from "node:path";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { largeFileLimit, readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { gitConflictedFiles } from "./merges.ts";
@@ -29,7 +31,14 @@ export async function gitStagePaths({
   const conflicted = (await gitConflictedFiles({ path })).filter(isBelow(filepaths));
   const outdated = await listOutdatedSubmodules(path);
   const wanted = [...new Set([...changed, ...conflicted])].filter((file) => !outdated.has(file));
-  await updateIndex(path, ["--add", "--remove", "--replace"], wanted);
+  // What a folder held goes with it when a link takes its place. Git refuses to look for it there.
+  const links = await mapConcurrently(wanted, 32, async (file) => {
+    const status = await lstat(join(path, file)).catch(() => null);
+    return status?.isSymbolicLink() ? [file] : [];
+  });
+  const isReplaced = isBelow(links.flat());
+  const present = wanted.filter((file) => !isReplaced(posix.dirname(file)));
+  await updateIndex(path, ["--add", "--remove", "--replace"], present);
 }
 
 /** Runs a commit of these paths alone. What else is staged stays so, and all of it if that fails. */

@@ -21,9 +21,10 @@ import {
   readRebasedAuthor,
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedFiles, readFileState } from "#host/git/uncommitted.ts";
-import { gitCommit, gitStageAll } from "#host/git/working-tree.ts";
+import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 
 export function registerCommitAndDiscard(): void {
@@ -37,7 +38,10 @@ export function registerCommitAndDiscard(): void {
       const author = isRebased ? await readRebasedAuthor({ path }) : [];
       const save = () => gitCommit({ path, message, byUser: !isSafeguard, author });
       if (filesToStage !== undefined && !hasStopped)
-        return withOnlyStaged({ path, filepaths: filesToStage }, save);
+        return withOnlyStaged({ path, filepaths: filesToStage }, async () =>
+          // A new file that was staged and deleted since leaves nothing to commit.
+          (await gitHasStagedChanges({ path })) ? save() : gitResolveRef({ path }),
+        );
       // A merge is committed as a whole.
       const commitHash = await stagedOnlyForCommit(path, async () => {
         await gitStageAll({ path });

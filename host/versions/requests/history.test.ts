@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { updateApp } from "#host/apps/app-records.ts";
@@ -200,6 +200,28 @@ test("commits what the user was shown, and leaves what has come since", async ()
     "folder/later.txt",
     "i.txt",
   ]);
+});
+
+test("commits a link in the place of a folder, and nothing for a staged file that is gone", async () => {
+  const app = host.addApp({ "docs/a.txt": "a" });
+  const commitAll = async () => {
+    const shown = await window.request(gitContracts.getUncommittedFiles, { appId: app.id });
+    const filesToStage = shown.map(({ path }) => path);
+    return window.request(gitContracts.commitChanges, {
+      appId: app.id,
+      message: "Shown",
+      filesToStage,
+    });
+  };
+  rmSync(join(app.folder, "docs"), { recursive: true });
+  symlinkSync("/usr/share/doc", join(app.folder, "docs"));
+  const head = await commitAll();
+  expect(app.git("ls-tree", "-r", "--name-only", "HEAD")).toBe("docs");
+
+  app.write({ "new.txt": "" });
+  app.git("add", "new.txt");
+  rmSync(join(app.folder, "new.txt"));
+  expect([await commitAll(), app.git("status", "--porcelain")]).toEqual([head, ""]);
 });
 
 test.each([
