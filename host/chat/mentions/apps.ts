@@ -27,13 +27,14 @@ function findMentionedAppNames(prompt: string, names: readonly string[]): string
   const longestFirst = names.filter(Boolean).toSorted((a, b) => b.length - a.length);
   // A name may hold blanks and any other character, so the known names tell where it ends.
   return prompt
+    .normalize()
     .split("@app:")
     .slice(1)
     .flatMap((rest) => {
       const isNamed = (name: string) =>
         rest.slice(0, name.length).toLowerCase() === name.toLowerCase() &&
         !/^\.*[\w-]/.test(rest.slice(name.length));
-      return longestFirst.find(isNamed) ?? [];
+      return longestFirst.find((name) => isNamed(name.normalize())) ?? [];
     });
 }
 
@@ -90,7 +91,9 @@ export function inFolderOfPath<T>(
   const { appId, referencedAppIds } = loadChat(chatId);
   const referenced = resolveApps("", parseReferencedAppIds(referencedAppIds), appId);
   const place = path.slice("@app:".length);
-  const isIn = (name: string) => `${place}/`.toLowerCase().startsWith(`${name}/`.toLowerCase());
+  // A model may write letters such as the Bengali "য়" in another form than the name has.
+  const plain = (text: string) => `${text.normalize().toLowerCase()}/`;
+  const isIn = (name: string) => plain(place).startsWith(plain(name));
   const app = referenced.find(({ name }) => isIn(name));
   if (!app) {
     const names = referenced.map(({ name }) => name).join(", ") || "none";
@@ -100,7 +103,7 @@ export function inFolderOfPath<T>(
     );
   }
   return workInFolder(app.id, "read-referenced-app", (folder) =>
-    work(folder, place.slice(app.name.length + 1)),
+    work(folder, place.split("/").slice(app.name.split("/").length).join("/")),
   );
 }
 

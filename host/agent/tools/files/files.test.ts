@@ -58,6 +58,14 @@ test("a mentioned app can be looked at and copied from, and no other", async () 
   expect(readdirSync(app.folder)).not.toContain("@app:My Shop");
 });
 
+test("a mentioned app is found by its Bengali name in either form of its letters", async () => {
+  host.addApp({ "a.ts": "price = 7" }, { name: "ব্য\u09df" });
+  const { call, chatId } = open({});
+  updateReferencedApps(chatId, "As in @app:ব্য\u09df.");
+  const file_path = `@app:${"ব্য\u09df".normalize()}/a.ts`;
+  expect(await call("read_file", { file_path })).toBe("price = 7");
+});
+
 test("list_files shows four levels, folders first, without what git ignores", async () => {
   const paths = [
     "Banana.ts",
