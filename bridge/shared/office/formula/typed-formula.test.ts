@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { setUserCountry, userForms } from "../local-forms.ts";
-import { toFileFormula } from "./typed-formula.ts";
+import { fromLocalFormula, toFileFormula, toLocalFormula } from "./typed-formula.ts";
 
 const { locale: own } = userForms;
 afterAll(() => setUserCountry(own));
@@ -14,8 +14,18 @@ test.each([
   ["en-US", "=ROUND(A1*1,5;2)", "=ROUND(A1*1.5,2)"],
   // A model writes formulas as files hold them, in all countries.
   ["de-DE", "=SUM(A1*1,2)", "=SUM(A1*1,2)"],
-  ["de-DE", "=RUNDEN(A1*1,19;2)", "=ROUND(A1*1.19,2)"],
+  ["de-DE", "=WENN(A1>1.000;A1*1,19;0)", "=IF(A1>1000,A1*1.19,0)"],
 ])("%s: %s means %s", (locale, typed, stored) => {
   setUserCountry(locale);
   expect(toFileFormula(typed)).toBe(stored);
+});
+
+test.each([
+  ["de-CH", "=ROUND(A1*1.5;2)"],
+  ["fr-FR", "=ROUND(A1*1,5;2)"],
+  ["es-MX", "=ROUND(A1*1.5,2)"],
+])("%s: a formula is shown and typed as %s", (locale, typed) => {
+  setUserCountry(locale);
+  expect(toLocalFormula("=ROUND(A1*1.5,2)")).toBe(typed);
+  expect(fromLocalFormula(typed)).toBe("=ROUND(A1*1.5,2)");
 });

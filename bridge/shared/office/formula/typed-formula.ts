@@ -75,21 +75,28 @@ function readWith(text: string, ways: Signs[]): string | undefined {
   return undefined;
 }
 
-const anywhere = [ofFiles, swiss, withDecimalComma];
+const anywhere = [ofFiles, withDecimalComma, swiss];
 
 /** A formula as files hold it, from a model or a text file. Most write it so, others as in their country. */
 export const toFileFormula = (text: string): string => readWith(text, anywhere) ?? text;
+
+function signsOfUser(): Signs {
+  if (userForms.decimalSign === ",") return withDecimalComma;
+  return userForms.currency === "CHF" ? swiss : ofFiles;
+}
 
 /**
  * A formula as files hold it, from the user; undefined if it has a mistake. Its signs are those of his country,
  * as in other programs there, unless they cannot be: "=ROUND(A1,2)" has those of files everywhere.
  */
 export function fromLocalFormula(typed: string): string | undefined {
-  const ways = userForms.decimalSign === "," ? [withDecimalComma, ...anywhere] : anywhere;
-  const text = readWith(typed, ways);
+  const own = signsOfUser();
+  const text = readWith(typed, own === ofFiles ? anywhere : [own, withDecimalComma, ...anywhere]);
   return text === undefined || parseFormula({ text }) === malformed ? undefined : text;
 }
 
 /** A formula of a file as the user types it, so that it means the same when it is read again. */
-export const toLocalFormula = (formula: string): string =>
-  (userForms.decimalSign === "," && changeSigns(formula, ofFiles, withDecimalComma)) || formula;
+export function toLocalFormula(formula: string): string {
+  const own = signsOfUser();
+  return own === ofFiles ? formula : (changeSigns(formula, ofFiles, own) ?? formula);
+}
