@@ -39,8 +39,9 @@ function requireDropdown(index: number): HTMLSelectElement {
 }
 
 /** A click on one of these only changes a form. Whatever else there is may send something. */
+/** A switch is saved at once, as one that makes something public. */
 const sendsNothing =
-  "select, summary, textarea, input:not([type=submit], [type=image], [type=button])";
+  "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [role=switch])";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";

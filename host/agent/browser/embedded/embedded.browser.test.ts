@@ -426,7 +426,8 @@ describe("the agent's tool", () => {
   });
 
   test("a press asks once where the user may be signed in", async () => {
-    const html = `<a href="letter">Letter</a> <button onclick="document.title = 'Gone'">Delete all</button>`;
+    const html = `<a href="letter">Letter</a>
+      <input type="checkbox" role="switch" aria-label="Public" onclick="document.title += '!'">`;
     server.script(/mail/, () => new Response(html, { headers: { "Content-Type": "text/html" } }), {
       times: 2,
     });
@@ -439,12 +440,12 @@ describe("the agent's tool", () => {
     // The user types there himself, to search.
     vi.stubEnv("MORVINT_BROWSER_HOME_URL", "https://search.example");
     onTestFinished(() => void vi.unstubAllEnvs());
-    for (const title of ["", "Gone", "Gone"]) {
+    for (const title of ["", "!", "!!"]) {
       await turn.run("click_element", { index: 1 });
       expect(await views.at(-1)?.evaluate("document.title")).toBe(title);
     }
     expect(requestToolConsent).toHaveBeenCalledTimes(2);
-    expect(JSON.stringify(requestToolConsent.mock.calls[0])).toContain("Delete all");
+    expect(JSON.stringify(requestToolConsent.mock.calls[0])).toContain("Public");
     turn.window.destroy();
   });
 
