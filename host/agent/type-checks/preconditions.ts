@@ -75,7 +75,7 @@ export async function findTypeCheckConfigs(
   );
 }
 
-function readConfig(appPath: string, path: string): string {
+export function readConfig(appPath: string, path: string): string {
   try {
     return readProjectTextSync(appPath, relative(appPath, path)) ?? "";
   } catch {

@@ -19,6 +19,7 @@ import {
   parseTypeScriptDiagnostics,
 } from "./diagnostics.ts";
 import { findTypeCheckConfigs, resolveTypeScriptCli } from "./preconditions.ts";
+import { standInFor } from "./stand-in-config.ts";
 
 const log = createLogger("tsc");
 
@@ -104,7 +105,7 @@ async function checkConfig(
     ...argsOfVersion(version, join(cacheFolder, `${cacheName}.tsbuildinfo`)),
     "--noEmit",
     "--project",
-    configPath,
+    standInFor(appPath, configPath, join(cacheFolder, cacheName)),
   ]);
   assertFinished(run);
   if (run.code === 0) return { problems: [], outcome: "passed" };

@@ -116,6 +116,44 @@ test("options that only the parts of a workspace extend are no project of their 
   expect(problems.map(({ code }) => code)).toEqual([2322]);
 });
 
+test.each([6, 7] as const)(
+  "TypeScript %i needs no build of a part that another refers to",
+  async (major) => {
+    const options = JSON.parse(tsconfig) as { compilerOptions: object };
+    const configOf = (types: string[], ...references: { path: string }[]) =>
+      JSON.stringify({
+        compilerOptions: {
+          ...options.compilerOptions,
+          types,
+          composite: true,
+          outDir: "dist",
+          rootDir: "src",
+        },
+        include: ["src"],
+        references,
+      });
+    const references = [{ path: "./shop" }, { path: "./web" }];
+    const app = host.addApp({
+      ".gitignore": "node_modules",
+      "tsconfig.json": JSON.stringify({ files: [], references }),
+      "shop/tsconfig.json": configOf([]),
+      "shop/src/price.ts": "export const price: number = 5;",
+      "web/tsconfig.json": configOf(["units"], { path: "../shop" }),
+      "web/src/page.ts":
+        'import { price } from "../../shop/src/price";\nexport const text: string = price;\nexport const day: Day = 1;',
+    });
+    installTypeScript(app.folder, major);
+    writeFiles(join(app.folder, "node_modules/@types/units"), {
+      "index.d.ts": "type Day = number;",
+    });
+    const { problems } = await check(app.id);
+    expect(problems.map(({ file, line, code }) => [file, line, code])).toEqual([
+      ["web/src/page.ts", 2, 2322],
+    ]);
+    expect(app.git("status", "--short")).toBe("");
+  },
+);
+
 test("a Vue app is checked with the compiler that reads its components", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/main.ts": 'import "./App.vue";' });
   installTypeScript(app.folder, 6);
