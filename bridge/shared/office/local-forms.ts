@@ -19,6 +19,8 @@ export interface CountryForms {
   decimalSign: DecimalSign;
   /** Between thousands. */
   groupSign: string;
+  /** Between the arguments of a formula, and the fields of a CSV file. */
+  listSign: "," | ";";
   /** After the thousands come pairs, as in 12,34,567. */
   hasPairs: boolean;
   /** Between day, month and year. */
@@ -152,6 +154,7 @@ export function formsOfLocale(wanted?: string): CountryForms {
     locale,
     decimalSign: decimal === "," ? "," : ".",
     groupSign: group,
+    listSign: decimal === "," || currency.symbol === "CHF" ? ";" : ",",
     hasPairs: /^\d\d\D\d\d\D/.test(latinDigits.format(1_234_567)),
     dateSign: dateSep,
     otherDateSign: signBetween(dateParts) ?? dateSep,

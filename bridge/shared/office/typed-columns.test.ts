@@ -43,11 +43,15 @@ test("in doubt, a column is read like the others of its table", () => {
   expect(read(columns, "en-GB")).toEqual([[46_082], [-1450], [1500]]);
 });
 
-test.each(["de-CH", "en-US"])("in %s, a file with semicolons may have decimal points", (locale) => {
+test.each([
+  ["de-CH", "-1200.00"],
+  ["de-CH", "-1200,00"],
+  ["en-US", "-1200.00"],
+  ["en-US", "-1200,00"],
+])("in %s, a file with semicolons may hold %s", (locale, amount) => {
   setUserCountry(locale);
-  const columns = [["31.05.2026"], ["-1200.00"], ["4.5"]];
-  const typed = readTypedColumns(columns, formsOfCsv(";"));
-  expect(typed.map(([cell]) => cell?.value)).toEqual([46_173, -1200, 4.5]);
+  const typed = readTypedColumns([["31.05.2026"], [amount]], formsOfCsv(";"));
+  expect(typed.map(([cell]) => cell?.value)).toEqual([46_173, -1200]);
 });
 
 test("amounts or pairs with a comma say nothing of the other columns", () => {

@@ -90,8 +90,10 @@ const formsWith = (decimalSign: string): CountryForms =>
     : formsOfLocale(decimalSign === "," ? "de-DE" : "en-GB");
 
 /** A comma is no decimal sign where it stands between the fields, and else mostly is one. */
-export const formsOfCsv = (delimiter: string | undefined): CountryForms =>
-  delimiter === "," ? formsWith(".") : delimiter === ";" ? formsWith(",") : userForms;
+export function formsOfCsv(delimiter: string | undefined): CountryForms {
+  if (delimiter === ",") return formsWith(".");
+  return delimiter === ";" && userForms.listSign === "," ? formsWith(",") : userForms;
+}
 
 /** Those of a text that can only be a number, such as 12.5 and 12,5. */
 export const formsOfNumber = (text: string): CountryForms =>
@@ -105,7 +107,8 @@ export const formsOfNumber = (text: string): CountryForms =>
  */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
   const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
-  const usualSigns = new Set([usual.decimalSign, userForms.decimalSign]);
+  // Also the Swiss, who part lists by semicolons, get many files with a comma before the decimals.
+  const usualSigns = new Set([usual.decimalSign, userForms.listSign === ";" ? "," : "."]);
   const isValue = (text: string, forms: CountryForms) => {
     const { value, format } = readValue(text, forms);
     return typeof value === "number" && (format !== undefined || usualSigns.has(forms.decimalSign));

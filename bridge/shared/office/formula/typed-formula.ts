@@ -81,8 +81,8 @@ const anywhere = [ofFiles, withDecimalComma, swiss];
 export const toFileFormula = (text: string): string => readWith(text, anywhere) ?? text;
 
 function signsOfUser(): Signs {
-  if (userForms.decimalSign === ",") return withDecimalComma;
-  return userForms.currency === "CHF" ? swiss : ofFiles;
+  if (userForms.listSign === ",") return ofFiles;
+  return userForms.decimalSign === "," ? withDecimalComma : swiss;
 }
 
 /**

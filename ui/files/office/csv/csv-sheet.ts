@@ -54,8 +54,9 @@ function kindOf(field: string): FieldKind {
 
 /** A file that does not show its ways yet gets those of the user. */
 export function csvDialect(filePath: string, text: string): CsvDialect {
-  const usual = userForms.decimalSign === "," ? ";" : ",";
-  const delimiter = /\.tsv$/i.test(filePath) ? "\t" : (findCsvDelimiter(text) ?? usual);
+  const delimiter = /\.tsv$/i.test(filePath)
+    ? "\t"
+    : (findCsvDelimiter(text) ?? userForms.listSign);
   const counts = { empty: 0, code: 0, number: 0, text: 0 };
   const rows = parseCsvRows(text, {
     delimiter,
