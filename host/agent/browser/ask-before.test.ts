@@ -127,7 +127,8 @@ test("a page gets a text of the model once the user lets its site have it", asyn
   expect(await asked("https://a.example/", ...typing)).toEqual([]);
   const paste: [string, object] = ["send_keys", { keys: "Control+v" }];
   expect(await asked("https://b.example/", paste)).toHaveLength(1);
-  expect(await asked("https://www.google.com/", ...typing)).toEqual([]);
+  expect(await asked("https://www.google.com/search?q=tea", ...typing)).toEqual([]);
+  expect(await asked("https://www.google.com/maps/place/Tea", ...typing)).toHaveLength(1);
   const script: [string, object] = ["execute_js", { code: "1" }];
   expect(await asked("https://a.example/", script)).toEqual([{ script: "1" }]);
 

@@ -26,9 +26,15 @@ export async function askBeforeOperation(
         shown: { script: asText(args.code) },
       });
   } else if (["input_text", "send_keys", "answer_dialog"].includes(name) && writesText(text)) {
-    // A page reads what is typed before anything is sent. Searching is for everybody.
-    if (page?.origin !== new URL(homePage()).origin) await askBeforeSending(page, text, call);
+    // A page reads what is typed before anything is sent.
+    if (!isForSearching(page)) await askBeforeSending(page, text, call);
   }
+}
+
+/** Searching is for everybody. Elsewhere on that site others can read what is written, as reviews on its maps. */
+function isForSearching(page: URL | null): boolean {
+  const { origin, pathname } = new URL(homePage());
+  return page?.origin === origin && [pathname, `${pathname}search`].includes(page.pathname);
 }
 
 /** What the model wants to press, as the page shows it. */
@@ -45,10 +51,7 @@ export interface Press {
 
 /** A text that the model has read may tell it to press "Pay" or "Delete" where the user is signed in. */
 export const mustAskToPress = (page: URL | null, call: ToolCall): boolean =>
-  page !== null &&
-  page.origin !== new URL(homePage()).origin &&
-  isUsedSite(page) &&
-  !mayUse(page, call);
+  page !== null && !isForSearching(page) && isUsedSite(page) && !mayUse(page, call);
 
 export async function askBeforePressing(
   page: URL | null,

@@ -437,9 +437,6 @@ describe("the agent's tool", () => {
     await turn.run("go_to_url", { url: site("mail") });
     await turn.run("read_page");
     noteUsedSite(site());
-    // The user types there himself, to search.
-    vi.stubEnv("MORVINT_BROWSER_HOME_URL", "https://search.example");
-    onTestFinished(() => void vi.unstubAllEnvs());
     for (const title of ["", "!", "!!"]) {
       await turn.run("click_element", { index: 1 });
       expect(await views.at(-1)?.evaluate("document.title")).toBe(title);
