@@ -162,6 +162,16 @@ test("a deleted link comes back, also one that leads out of the project", async 
 
 const lines = "a\nb\nc\nd\ne\n";
 
+test("a folder comes back that has moved, with a link in its place", async () => {
+  write({ "notes/a.txt": "a" });
+  await change(wholeProject, () => {
+    renameSync(join(folder, "notes"), join(folder, "moved"));
+    symlinkSync("moved", join(folder, "notes"));
+  });
+  await takeBack();
+  expect([read("notes/a.txt"), readdirSync(folder)]).toEqual(["a", ["notes"]]);
+});
+
 test("each step of a turn is taken back by itself, and a redo is the same once more", async () => {
   write({ "page.txt": lines, "old.txt": "old", "mine.txt": "mine" });
   await change(["page.txt"], () => write({ "page.txt": lines.replace("a", "A") }));

@@ -190,7 +190,12 @@ async function listEntries(
   const stamps = stampsOf(folder);
   const states: EntryStates = new Map();
   const unread: Entry[] = [];
-  const queue = new Set(places);
+  const above = new Set(places.flatMap(foldersAbove));
+  // What a link leads to lies elsewhere.
+  const links = new Set([...above].filter((path) => statusOf(folder, path)?.isSymbolicLink()));
+  const isHere = (path: string) =>
+    links.size === 0 || !foldersAbove(path).some((one) => links.has(one));
+  const queue = new Set(places.filter(isHere));
   const find = (path: string): boolean => {
     const status = statusOf(folder, path);
     const isDirectory = status?.isDirectory() === true;
@@ -200,7 +205,7 @@ async function listEntries(
     else if (status?.isFile() || status?.isSymbolicLink()) unread.push([path, status]);
     return isDirectory;
   };
-  for (const above of new Set(places.flatMap(foldersAbove))) if (!queue.has(above)) find(above);
+  for (const path of above) if (!queue.has(path) && isHere(path)) find(path);
   for (const path of queue) {
     await pauseWhenBusy();
     if (path !== "" && !find(path)) continue;
