@@ -340,6 +340,10 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   await page.fill("label:nth-of-type(2) input", "Anna");
   await page.check("[name=a]");
   await page.check("[value='2']");
+  // What picks a component chooses nothing in the app.
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("a");
   await page.focus("[name=c]");
   await panel.keyboard.press("ArrowDown");
   // As an app does once it has sent a text.
@@ -354,7 +358,10 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   await page.waitForLoadState();
   await addForm();
   await page.evaluate("changes = []; onchange = ({ target }) => changes.push(target.name)");
-  await post({ type: "morvint-fill-fields", fields });
+  await post(
+    { type: "activate-velkrin-studio-component-selector" },
+    { type: "morvint-fill-fields", fields },
+  );
   await handled();
   const read = `[...document.querySelectorAll("input, select")].map((field) =>
     /checkbox|radio/.test(field.type) ? field.checked : field.value)`;

@@ -69,7 +69,8 @@ export class ComponentSelector {
   }
 
   onClick(event: MouseEvent): void {
-    const element = this.#isPicking ? findTarget(event.target) : null;
+    // The page's own clicks pick nothing.
+    const element = this.#isPicking && event.isTrusted ? findTarget(event.target) : null;
     if (!element) return;
     event.preventDefault();
     event.stopImmediatePropagation();

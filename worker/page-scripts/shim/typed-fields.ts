@@ -98,7 +98,8 @@ export function keepTypedFields(): void {
     typed.add(target as Field);
   };
   window.addEventListener("input", noteField, true);
-  window.addEventListener("click", noteUse, true);
+  // Not on the window, where a click that picks a component ends.
+  document.addEventListener("click", noteUse, true);
   // Not before the app, which may take it for its own.
   window.addEventListener("keydown", noteUse);
   window.addEventListener("pagehide", () => {
