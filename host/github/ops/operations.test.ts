@@ -313,6 +313,18 @@ describe("a conflict", () => {
     },
   );
 
+  test("is none where only names have changed on both sides", async () => {
+    const { app, remote, ops } = await linkedApp();
+    app.git("mv", "a.txt", "theirs.txt");
+    app.git("commit", "--quiet", "--message=Theirs");
+    app.git("push", "--quiet", remote.folder, "HEAD:main");
+    app.git("reset", "--quiet", "--hard", "HEAD^");
+    app.git("mv", "a.txt", "ours.txt");
+    app.git("commit", "--quiet", "--message=Ours");
+    expect(await ops.run(sync)).toMatchObject(pushed);
+    expect(remote.git("ls-tree", "--name-only", "main")).toBe("ours.txt\ntheirs.txt");
+  });
+
   test("of a rebase is continued and pushed as a straight history", async () => {
     const { ops, remote, resolveWith } = await divergedApp({ "b.txt": "b\n" });
     await ops.run({ type: "rebase" });

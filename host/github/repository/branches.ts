@@ -12,9 +12,10 @@ import {
   gitListRemoteBranches,
   gitRenameBranch,
 } from "#host/git/branches.ts";
-import { assertNoMergeOrRebase, gitMerge, requireCurrentBranch } from "#host/git/merges.ts";
+import { assertNoMergeOrRebase, requireCurrentBranch } from "#host/git/merges.ts";
 import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
+import { mergeBranch } from "./conflicts.ts";
 import { recordSyncBranch, remoteOfApp } from "./link.ts";
 
 const log = createLogger("git_branch_handlers");
@@ -36,7 +37,7 @@ export async function mergeAppBranch(appId: number, branch: string): Promise<voi
   await requireCurrentBranch({ path }, "merge a branch");
   const { ref } = await findBranch(appId, branch);
   await requireCleanWorktree(path, `merging branch '${branch}'`);
-  await gitMerge({ path, branch: ref });
+  await mergeBranch({ path, branch: ref });
 }
 
 export async function switchAppBranch(appId: number, branch: string): Promise<void> {

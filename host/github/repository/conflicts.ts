@@ -7,6 +7,7 @@ import { GitErrorCode, preconditionGitError } from "#host/git/errors.ts";
 import {
   gitConcludeMerge,
   gitConflictedFiles,
+  gitMerge,
   gitMergeAbort,
   gitRebaseContinue,
   isMergeInProgress,
@@ -37,6 +38,22 @@ export async function acceptResolvedConflicts(path: string): Promise<void> {
   if (isRebaseInProgress({ path }))
     await gitStagePaths({ path, filepaths: ["."], onlyTracked: true });
   else await gitConcludeMerge({ path });
+}
+
+/**
+ * Git also stops where it has nothing but a remark on the names of files, as when one side has renamed the
+ * folder in which the other has added one.
+ */
+export async function mergeBranch(merge: Parameters<typeof gitMerge>[0]): Promise<void> {
+  const { path } = merge;
+  const isAnotherOpen = isMergeInProgress({ path });
+  try {
+    await gitMerge(merge);
+  } catch (error) {
+    const hasStopped = isMergeInProgress({ path }) && !isAnotherOpen;
+    if (!hasStopped || (await listOpenConflicts(path)).length > 0) throw error;
+    await acceptResolvedConflicts(path);
+  }
 }
 
 /** Takes along what was changed where the rebase had stopped. */

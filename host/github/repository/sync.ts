@@ -1,19 +1,14 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { GitErrorCode, preconditionGitError } from "#host/git/errors.ts";
-import {
-  gitMerge,
-  gitRebaseOntoRemote,
-  isRebaseInProgress,
-  requireCurrentBranch,
-} from "#host/git/merges.ts";
+import { gitRebaseOntoRemote, isRebaseInProgress, requireCurrentBranch } from "#host/git/merges.ts";
 import { gitListUnpublished, gitPush } from "#host/git/publish.ts";
 import { gitCommitExists, gitKeepCommit } from "#host/git/refs.ts";
 import { gitFetch, gitListReplaced } from "#host/git/remotes.ts";
 import { gitListLeftBehind } from "#host/git/submodules.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
 import { log } from "../log.ts";
-import { acceptResolvedConflicts } from "./conflicts.ts";
+import { acceptResolvedConflicts, mergeBranch } from "./conflicts.ts";
 import { reachLink, recordSyncBranch, requireLink } from "./link.ts";
 
 interface Push {
@@ -109,5 +104,7 @@ async function pull(appId: number, link: Link): Promise<void> {
   const branch = `${link.name}/${link.branch}`;
   // The first push of a branch creates it there.
   if (!(await gitCommitExists({ path: link.path, commitHash: `refs/remotes/${branch}` }))) return;
-  await writeInFolder(appId, "github:pull", (path) => gitMerge({ path, branch, during: "pull" }));
+  await writeInFolder(appId, "github:pull", (path) =>
+    mergeBranch({ path, branch, during: "pull" }),
+  );
 }
