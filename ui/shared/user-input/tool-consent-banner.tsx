@@ -62,6 +62,7 @@ function ToolConsentBanner({
   const shown = consent.inputPreview ? preview : undefined;
   // A call without arguments has nothing to read.
   const [isRead, setRead] = useState(!shown?.text);
+  const reachesSites = !mcp && /^(browser|web)_/.test(toolName);
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
   return (
@@ -162,7 +163,7 @@ function ToolConsentBanner({
         <p className="basis-full text-small text-2">
           {mcp?.serverName
             ? t("alwaysAllowServerMeans", { tool: toolName, server: revealHidden(mcp.serverName) })
-            : t("alwaysAllowMeans", { tool: toolName })}
+            : t(reachesSites ? "alwaysAllowSitesMeans" : "alwaysAllowMeans", { tool: toolName })}
         </p>
       </div>
     </section>

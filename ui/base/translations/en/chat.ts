@@ -109,6 +109,8 @@ export const chat = {
   allowOnce: "Allow once",
   alwaysAllow: "Always allow",
   alwaysAllowMeans: "“Always allow” also holds for every other call of {{tool}}, in all projects.",
+  alwaysAllowSitesMeans:
+    "“Always allow” also holds for every other call of {{tool}}, in all projects. Without asking, the model may then send any site anything that it has read.",
   alwaysAllowServerMeans:
     "“Always allow” also holds for every other call of {{tool}}, in all projects. Without asking, the model may then send {{server}} anything that it has read.",
   removeAttachment: "Remove attachment",

@@ -93,6 +93,8 @@ export const chat: Translation<typeof english> = {
   allowOnce: "允许一次",
   alwaysAllow: "始终允许",
   alwaysAllowMeans: "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。",
+  alwaysAllowSitesMeans:
+    "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。此后，模型可以不经询问就把读过的任何内容发送给任何网站。",
   alwaysAllowServerMeans:
     "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。此后，模型可以不经询问就把读过的任何内容发送给 {{server}}。",
   removeAttachment: "移除附件",
