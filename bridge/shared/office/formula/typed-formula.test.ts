@@ -10,7 +10,12 @@ test.each([
   ["fr-FR", "=COLONNES(A1:C1)+COLONNE(A1)", "=COLUMNS(A1:C1)+COLUMN(A1)"],
   ["en-US", "=(1,500.5+A1)*2+SUM(1,500)", "=(1500.5+A1)*2+SUM(1,500)"],
   ["en-IN", "=1,50,000*2", "=150000*2"],
-  ["de-CH", "=ROUND(A1*1.5;2)", "=ROUND(A1*1.5,2)"],
+  ["en-US", "=SUM (Costs[Amount (USD)])", "=SUM(Costs[Amount (USD)])"],
+  [
+    "de-DE",
+    "=SUMME(Kosten[[Summe (EUR)]:[Wert 1,5 (€)]];2,5)",
+    "=SUM(Kosten[[Summe (EUR)]:[Wert 1,5 (€)]],2.5)",
+  ],
   ["en-US", "=ROUND(A1*1,5;2)", "=ROUND(A1*1.5,2)"],
   // A model writes formulas as files hold them, in all countries.
   ["de-DE", "=SUM(A1*1,2)", "=SUM(A1*1,2)"],

@@ -15,9 +15,14 @@ const ofFiles: Signs = { decimal: ".", argument: ",", column: "," };
 const swiss: Signs = { ...ofFiles, argument: ";" };
 const withDecimalComma: Signs = { decimal: ",", argument: ";", column: "." };
 
-/** Texts, sheets in quotes, columns in brackets and names keep their signs. */
+/** Texts, sheets in quotes, and the columns of a table: they hold anything. */
+const quoted = String.raw`"[^"]*"?|'[^']*'?|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]`;
 const pieces = new RegExp(
-  String.raw`"[^"]*"?|'[^']*'?|\[(?:[^[\]]|\[[^\]]*\])*\]|[\p{L}_$][${nameSigns}$]*(?:\s*\()?|[\d.,]+|[;(){}]`,
+  String.raw`${quoted}|[\p{L}_$][${nameSigns}$]*(?:\s*\()?|[\d.,]+|[;(){}]`,
+  "gu",
+);
+const names = new RegExp(
+  String.raw`${quoted}|[\p{L}\p{M}.]{2,}\s+\(|[\p{L}\p{M}\d_.]+\(|(?<=[-+*/&<>=(,\s])\p{L}{4,}(?=[-+*/&<>=),\s]|$)`,
   "gu",
 );
 /** Such as 1.500 and 1,50,000.25. */
@@ -56,15 +61,12 @@ function changeSigns(formula: string, from: Signs, to: Signs): string | undefine
 }
 
 function toEnglishNames(formula: string): string {
-  return formula.replaceAll(
-    /"[^"]*"?|'[^']*'?|[\p{L}\p{M}.]{2,}\s+\(|[\p{L}\p{M}\d_.]+\(|(?<=[-+*/&<>=(,\s])\p{L}{4,}(?=[-+*/&<>=),\s]|$)/gu,
-    (piece) => {
-      if (piece.endsWith("(")) return `${englishNameOf(piece.slice(0, -1).trim())}(`;
-      // As constants they have the names of their functions: WAHR and FALSCH.
-      const english = englishNameOf(piece);
-      return english === "TRUE" || english === "FALSE" ? english : piece;
-    },
-  );
+  return formula.replaceAll(names, (piece) => {
+    if (piece.endsWith("(")) return `${englishNameOf(piece.slice(0, -1).trim())}(`;
+    // As constants they have the names of their functions: WAHR and FALSCH.
+    const english = englishNameOf(piece);
+    return english === "TRUE" || english === "FALSE" ? english : piece;
+  });
 }
 
 function readWith(text: string, ways: Signs[]): string | undefined {
