@@ -1,9 +1,9 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { isSidePart } from "#host/apps/side-part.ts";
 import { findTsconfig, findTypeScriptPackage } from "#host/apps/find-typescript.ts";
 
 const mainPackage = /\b(web|dashboard|frontend|front|client|app)\b/i;
-const sidePackage = /\b(docs?|examples?|storybook|playground|e2e|tests?)\b/i;
 
 /** The app's own configuration or, in a workspace, that of the package most likely to be the app. */
 export function findProjectConfig(appPath: string): string | undefined {
@@ -28,8 +28,7 @@ function* candidateFolders(appPath: string): Generator<string> {
 }
 
 function subfolders(parent: string): string[] {
-  const score = (name: string) =>
-    (sidePackage.test(name) ? 20 : 0) - (mainPackage.test(name) ? 10 : 0);
+  const score = (name: string) => (isSidePart(name) ? 20 : 0) - (mainPackage.test(name) ? 10 : 0);
   try {
     return readdirSync(parent, { withFileTypes: true })
       .filter((entry) => entry.isDirectory())

@@ -1,10 +1,15 @@
+import { realpathSync } from "node:fs";
+import { relative } from "node:path";
 import type { Readable } from "node:stream";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
+import { isSidePart } from "#host/apps/side-part.ts";
+import { describeProcesses } from "#host/base/describe-processes.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
 import { listPorts, rankOf } from "./follow-listeners.ts";
+import { listListeners } from "./listeners.ts";
 import { notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
@@ -107,8 +112,16 @@ export function createAddressFinder(): (text: string) => string[] {
   };
 }
 
+async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
+  const listeners = (await listListeners()).filter((listener) => listener.port === port);
+  const servers = await describeProcesses(listeners.map(({ pid }) => pid));
+  return servers.some(
+    ({ folder }) => folder !== null && isSidePart(relative(realpathSync(appPath), folder)),
+  );
+}
+
 /** Points the proxy at the addresses that the server prints. */
-function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
+function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: AppStart) {
   let ownAddress: string | undefined;
   const foreignAddresses = new Set<string>();
   const compared = new Set<string>();
@@ -139,8 +152,9 @@ function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
       // Only once, since the server may log this very request, too.
       if (compared.has(url)) return;
       compared.add(url);
-      // An app with an API may print the address of that last.
-      if ((await rankOf(shown)) > (await rankOf(url))) return;
+      // An app with an API may print the address of that last, and a workspace that of its documentation.
+      const advantage = (await rankOf(shown)) - (await rankOf(url));
+      if (advantage > 0 || (advantage === 0 && (await isOfSidePart(port, appPath)))) return;
     }
     await ensurePreviewProxy(run, url);
   };

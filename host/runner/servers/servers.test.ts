@@ -421,6 +421,28 @@ test("an app whose API alone misses its port runs, and names the holder until it
   expect(await find()).toBeNull();
 });
 
+test.each([
+  ["web", "docs"],
+  ["docs", "web"],
+])(
+  "of a workspace that starts its %s and then its %s, the preview shows the web app",
+  async (...parts) => {
+    const serve = `const title = process.argv[2];
+    const server = require("node:http").createServer((_, response) => {
+      response.setHeader("content-type", "text/html").end("<head></head>" + title);
+    });
+    server.listen(0, "127.0.0.1", () => console.log("On http://localhost:" + server.address().port));`;
+    const files = Object.fromEntries(parts.map((part) => [`apps/${part}/server.cjs`, serve]));
+    const [first, second] = parts.map((part) => `(cd apps/${part} && node server.cjs ${part})`);
+    const startCommand = `${first} & sleep 3; ${second} & wait`;
+    const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+    await app.start();
+    await expect.poll(() => app.printed().match(/On http/g)?.length).toBe(2);
+    await delay(1000);
+    expect(await app.get()).toContain("web");
+  },
+);
+
 test("the address of an API does not replace that of the page, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
     let isCompiled = false;
