@@ -103,6 +103,25 @@ test("data of older versions goes through all later migrations", () => {
   now.$client.close();
 });
 
+test.each([
+  ["before ours", 1, 66, "DROP TABLE skills"],
+  ["after ours", Number.MAX_SAFE_INTEGER, 62, ""],
+])(
+  "the older product's database, with times %s, is brought up to date",
+  (_case, time, last, sql) => {
+    const path = join(folder, "sqlite.db");
+    const older = openDatabase(path, migrationsUpTo(last)).$client;
+    older.exec(`UPDATE __drizzle_migrations SET created_at = ${time}; ${sql}`);
+    older.exec("INSERT INTO planner_tasks (title) VALUES ('Ship it')");
+    older.close();
+
+    const now = openDatabase(path);
+    expect(now.query.plannerTasks.findMany().sync()).toMatchObject([{ title: "Ship it" }]);
+    expect(now.query.apps.findMany().sync()).toEqual([]);
+    now.$client.close();
+  },
+);
+
 test("a file too short for a database gives way to a new one", () => {
   const path = join(folder, "morvint.db");
   writeFileSync(path, "x".repeat(50));

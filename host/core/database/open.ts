@@ -6,6 +6,7 @@ import { drizzle } from "drizzle-orm/better-sqlite3";
 import { migrate } from "drizzle-orm/better-sqlite3/migrator";
 import { createLogger } from "#host/base/logging.ts";
 import { anyCaseFunction } from "./contains.ts";
+import { adoptForeignJournal } from "./foreign-journal.ts";
 import * as schema from "./schema/index.ts";
 
 const logger = createLogger("database");
@@ -31,6 +32,7 @@ export function openDatabase(path: string, migrationsFolder = shippedMigrations(
     // delete every row that refers to it, and inside the migration's transaction it is too late
     // to switch them off.
     database.$client.pragma("foreign_keys = OFF");
+    adoptForeignJournal(database.$client, migrationsFolder);
     migrate(database, { migrationsFolder });
     database.$client.pragma("foreign_keys = ON");
     return database;
