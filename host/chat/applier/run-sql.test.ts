@@ -1,6 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
+import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -111,5 +113,28 @@ test.each(["supabase", "neon"])(
     expect(await query("TABLE orders")).toEqual([{ price: 200, note: null }]);
     // It belongs to the history of the schema all the same.
     expect(existsSync(join(app.folder, "supabase/migrations"))).toBe(service === "supabase");
+  },
+);
+
+test.each(["supabase", "neon"])(
+  "SQL does not run again at %s after the application has ended in its middle",
+  async (service) => {
+    const { app, query } = await addDatabase(service);
+    await query("CREATE TABLE orders AS SELECT 100 AS price");
+    const text = sql("UPDATE orders SET price = price * 2");
+    const answer = addAnswer(host.addChat(app.id), text);
+    const ofAnswer = eq(messages.id, answer.messageId);
+    let atItsEnd: typeof messages.$inferSelect | undefined;
+    server.script(/\/(sql|query)$/, async (request) => {
+      atItsEnd = db.select().from(messages).where(ofAnswer).get();
+      const place = service === "neon" ? neon : supabase;
+      return place.respond(request, new URL(request.url).pathname.slice(place.path.length));
+    });
+    await processFullResponseActions(text, answer.chatId, answer);
+    db.update(messages).set(atItsEnd!).where(ofAnswer).run();
+    await processFullResponseActions(text, answer.chatId, answer);
+    expect(await query("TABLE orders")).toEqual([{ price: 200 }]);
+    const { content } = findAnswer(answer.chatId, answer.messageId)!;
+    expect(content).toContain("so this SQL may have run");
   },
 );

@@ -53,18 +53,21 @@ export async function runSqlTags(
     transactions = { before: moment.transaction, own: [] };
   }
   for (const [index, { content: query, description }] of tags.entries()) {
-    if (executed.includes(index)) continue;
+    const mayHaveRun = `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`;
+    if (executed.includes(index)) {
+      if (earlier?.sqlRun?.running === index)
+        report.add("error", mayHaveRun, "The application ended before the database had answered.");
+      continue;
+    }
     const verdict = verdicts[index]!;
     const readOnly = verdict.effect === "reads";
     const isLost = (error: unknown) => !readOnly && errorMessage(error).includes(answerLost);
     const describeFailure = (error: unknown) =>
-      isLost(error)
-        ? `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`
-        : `Failed to execute SQL query: ${query}`;
+      isLost(error) ? mayHaveRun : `Failed to execute SQL query: ${query}`;
     const guard = verdict.guard ? [verdict.guard] : [];
-    const remember = () => {
-      executed.push(index);
-      const sqlRun = !readOnly && place && { ...place, at: Date.now(), version, transactions };
+    const remember = (running?: number) => {
+      const run = { at: Date.now(), version, transactions, running };
+      const sqlRun = !readOnly && place && { ...place, ...run };
       note({ executedSql: executed, ...(sqlRun && { databaseTime, sqlRun }) });
     };
     const run = async (statements: string[]) => {
@@ -76,11 +79,16 @@ export async function runSqlTags(
       else transactions.own.push(...(await runNamed(all, app)));
     };
     await report.attempt("error", describeFailure, async () => {
+      // Unless it has surely failed, nothing may repeat the SQL, and an undo has to take it back.
+      const former = readEarlierRun(messageId);
+      executed.push(index);
+      if (!readOnly) remember(index);
       const failure = await withLabelsFirst(verdict.statements, run).catch((error: unknown) => {
-        if (!isLost(error)) throw error;
-        return error;
+        if (isLost(error)) return error;
+        executed.pop();
+        note({ ...former });
+        throw error;
       });
-      // After a lost answer, too: nothing may repeat the SQL, and an undo has to take it back.
       remember();
       if (!isOnNeon && readSettings().enableSupabaseWriteSqlMigration && verdict.changesSchema)
         await report.attempt(

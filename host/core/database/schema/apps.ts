@@ -146,6 +146,8 @@ interface SqlRun extends SqlPlace {
   version: string | null;
   /** The latest transaction before it, and its own ones, where it can be taken back. */
   transactions?: { before: string; own: string[] };
+  /** The number of the SQL that runs: after a quit or a kill nobody knows how it has ended. */
+  running?: number;
 }
 
 /** What an answer has done to a card of the planner, a task or a coworker: rows as JSON keeps them. */
