@@ -43,9 +43,9 @@ export async function selectIgnored(
  * Refuses a merge or a rebase that would replace ignored files: there git has no form that spares them.
  * `range` names what it brings.
  */
-export async function assertSparesIgnored(path: string, range: string): Promise<void> {
+export async function assertSparesIgnored(path: string, ...range: string[]): Promise<void> {
   const options = ["--name-only", "--no-renames", "--diff-filter=d", "-z"];
-  const changed = await runGit(["diff", ...options, range, "--"], path);
+  const changed = await runGit(["diff", ...options, ...range, "--"], path);
   const files = await findIgnoredInTheWay(path, changed.stdout.split("\0").filter(Boolean));
   if (files.length === 0) return;
   throw conflictError(

@@ -19,6 +19,7 @@ import { gitLeaveVersion } from "./older-version.ts";
 import type { KeepFiles } from "./put-back.ts";
 import {
   assertNothingInTheWay,
+  gitCommitExists,
   gitCurrentBranch,
   gitKeepStrayCommits,
   tryMove,
@@ -93,6 +94,10 @@ export async function gitMerge({
     `Merge conflict detected during ${during}. Please resolve conflicts before proceeding.`,
   );
   if (isMergeOrRebaseInProgress({ path })) throw conflict;
+  if (!(await gitCommitExists({ path, commitHash: "HEAD" }))) {
+    await gitBeginBranch({ path, branch });
+    return;
+  }
   const isMerged = ["merge-base", "--is-ancestor", safeRef(branch), "HEAD"];
   if ((await runGit(isMerged, path)).exitCode === 0) return;
   await assertSparesIgnored(path, `HEAD...${safeRef(branch)}`);
@@ -116,6 +121,20 @@ export async function gitMerge({
   // What is staged during a merge would go into its commit.
   const step = () => withSubmodules(path, merge);
   await whileUnstaged(path, staged, step, () => isMergeInProgress({ path }));
+}
+
+/**
+ * Gives the current branch its first version, that of another one, beside the files that lie there. Git's own
+ * merge goes on when one of them is in the way: the next version would then lack all that the other one holds.
+ */
+export async function gitBeginBranch({ path, branch }: BranchOfRepository): Promise<void> {
+  const failure = `Failed to take the files of ${branch}`;
+  const ref = safeRef(branch);
+  const nothing = (await runGit(["mktree"], path, { stdin: "" })).stdout.trim();
+  await assertSparesIgnored(path, nothing, ref);
+  const args = ["read-tree", "-m", "-u", nothing, ref];
+  assertNothingInTheWay(await tryMove(path, args, failure));
+  await runGitChecked(["update-ref", "HEAD", ref], path, failure);
 }
 
 /**

@@ -192,6 +192,29 @@ describe("linking", () => {
     app.git("update-ref", "-d", "HEAD");
     const ops = await openGitHubOps(host.window, app.id);
     expect(await ops.run(create("empty"))).toMatchObject(failed("the branch has no commits"));
+
+    // By the next sync, somebody has begun there. None of his files may count as deleted.
+    gitHub.repo("empty").commit({ "README.md": "theirs" });
+    app.write({ "README.md": "ours" });
+    expect(await ops.run(sync)).toMatchObject(failed("changes in README.md would be overwritten"));
+    rmSync(join(app.folder, "README.md"));
+    expect(await ops.run(sync)).toMatchObject(pushed);
+    expect([app.git("status", "--porcelain"), app.git("ls-files")]).toEqual(["", "README.md"]);
+  });
+
+  test("an app without commits begins with those of the repository that it joins", async () => {
+    const repo = randomUUID();
+    (await gitHub.addRepo(repo)).commit({ "README.md": "theirs" });
+    const app = host.addApp({});
+    app.git("update-ref", "-d", "HEAD");
+    app.write({ "notes.txt": "ours" });
+    const connect = { type: "connect-repo", mode: "existing", repo, branch: "main" } as const;
+    const ops = await openGitHubOps(host.window, app.id);
+    await ops.run({ ...connect, owner: gitHubUser.login, thenAutoPush: false });
+    expect([app.git("status", "--porcelain"), app.git("ls-files")]).toEqual([
+      "?? notes.txt",
+      "README.md",
+    ]);
   });
 });
 

@@ -12,7 +12,7 @@ import {
   gitListRemoteBranches,
 } from "#host/git/branches.ts";
 import { gitService } from "#host/git/git-service.ts";
-import { assertNoMergeOrRebase } from "#host/git/merges.ts";
+import { assertNoMergeOrRebase, gitBeginBranch } from "#host/git/merges.ts";
 import { gitIsMadeHere } from "#host/git/publish.ts";
 import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
 import { gitAddOrigin, gitFetch, gitNameRemote, type Remote } from "#host/git/remotes.ts";
@@ -105,7 +105,10 @@ async function checkOutBranch({ path, name }: Remote, branch: string): Promise<v
   const isOnRemote =
     !isHere && (await gitListRemoteBranches({ path, remote: name })).includes(branch);
   // In a repository without commits, the current branch is not listed yet.
-  if (!isOnRemote && (await gitCurrentBranch({ path })) === branch) return;
+  if ((await gitCurrentBranch({ path })) === branch) {
+    if (isOnRemote) await gitBeginBranch({ path, branch: `${name}/${branch}` });
+    return;
+  }
   assertNoMergeOrRebase({ path }, `prepare branch '${branch}'`);
   if (!isHere)
     await gitCreateBranch({ path, branch, from: isOnRemote ? `${name}/${branch}` : "HEAD" });
