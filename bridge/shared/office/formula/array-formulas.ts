@@ -61,6 +61,10 @@ function findArray(node: FormulaNode): boolean {
   if (node.type !== "call" || node.name === "SUMPRODUCT") return false;
   const { name, args } = node;
   const isCombined = (arg: FormulaNode, index: number) =>
-    arg.type !== "range" && !isLine(arg) && !isSingle(name, index) && givesSeveral(arg);
+    arg.type !== "range" &&
+    arg !== unknownColumn &&
+    !isLine(arg) &&
+    !isSingle(name, index) &&
+    givesSeveral(arg);
   return returnTables.has(name) || (takesRanges(name) && args.some(isCombined));
 }

@@ -100,7 +100,7 @@ class FormulaParser {
       case "func":
         return { type: "call", name: token.name, args: this.#parseArguments(token.name) };
       case "name":
-        return /\[(?!@|\[#This Row)/i.test(token.name) ? unknownColumn : unknown;
+        return /^[^[]+\[(?!@|\[#This Row)/i.test(token.name) ? unknownColumn : unknown;
       default:
         return raise(malformed);
     }

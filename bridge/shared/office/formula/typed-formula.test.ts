@@ -11,6 +11,8 @@ test.each([
   ["en-US", "=(1,500.5+A1)*2+SUM(1,500)", "=(1500.5+A1)*2+SUM(1,500)"],
   ["en-IN", "=1,50,000*2", "=150000*2"],
   ["en-US", "=SUM (Costs[Amount (USD)])", "=SUM(Costs[Amount (USD)])"],
+  ["en-US", "=Costs[@Price]", "=Costs[[#This Row],[Price]]"],
+  ["en-US", "=SUM(Costs[@[Net (USD)]:[Tax]])", "=SUM(Costs[[#This Row],[Net (USD)]:[Tax]])"],
   [
     "de-DE",
     "=SUMME(Kosten[[Summe (EUR)]:[Wert 1,5 (€)]];2,5)",

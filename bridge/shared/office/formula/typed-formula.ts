@@ -60,8 +60,16 @@ function changeSigns(formula: string, from: Signs, to: Signs): string | undefine
   return isPossible ? changed : undefined;
 }
 
+/** Programs show "Costs[@Price]" for what files hold as "Costs[[#This Row],[Price]]". */
+function toFileColumns(columns: string): string {
+  const own = /^\[@(.+)\]$/s.exec(columns)?.[1];
+  if (own === undefined) return columns;
+  return `[[#This Row],${own.startsWith("[") ? own : `[${own}]`}]`;
+}
+
 function toEnglishNames(formula: string): string {
   return formula.replaceAll(names, (piece) => {
+    if (piece.startsWith("[")) return toFileColumns(piece);
     if (piece.endsWith("(")) return `${englishNameOf(piece.slice(0, -1).trim())}(`;
     // As constants they have the names of their functions: WAHR and FALSCH.
     const english = englishNameOf(piece);

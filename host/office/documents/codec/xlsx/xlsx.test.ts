@@ -142,13 +142,17 @@ test("a formula that needs whole ranges is marked, or others would take a single
 
   const tree = await parseOfficeWorkbook(first);
   expect(changedParts(first, await generateOfficeWorkbook(tree))).toEqual([]);
-  tree.worksheets[0]!.rows[2]!.cells.push({ reference: "C3", formula: "MAX(Costs[Paid]*2)" });
+  tree.worksheets[0]!.rows[2]!.cells.push(
+    { reference: "C3", formula: "MAX(Costs[Paid]*2)" },
+    { reference: "D3", formula: "MAX(Costs[Paid],Costs[[#This Row],[Paid]]*2)" },
+  );
   const parts = partsOf(await generateOfficeWorkbook(tree));
   expect(parts["xl/worksheets/sheet1.xml"]!.match(/<c r="..".*?<f[^>]*>/g)).toEqual([
     '<c r="A1"><v>0</v></c><c r="B1" cm="1"><f t="array" ref="B1">',
     '<c r="A2"><v>1</v></c><c r="B2" cm="1"><f t="array" ref="B2">',
     '<c r="A3"><v>2</v></c><c r="B3"><f>',
     '<c r="C3" cm="1"><f t="array" ref="C3">',
+    '<c r="D3"><f>',
   ]);
   expect(Object.keys(parts).filter((path) => path.includes("metadata"))).toHaveLength(1);
 });
