@@ -1,12 +1,14 @@
 import { z } from "zod";
 
-/** Marks a value that only the platform's secret store can read. */
+export const plaintextMarker = "plaintext";
+
+/** Marks a value that only the platform's secret store can read; the older product had another text. */
 export const secretStoreMarker = "secret-store";
 
 /** A token or key. On disk `value` is encrypted as `encryptionType` says; in the host it is readable. */
 export const secretValueSchema = z.object({
   value: z.string(),
-  encryptionType: z.enum([secretStoreMarker, "plaintext"]).optional(),
+  encryptionType: z.string().optional(),
   /** What windows get: `value` only hints at the secret. Sent back, it leaves the secret as it is. */
   isMasked: z.literal(true).optional(),
 });

@@ -2,7 +2,6 @@ import { createCipheriv, pbkdf2Sync } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { secretStoreMarker } from "#bridge/shared/settings-record.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import {
   getSettingsPath,
@@ -92,7 +91,7 @@ test("asks once for a locked keychain, then stores what it gives under the curre
   });
   writeSettings({ zoomLevel: "110" });
   const file = JSON.parse(readFileSync(getSettingsPath(), "utf8"));
-  const legacy = { value: encryptLegacy("token", "right"), encryptionType: secretStoreMarker };
+  const legacy = { value: encryptLegacy("token", "right"), encryptionType: "of-older-product" };
   writeFileSync(getSettingsPath(), JSON.stringify({ ...file, githubAccessToken: legacy }));
 
   expect(needsKeychainUnlock()).toBe(false);

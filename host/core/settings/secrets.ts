@@ -1,5 +1,6 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
+  plaintextMarker,
   type SecretValue,
   secretStoreMarker,
   secretValueSchema,
@@ -52,7 +53,7 @@ function openStore(): SecretStore {
  */
 export function encryptSettingsSecret(text: string): SecretValue {
   const value = text.trim();
-  if (mode === "test") return { value, encryptionType: "plaintext" };
+  if (mode === "test") return { value, encryptionType: plaintextMarker };
   return {
     value: openStore().encrypt(value).toString("base64"),
     encryptionType: secretStoreMarker,
@@ -60,8 +61,8 @@ export function encryptSettingsSecret(text: string): SecretValue {
 }
 
 /** The plain text of a stored secret; throws when the store can't decrypt it. */
-function decryptSettingsSecret({ value, encryptionType }: SecretValue): string {
-  if (encryptionType !== secretStoreMarker) return value.trim();
+function decryptSettingsSecret({ value, encryptionType = plaintextMarker }: SecretValue): string {
+  if (encryptionType === plaintextMarker) return value.trim();
   return openStore().decrypt(Buffer.from(value, "base64")).trim();
 }
 

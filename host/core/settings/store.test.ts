@@ -219,7 +219,7 @@ describe("secrets", () => {
   test("of an unknown form are dropped without losing the other settings", () => {
     store({
       zoomLevel: "110",
-      githubAccessToken: { value: "x", encryptionType: "unknown" },
+      githubAccessToken: { value: 1 },
       vercelAccessToken: "text",
       supabase: { organizations: { acme: { accessToken: token("a") } } },
     });
