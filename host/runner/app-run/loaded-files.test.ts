@@ -21,6 +21,7 @@ writeFiles(folder, {
   "shop/__init__.py": "",
   "tax/rates.py": "",
   "node_modules/tsx/loader.mjs": "",
+  ".yarn/releases/yarn.cjs": "",
 });
 
 const ofServer = ["server/index.ts", "server/routes.ts", "shared/schema.ts", "data.json", ".env"];
@@ -32,6 +33,7 @@ test.each([
   ["node $/node_modules/.bin/ts-node server/index", ofServer],
   ["node $/node_modules/.bin/tsx watch server/index.ts", ["postcss.config.js"]],
   ["node $/node_modules/vite/bin/vite.js --port 3000", ["postcss.config.js"]],
+  ["node $/.yarn/releases/yarn.cjs run dev", ["postcss.config.js"]],
   ["/usr/bin/python3.13 main.py", ofPython],
   ["python3 /usr/lib/python3/site-packages/uvicorn main:app", ofPython],
   ["esbuild --service", []],

@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { readProjectTextSync } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -48,7 +48,7 @@ const toolSettings = /^(?:babel|craco|postcss|vue|webpack)\.[\w.-]+$|^\.(?:babel
 const scriptRunner = /[\\/](?:babel-node|flask|gunicorn|ts-node|uvicorn)(?:\/dist\/bin\.js)?$/;
 const takesValue = /^(?:-[Cer]|--(?:conditions|eval|import|loader|require))$/;
 
-const isInstalled = (path: string) => /[\\/](?:node_modules|site-packages)[\\/]/.test(path);
+const isInstalled = (path: string) => /[\\/](?:node_modules|site-packages|\.yarn)[\\/]/.test(path);
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 
 /**
@@ -68,6 +68,8 @@ export function listLoadedFiles(
     if (file && isWithin(folder, file) && !isInstalled(file)) files.add(file);
   };
   const addSettings = (names: RegExp) => {
+    // The folder may be gone, or that of somebody else.
+    if (!isWithin(folder, start) || !existsSync(start)) return;
     for (const name of readdirSync(start)) if (names.test(name)) add(join(start, name));
   };
 
