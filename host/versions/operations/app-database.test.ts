@@ -210,6 +210,10 @@ test("an undo takes back SQL that has run although its answer was lost", async (
   const toldLoss = asked?.data.lost ?? null;
   await preview.run({ type: "UNDO", ...undo, overwrite: true, toldLoss });
   expect(await neon.query(development, find)).toEqual([{ found: null }]);
+
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  expect(await neon.query(development, find)).toEqual([{ found: "notes" }]);
+  expect(await chat.answer()).not.toContain("The connection was lost");
 });
 
 test("until the database has followed an undo or a redo, the chat says so", async () => {

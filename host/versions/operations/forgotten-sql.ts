@@ -23,6 +23,10 @@ const missingSql = `\n\n${formatResponseTag(
   "It went back to a time before it, and the SQL has not run again since, or not all of it. Undo the answer and redo it to run it.",
 )}`;
 
+/** What the SQL had to report when it last ran. */
+const formerReports =
+  /\n*<velkrin-studio-output type="error" message="(?:The connection was lost, so this SQL|Failed to execute SQL query)[^>]*>.*?<\/velkrin-studio-output>/gs;
+
 const hasForgottenSql = ({ executedSql }: MessageRow) => executedSql?.length === 0;
 
 export function markForgottenSql(message: MessageRow): MessageRow {
@@ -73,7 +77,7 @@ export async function runForgottenSql(record: AppRecord, broughtBack: MessageRow
   const app = { ...record, neonActiveBranchId: record.neonDevelopmentBranchId };
   for (const message of broughtBack.filter(hasForgottenSql)) {
     const { id: messageId, content: text } = message;
-    const content = text.replace(missingSql, "");
+    const content = text.replace(missingSql, "").replace(formerReports, "");
     const report = new ApplyReport();
     const requestId = recordOf(message);
     await runSqlTags(parseExecuteSqlTags(content), { app, messageId, requestId, report });
