@@ -2,7 +2,7 @@ import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
-import { cellAt, uneditedOrigin } from "#bridge/shared/office/formula/sheet.ts";
+import { cellAt, isFormulaText, uneditedOrigin } from "#bridge/shared/office/formula/sheet.ts";
 import {
   circular,
   FormulaError,
@@ -28,8 +28,14 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
     );
     return (after.values.get(id) ?? []).flatMap((values, row) =>
       values.flatMap((value, col) => {
-        if (!(value instanceof FormulaError)) return [];
+        const isText = typeof value === "string" && isFormulaText(value);
+        if (!isText && !(value instanceof FormulaError)) return [];
         const [cell, address] = [cellAt(grid, { row, col }), cellAddress({ row, col })];
+        const place = `${address} of ${JSON.stringify(name)}`;
+        if (isText)
+          return value === cell.text && !uneditedOrigin(cell)
+            ? `${place} is a text now, since this formula has a mistake: ${value}`
+            : [];
         // What the file had already is calculated by the program that it is from.
         const isForOthers = value === uncalculated && uneditedOrigin(cell);
         if (!isFormula(cell) || hadError.has(address) || isForOthers) return [];
@@ -37,7 +43,6 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
           throw new Error(
             `Nothing was changed: in ${address} of ${JSON.stringify(name)}, ${cell.text} would read itself. Rows count as in the file that you have read, and totals take in new rows by themselves.`,
           );
-        const place = `${address} of ${JSON.stringify(name)}`;
         return value === uncalculated
           ? `${place} is not calculated here: ${cell.text}. The names of functions have to be English.`
           : `${place} has lost its result: ${cell.text} -> ${valueToText(value)}`;

@@ -67,6 +67,13 @@ test("the model is told which formulas have lost their results", async () => {
   ]);
 });
 
+test("the model is told which of its formulas has a mistake", async () => {
+  const { replaced } = await change({ cell: "D3", value: "=SUM(B3:C3" });
+  expect(replaced[0]).toBe(
+    'D3 of "Kosten 2026" is a text now, since this formula has a mistake: =SUM(B3:C3',
+  );
+});
+
 test("a sheet is found, and named in formulas, whatever the form of its letters", async () => {
   const [one, two] = ["\u09df", "\u09df".normalize()];
   const sheet = (name: string, ...texts: (string | number)[]) => ({
