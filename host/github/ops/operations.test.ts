@@ -190,6 +190,7 @@ describe("linking", () => {
   test("an app without commits is linked, and told that there is nothing to push", async () => {
     const app = host.addApp({});
     app.git("update-ref", "-d", "HEAD");
+    app.git("symbolic-ref", "HEAD", "refs/heads/master");
     const ops = await openGitHubOps(host.window, app.id);
     expect(await ops.run(create("empty"))).toMatchObject(failed("the branch has no commits"));
 

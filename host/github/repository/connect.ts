@@ -10,11 +10,12 @@ import {
   gitCreateBranch,
   gitListLocalBranches,
   gitListRemoteBranches,
+  gitRenameBranch,
 } from "#host/git/branches.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { assertNoMergeOrRebase, gitBeginBranch } from "#host/git/merges.ts";
 import { gitIsMadeHere } from "#host/git/publish.ts";
-import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
+import { gitCheckout, gitCommitExists, gitCurrentBranch } from "#host/git/refs.ts";
 import { gitAddOrigin, gitFetch, gitNameRemote, type Remote } from "#host/git/remotes.ts";
 import { gitIsClean } from "#host/git/working-tree.ts";
 import { refusalOf, requestGitHub, requireGitHubToken, statusOf } from "../account/api.ts";
@@ -105,8 +106,15 @@ async function checkOutBranch({ path, name }: Remote, branch: string): Promise<v
   const isOnRemote =
     !isHere && (await gitListRemoteBranches({ path, remote: name })).includes(branch);
   // In a repository without commits, the current branch is not listed yet.
-  if ((await gitCurrentBranch({ path })) === branch) {
+  const current = await gitCurrentBranch({ path });
+  if (current === branch) {
     if (isOnRemote) await gitBeginBranch({ path, branch: `${name}/${branch}` });
+    return;
+  }
+  // There a new branch has nothing to begin with.
+  const isEmpty = !(await gitCommitExists({ path, commitHash: "HEAD" }));
+  if (isEmpty && current !== null && !isHere && !isOnRemote) {
+    await gitRenameBranch({ path, oldBranch: current, newBranch: branch });
     return;
   }
   assertNoMergeOrRebase({ path }, `prepare branch '${branch}'`);
