@@ -245,23 +245,26 @@ test("a graph runs three subtasks at a time, and a cancel ends all of them", asy
   expect(model.requests).toHaveLength(4);
 });
 
-test("a task that the last start left running has failed", async () => {
-  const { chatId, tasks } = open();
-  const budgets = { contextBudget: 1, outputBudget: 1, executionBudget: 1 };
-  db.insert(agentTasks)
-    .values({
-      id: "cut",
-      chatId,
-      description: "",
-      role: "tester",
-      dependencies: [],
-      status: "running",
-      ...budgets,
-    })
-    .run();
-  await createAgentSubsystem(noServices).start?.(readSettings());
-  expect(await tasks()).toMatchObject([{ status: "failed", model: null }]);
-});
+test.each(["running", "pending"] as const)(
+  "a task that was %s at the last end has failed",
+  async (status) => {
+    const { chatId, tasks } = open();
+    const budgets = { contextBudget: 1, outputBudget: 1, executionBudget: 1 };
+    db.insert(agentTasks)
+      .values({
+        id: `cut-${status}`,
+        chatId,
+        description: "",
+        role: "tester",
+        dependencies: [],
+        status,
+        ...budgets,
+      })
+      .run();
+    await createAgentSubsystem(noServices).start?.(readSettings());
+    expect(await tasks()).toMatchObject([{ status: "failed", model: null }]);
+  },
+);
 
 describe("the tools of MCP servers", () => {
   function openWithServer(name: string, settings: TestTurnOptions["settings"] = {}, others = 0) {

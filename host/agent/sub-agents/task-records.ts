@@ -72,11 +72,14 @@ export function recordCall(taskId: string, call: SubAgentCall): (outputPreview: 
   };
 }
 
-/** For the start of the host: a window would poll forever for a run that ended with the last one. */
+/**
+ * For the start of the host: a window would poll forever for a run that ended with the last one. The
+ * older product also stored tasks that waited.
+ */
 export function failInterruptedTasks(): void {
   db.update(agentTasks)
     .set({ status: "failed", updatedAt: new Date() })
-    .where(eq(agentTasks.status, "running"))
+    .where(inArray(agentTasks.status, ["pending", "running"]))
     .run();
 }
 
