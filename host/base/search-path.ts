@@ -1,12 +1,24 @@
-import { delimiter } from "node:path";
+import { delimiter, isAbsolute } from "node:path";
 
 /** The name under which an environment holds its search path; Windows spells it in any case. */
 export function pathEnvKey(env: NodeJS.ProcessEnv): string {
   return Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
 }
 
-export function searchPathEntries(env: NodeJS.ProcessEnv): string[] {
-  return (env[pathEnvKey(env)] ?? "").split(delimiter).filter((entry) => entry !== "");
+/**
+ * Without those such as "." and "node_modules/.bin", which lead into the folder where a program starts: whoever has
+ * made a project could put a "git" there. Others begin with a sign, as "~/bin" and "%SystemRoot%" do.
+ */
+const fixedPlaces = (list = ""): string[] =>
+  list.split(delimiter).filter((entry) => isAbsolute(entry) || /^[^\w.]/.test(entry));
+
+export const searchPathEntries = (env: NodeJS.ProcessEnv): string[] =>
+  fixedPlaces(env[pathEnvKey(env)]);
+
+/** An empty place, as `$LD_LIBRARY_PATH:/lib` often leaves, is the folder where a program starts, too. */
+export function dropPlacesInProjects(env: NodeJS.ProcessEnv): void {
+  for (const name of [pathEnvKey(env), "LD_LIBRARY_PATH", "DYLD_LIBRARY_PATH"])
+    if (env[name] !== undefined) env[name] = fixedPlaces(env[name]).join(delimiter);
 }
 
 export function withSearchPath(env: NodeJS.ProcessEnv, entries: string[]): NodeJS.ProcessEnv {

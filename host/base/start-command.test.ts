@@ -25,7 +25,7 @@ test("on Windows, a name stands for a program on the search path, never for one 
   expect(onWindows("node", "100%", 'a "b"')).toEqual([installed[1], "100%", 'a "b"']);
   expect(onWindows("python3.11")).toEqual([installed[2]]);
   expect(onWindows("git.exe")).toEqual(["C:\\tools\\git.exe"]);
-  expect(onWindows("missing", "a")).toEqual(["missing", "a"]);
+  expect(onWindows("missing", "a")).toEqual(["C:\\Windows\\System32\\missing", "a"]);
 });
 
 test.each([

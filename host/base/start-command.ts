@@ -29,7 +29,9 @@ export function resolveStartCommand(
 ): StartCommand {
   const asGiven = { args, windowsVerbatimArguments: false };
   if (platform !== "win32") return { command, ...asGiven };
-  const found = programFiles(command, env, cwd).find(isFile) ?? command;
+  // Under its bare name, the system would look for one that is missing in the project, too.
+  const elsewhere = /[\\/]/.test(command) ? command : windowsSystemProgram(command, env);
+  const found = programFiles(command, env, cwd).find(isFile) ?? elsewhere;
   if (!/\.(cmd|bat)$/i.test(found)) return { command: found, ...asGiven };
   const line = [found, ...args].map(quoteForCmd).join(" ");
   return {

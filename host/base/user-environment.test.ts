@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { readLoginShellEnv, readUserSearchPath } from "./login-shell.ts";
 import { launchProgram } from "./run-program.ts";
+import { dropPlacesInProjects } from "./search-path.ts";
 import { addHostVariable, userEnvironment } from "./user-environment.ts";
 
 const root = join(import.meta.dirname, "..", "..");
@@ -73,8 +74,10 @@ test("the user's programs share no temporary folder with other users", async () 
   expect(readFolder()).toBe(other);
 });
 
-test("the login shell gives its variables and search path, whatever else its profile does", async () => {
-  withProfile("echo Welcome; sleep 5 & export KEY='a=b' PATH=/from/profile:/usr/bin:/bin");
+test("the login shell gives its variables, and its search path without places in a project", async () => {
+  withProfile(
+    "echo Welcome; sleep 5 & export KEY='a=b' PATH=.:./node_modules/.bin::/from/profile:/usr/bin:/bin",
+  );
   expect(await readLoginShellEnv()).toMatchObject({ KEY: "a=b" });
   expect(await readUserSearchPath(["/usr/bin", "/chosen/for/this/start"])).toEqual([
     "/chosen/for/this/start",
@@ -82,6 +85,12 @@ test("the login shell gives its variables and search path, whatever else its pro
     "/usr/bin",
     "/bin",
   ]);
+});
+
+test("no program or library comes from the folder where a program starts", () => {
+  const env = { PATH: "./node_modules/.bin:~/bin:/bin", LD_LIBRARY_PATH: ":/opt/lib", HOME: "a:b" };
+  dropPlacesInProjects(env);
+  expect(env).toEqual({ PATH: "~/bin:/bin", LD_LIBRARY_PATH: "/opt/lib", HOME: "a:b" });
 });
 
 test("a profile that hangs, or a missing shell, leaves the environment as it was given", async () => {

@@ -12,6 +12,7 @@ import type { Shell } from "#host/desktop/types.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { closeLogFile, createLogger, openLogFile } from "#host/base/logging.ts";
 import { leavesConsole } from "#host/base/own-command.ts";
+import { dropPlacesInProjects } from "#host/base/search-path.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { addHostVariable } from "#host/base/user-environment.ts";
 import { applicationFolder, applicationIcon } from "#host/core/project-files.ts";
@@ -34,6 +35,7 @@ export async function startHost(args: string[]): Promise<void> {
   const userData = openUserData();
   recordUncaughtErrors();
   loadEnvFile();
+  dropPlacesInProjects(process.env);
 
   let lock: InstanceLock | null | undefined;
   try {
