@@ -40,10 +40,9 @@ function readProcess(pid: number): ProcessDescription[] {
 /** As on macOS. */
 export async function askSystem(pids: readonly number[]): Promise<ProcessDescription[]> {
   const list = pids.join(",");
-  const columns = ["pid", "etime", "args"].flatMap((column) => ["-o", column]);
   const options = { timeoutMs: 10_000 };
   const [{ output }, open] = await Promise.all([
-    runProgram("ps", ["-ww", ...columns, "-p", list], options),
+    runProgram("ps", ["-ww", "-o", listedColumns, "-p", list], options),
     runProgram("lsof", ["-a", "-d", "cwd", "-Fpn", "-p", list], options).catch(() => null),
   ]);
   const folders = new Map(
@@ -52,18 +51,28 @@ export async function askSystem(pids: readonly number[]): Promise<ProcessDescrip
       path,
     ]),
   );
-  return Array.from(
+  return readProcessList(output).map(({ pid, args, startedAt }) => ({
+    args,
+    startedAt,
+    folder: folders.get(pid) ?? null,
+  }));
+}
+
+export const listedColumns = "pid,etime,args";
+
+/** Reads what "ps" prints with these columns. */
+export const readProcessList = (output: string) =>
+  Array.from(
     output.matchAll(/^ *(\d+) +(?:(\d+)-)?(?:(\d+):)?(\d+):(\d+) +(.+)$/gm),
     ([, pid, days = 0, hours = 0, minutes, seconds, command = ""]) => ({
+      pid,
       args: command.split(" "),
-      folder: folders.get(pid) ?? null,
       startedAt:
         Date.now() -
         (((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds)) *
           1000,
     }),
   );
-}
 
 async function askWindows(pids: readonly number[]): Promise<ProcessDescription[]> {
   const script = `Get-CimInstance Win32_Process | ? { $_.ProcessId -in ${pids.join(",")} } | % { "$(([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()) $($_.CommandLine)" }`;

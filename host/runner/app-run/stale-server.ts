@@ -5,6 +5,7 @@ import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { describeProcesses } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
+import { describeContainer } from "../servers/docker.ts";
 import { type LocalRun, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
 import { listLoadedFiles } from "./loaded-files.ts";
@@ -33,7 +34,7 @@ export function restartIfStale(appId: number): void {
     checks.delete(appId);
     const run = runningApps.get(appId);
     const isStale = run
-      ? run.mode === "host" &&
+      ? run.mode !== "cloud" &&
         !run.isStopping &&
         (await workInFolder(appId, "find-stale-server", (path) =>
           runsOldCode(run, realpathSync(path)),
@@ -47,7 +48,10 @@ export function restartIfStale(appId: number): void {
 }
 
 async function runsOldCode(run: LocalRun, folder: string): Promise<boolean> {
-  const processes = await describeProcesses(await listProcessTree(run.process));
+  const processes =
+    run.mode === "docker"
+      ? await describeContainer(run.appId, folder)
+      : await describeProcesses(await listProcessTree(run.process));
   const servers = processes.flatMap(({ args, startedAt, folder: start }) => {
     const files = listLoadedFiles({ args, folder: start ?? folder }, folder);
     const isWatcher = args.some((arg) => arg.startsWith("--watch"));

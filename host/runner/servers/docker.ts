@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { listedColumns, readProcessList } from "#host/base/describe-processes.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeProjectFile } from "#host/base/project-folder.ts";
 import { runProgram } from "#host/base/run-program.ts";
@@ -74,6 +75,16 @@ export function dockerRunArgs(appId: number, appPath: string, port: number, comm
     ["-w", "/app"],
     [containerName(appId), "sh", "-c", command],
   ].flat();
+}
+
+/** The processes of the app's container, as if they ran in the app's own folder. */
+export async function describeContainer(appId: number, appPath: string) {
+  const listing = await docker("top", containerName(appId), "-o", listedColumns);
+  return readProcessList(listing?.output ?? "").map(({ args, startedAt }) => ({
+    args: args.map((arg) => arg.replace(/^\/app(?=\/)/, appPath)),
+    startedAt,
+    folder: appPath,
+  }));
 }
 
 export async function stopContainer(appId: number): Promise<void> {

@@ -662,6 +662,17 @@ describe("in Docker", () => {
     expect(await app.remains(app.pid())).toEqual([]);
   });
 
+  test("a server that follows no file is started again after an edit", async () => {
+    useDocker();
+    const app = addRunnableApp(host);
+    await app.start();
+    // Docker tells when a process was started in whole seconds.
+    await delay(1000);
+    const edit = { appId: app.appId, filePath: "server.cjs", content: smallServer("Welcome") };
+    await app.window.request(appContracts.editAppFile, edit);
+    await expect.poll(() => app.get().catch(String)).toContain("Welcome");
+  });
+
   test("pages alone need no container", async () => {
     const calls = useDocker();
     const app = addRunnableApp(host, { "index.html": "<head></head>Hello" }, {});

@@ -5,7 +5,8 @@ const script = `#!/bin/sh
 echo "$*" >> "$0.log"
 case $1 in
   build) if grep -q BROKEN "$3"; then printf "DEPRECATED\\nno such image\\n" >&2; exit 1; fi ;;
-  run) cd "\${8%:/app}"; for command; do :; done; exec sh -c "$command" ;;
+  top) shift 2; exec ps "$@" -g "$(cat "$0.pid")" ;;
+  run) echo $$ > "$0.pid"; cd "\${8%:/app}"; for command; do :; done; exec sh -c "$command" ;;
 esac`;
 
 /** Writes a `docker` that records its calls, and runs a container's command in the mounted folder. */
