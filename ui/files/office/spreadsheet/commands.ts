@@ -7,7 +7,9 @@ import {
   type CellStyle,
   createSheet,
   ensureGridSize,
+  type Grid,
   gridWidth,
+  isFormulaText,
   type PlacedCell,
   placeCells,
   sliceRange,
@@ -72,10 +74,16 @@ export function cut(session: Session): void {
 export async function paste(session: Session): Promise<void> {
   const { position } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
-  const cells = cellsToPaste(text, session.state.copied, position, (typed, row) =>
-    session.typed(blankCell, typed, row),
-  );
-  if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
+  const { grid } = session;
+  const read = (among: Grid) =>
+    cellsToPaste(text, session.state.copied, position, (typed, row) =>
+      session.typed(blankCell, typed, row, among),
+    );
+  const cells = read(grid);
+  // The result of a formula looks like the cells that it reads, and those may come with it.
+  const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));
+  if (cells.length > 0)
+    session.updateGrid(placeCells(grid, hasFormula ? read(placeCells(grid, cells)) : cells));
 }
 
 export function finishFill(session: Session): void {

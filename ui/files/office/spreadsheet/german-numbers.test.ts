@@ -4,7 +4,7 @@ import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/s
 import { writeCell } from "#bridge/shared/office/sheets/cells.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
-import { replaceAll } from "./commands.ts";
+import { paste, replaceAll } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -157,6 +157,15 @@ test("a total shows the cents of all that it adds, with the signs of the country
   expect(shownText(cellAt(session.grid, { row: 2, col: 0 }), session.values[2]?.[0] ?? null)).toBe(
     "1.800,50",
   );
+});
+
+test("the result of a pasted formula looks like the cells that come with it", async () => {
+  const text = "01.05.2026\t=A1+30\t1.200,50 €\t=SUMME(C1;1,5)";
+  vi.stubGlobal("navigator", { clipboard: { readText: async () => text } });
+  const session = openSheet();
+  await paste(session);
+  const shown = session.grid[0]!.map((cell, col) => shownText(cell, session.values[0]![col]!));
+  expect(shown.slice(0, 4)).toEqual(["01.05.2026", "31.05.2026", "1.200,50 €", "1.202,00 €"]);
 });
 
 test.each([

@@ -252,7 +252,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   /** The cell with a text that was typed, pasted or replaced. */
-  typed(cell: SheetCell, text: string, row: number): SheetCell {
+  typed(cell: SheetCell, text: string, row: number, grid = this.grid): SheetCell {
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
     if (!this.options.allowFormatting && !isFormulaText(text))
       return { ...cell, text, style: undefined };
@@ -262,7 +262,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const read = isFormulaText(text) ? fromLocalFormula(text) : text;
     // What is wrong stays as it was typed, also where the signs of files would make sense of it.
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
-    const typed = withTypedText(look, read, this.grid, this.workbook);
+    const typed = withTypedText(look, read, grid, this.workbook);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no
     // count, and leaves them where they are.
     const isMoved = this.workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
