@@ -87,7 +87,7 @@ test.each([
 
 test("a queued prompt whose turn fails before it is stored comes back, with the reason", async () => {
   const { app, chat, stream, queued } = await openBusyChat();
-  app.write({ ".velkrinStudio": "no folder" });
+  app.write({ ".morvint": "no folder" });
   const data = "data:text/plain;base64,QQ==";
   const file = { name: "a.txt", type: "text/plain", data, attachmentType: "chat-context" } as const;
   const next = await chat.submit("Next", { attachments: [file] });
