@@ -70,7 +70,7 @@ test("an app's schema goes to production, and the app to Vercel", async () => {
   await click("Save Access Token");
   await page.getByText("NEON_AUTH_COOKIE_SECRET").waitFor();
   await click("Create Project");
-  await page.getByText("READY").waitFor();
+  await page.getByText("READY", { exact: true }).waitFor();
   expect(production.domains).toEqual(["https://tide-times.vercel.app"]);
   await seeBriefly(page, "Variables copied to Vercel", () => click("Sync to Vercel"));
   await click("Environment variables");
