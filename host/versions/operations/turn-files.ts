@@ -32,6 +32,8 @@ export async function findChangesOfAnswer(
   path: string,
   answer: MessageRow,
 ): Promise<Undoable | null> {
+  // A prompt whose turn ended before there was an answer, as by a kill.
+  if (answer.role === "user") return { changes: [], commit: null };
   const { commitHash: commit, sourceCommitHash } = answer;
   const changes = await readRecord(recordOf(answer));
   if (changes) {

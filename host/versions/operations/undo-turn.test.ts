@@ -103,6 +103,19 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   expect((await redo()).message).toContain("no answer to bring back");
 });
 
+test("a prompt to which a kill has left no answer can be undone, and then the answers before it", async () => {
+  const { chat, read, undo, redo, agentWrites } = await setUp();
+  await agentWrites("page.txt", "two\n");
+  db.insert(messageRows).values({ chatId: chat.id, role: "user", content: "Go on" }).run();
+  await undo();
+  expect([read("page.txt"), (await chat.texts()).length]).toEqual(["two\n", 2]);
+  await undo();
+  expect([read("page.txt"), await chat.texts()]).toEqual(["one\n", []]);
+  await redo();
+  await redo();
+  expect([read("page.txt"), (await chat.texts()).at(-1)]).toEqual(["two\n", "Go on"]);
+});
+
 test("an answer is undone only where its files are", async () => {
   const { app, chat, read, undo, agentWrites } = await setUp();
   await agentWrites("page.txt", "two\n");

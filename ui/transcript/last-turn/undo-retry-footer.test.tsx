@@ -92,6 +92,13 @@ test("undo takes back the last answer, and redo the undo", async () => {
   await expect.poll(() => chat.versionIntents().at(-1)).toMatchObject({ type: "REDO" });
 });
 
+test("a prompt without an answer can be undone, or no answer before it could", async () => {
+  const { chat, press } = await showLastTurn();
+  chat.setMessages("Start", "Started", "Go on");
+  await press("Undo");
+  await expect.poll(() => chat.versionIntents()).toMatchObject([{ type: "UNDO", messageId: 3 }]);
+});
+
 test("undo asks before it reverts later changes too", async () => {
   const { chat, screen, press } = await showLastTurn({ laterChanges: ["src/a.ts"] });
   await press("Undo");

@@ -43,7 +43,7 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
   );
   const buttons = (
     <>
-      {answer && button("undo", t("transcript.lastTurn.undo"), <Undo2 />, turn.undoLastTurn)}
+      {last && button("undo", t("transcript.lastTurn.undo"), <Undo2 />, turn.undoLastTurn)}
       {last && button("retry", t("common:retry"), <RefreshCw />, turn.retryLastTurn)}
     </>
   );
