@@ -1,7 +1,7 @@
 import { isAscii, isUtf8 } from "node:buffer";
 import { existsSync } from "node:fs";
 import { extname } from "node:path";
-import { type Entry, fromFdPromise } from "yauzl";
+import { type Entry, fromFdPromise, getFileNameLowLevel } from "yauzl";
 import { type ArchiveEntry, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { externalError, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -75,7 +75,8 @@ async function findFile(named: { appId: number; filePath: string }): Promise<Fil
 
 async function listZipEntries(descriptor: number) {
   const entries: ArchiveEntry[] = [];
-  const archive = await fromFdPromise(descriptor, { autoClose: false });
+  // Decoding the names, it would refuse an archive for one such as "/a.txt". Nothing is unpacked here.
+  const archive = await fromFdPromise(descriptor, { autoClose: false, decodeStrings: false });
   for await (const entry of archive.eachEntry()) {
     if (entries.length === maxArchiveEntries)
       return { entries: entries.toSorted(order), truncated: true };
@@ -87,9 +88,11 @@ async function listZipEntries(descriptor: number) {
 }
 
 /** macOS writes names in UTF-8 without saying so. */
-function nameOf({ fileName, fileNameRaw }: Entry): string {
+function nameOf({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry): string {
   const isOfMac = isUtf8(fileNameRaw) && !isAscii(fileNameRaw);
-  return isOfMac ? fileNameRaw.toString() : fileName;
+  return isOfMac
+    ? fileNameRaw.toString()
+    : getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
 }
 
 function order(a: ArchiveEntry, b: ArchiveEntry): number {

@@ -131,11 +131,11 @@ test("an archive lists what it holds, up to a limit", async () => {
       zipSync(Object.fromEntries(names.map((n) => [n, strToU8(n)]))),
     );
 
-  pack("small.zip", ["b.txt", "a.txt", "z/"]);
+  pack("small.zip", ["b.txt", "/a.txt", "z/"]);
   const { entries, truncated } = await list("small.zip");
   expect(entries.map(({ name, isDirectory }) => [name, isDirectory])).toEqual([
     ["z/", true],
-    ["a.txt", false],
+    ["/a.txt", false],
     ["b.txt", false],
   ]);
   expect(truncated).toBe(false);
