@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { constantOf, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { writeCell } from "#bridge/shared/office/sheets/cells.ts";
@@ -162,6 +162,7 @@ test("a total shows the cents of all that it adds, with the signs of the country
 test("the result of a pasted formula looks like the cells that come with it", async () => {
   const text = "01.05.2026\t=A1+30\t1.200,50 €\t=SUMME(C1;1,5)";
   vi.stubGlobal("navigator", { clipboard: { readText: async () => text } });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const session = openSheet();
   await paste(session);
   const shown = session.grid[0]!.map((cell, col) => shownText(cell, session.values[0]![col]!));
