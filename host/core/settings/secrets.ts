@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, preconditionError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
   plaintextMarker,
   type SecretValue,
@@ -81,9 +81,17 @@ export function encryptSecret(text: string): string {
 }
 
 export function decryptSecret(stored: string): string {
-  return stored.startsWith(unencryptedPrefix)
-    ? Buffer.from(stored.slice(unencryptedPrefix.length), "base64").toString()
-    : openStore().decrypt(Buffer.from(stored, "base64"));
+  if (stored.startsWith(unencryptedPrefix))
+    return Buffer.from(stored.slice(unencryptedPrefix.length), "base64").toString();
+  const secrets = openStore();
+  try {
+    return secrets.decrypt(Buffer.from(stored, "base64"));
+  } catch (cause) {
+    throw preconditionError(
+      "A stored login can't be read: the key that protects it is locked, or another one by now. Unlock the system's keyring, or connect the account again.",
+      cause,
+    );
+  }
 }
 
 /**

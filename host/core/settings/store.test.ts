@@ -5,7 +5,9 @@ import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { openSecretStore } from "#host/desktop/secrets.ts";
 import {
+  decryptSecret,
   deleteSettingsFiles,
+  encryptSecret,
   getSettingsPath,
   readSettings,
   setSecretStore,
@@ -227,6 +229,13 @@ describe("secrets", () => {
     expect(settings).toMatchObject({ zoomLevel: "110", supabase: { organizations: {} } });
     expect(settings).not.toHaveProperty("githubAccessToken");
     expect(settings).not.toHaveProperty("vercelAccessToken");
+  });
+
+  test("of the database say what to do when they can't be decrypted", () => {
+    const refreshToken = encryptSecret("refresh");
+    expect(decryptSecret(refreshToken)).toBe("refresh");
+    folder.changeKey();
+    expect(() => decryptSecret(refreshToken)).toThrow("connect the account again");
   });
 
   test("stop a write as long as the store is not open, or has no key", () => {
