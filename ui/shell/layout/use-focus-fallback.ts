@@ -7,6 +7,7 @@ import { isInComposerArea, typeOn } from "#ui/base/main-content.ts";
  */
 export function useFocusFallback(): void {
   useEffect(() => {
+    const end = new AbortController();
     /** Of the control in the page that was focused last: it may have opened a dialog and gone since. */
     let lastPlaces: Element[] = [];
     let isPointer = false;
@@ -19,7 +20,7 @@ export function useFocusFallback(): void {
       if (relatedTarget || !(target instanceof HTMLElement)) return;
       const places = [...placesOf(target), ...lastPlaces];
       requestAnimationFrame(() => {
-        if (document.activeElement !== document.body) return;
+        if (end.signal.aborted || document.activeElement !== document.body) return;
         if (target.matches(":disabled")) giveBackWhenEnabled(target);
         // A control that is still there was left on purpose, by a click beside it.
         if (isInPage(target)) return;
@@ -29,12 +30,9 @@ export function useFocusFallback(): void {
         else if (!isPointer) focusPlace(place ?? document.querySelector("main"));
       });
     };
-    addEventListener("focusin", onFocusIn);
-    addEventListener("focusout", onFocusOut);
-    return () => {
-      removeEventListener("focusin", onFocusIn);
-      removeEventListener("focusout", onFocusOut);
-    };
+    addEventListener("focusin", onFocusIn, end);
+    addEventListener("focusout", onFocusOut, end);
+    return () => end.abort();
   }, []);
 }
 
