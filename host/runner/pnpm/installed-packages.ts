@@ -59,7 +59,8 @@ export async function hasFinishedInstall(path: string): Promise<boolean> {
       ),
     ),
   );
-  return changes.every((time) => time < mtimeMs) && !(await lacksPackages(path));
+  // The same where pnpm has written both within a tick of the system's clock.
+  return changes.every((time) => time <= mtimeMs) && !(await lacksPackages(path));
 }
 
 const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });
