@@ -194,11 +194,19 @@ const deletingKinds = setOf(`
   DeleteStmt TruncateStmt DropdbStmt DropOwnedStmt DoStmt CallStmt ExecuteStmt PrepareStmt
 `);
 const droppedWithData = setOf("OBJECT_TABLE OBJECT_SCHEMA");
+/** A cascade takes along each column that has the type. */
+const columnTypes = setOf("OBJECT_TYPE OBJECT_DOMAIN OBJECT_EXTENSION");
 
 /** Overwriting counts as deleting. */
 const deletesData = (parts: SqlParts): boolean =>
   parts.names.some((name) => deletingKinds.has(name)) ||
-  parts.all("DropStmt").some(({ removeType }) => droppedWithData.has(removeType ?? "")) ||
+  parts
+    .all("DropStmt")
+    .some(
+      ({ removeType = "", behavior }) =>
+        droppedWithData.has(removeType) ||
+        (behavior === "DROP_CASCADE" && columnTypes.has(removeType)),
+    ) ||
   parts.all("AlterTableCmd").some(({ subtype }) => subtype === "AT_DropColumn") ||
   parts
     .all("InsertStmt")
