@@ -104,7 +104,12 @@ test("data of older versions goes through all later migrations", () => {
 });
 
 test.each([
-  ["before ours", 1, 66, "DROP TABLE skills"],
+  [
+    "before ours",
+    1,
+    66,
+    "DROP TABLE skills; CREATE TABLE of_a_tool (id); ALTER TABLE apps ADD newer",
+  ],
   ["after ours", Number.MAX_SAFE_INTEGER, 62, ""],
 ])(
   "the older product's database, with times %s, is brought up to date",

@@ -12,27 +12,31 @@ const journal = "__drizzle_migrations";
 export function adoptForeignJournal(database: Sqlite.Database, migrationsFolder: string): void {
   const migrations = readMigrationFiles({ migrationsFolder });
   if (hasNoted(database, migrations[0]?.folderMillis)) return;
-  const columns = columnsOf(database);
-  if (columns.length === 0) return;
+  const present = new Set(columnsOf(database));
+  if (present.size === 0) return;
 
   const reference = new Sqlite(":memory:");
   try {
-    // The first that fits: what comes after it without a new column can run a second time.
-    const last = migrations.findIndex(({ sql }) => {
+    let had = 0;
+    let columns: unknown[] = [];
+    for (const [index, { sql }] of migrations.entries()) {
       for (const statement of sql) reference.exec(statement);
       // Once the skills are in files, their table goes.
-      if (!columns.includes("skills.id")) reference.exec("DROP TABLE IF EXISTS skills");
-      return isDeepStrictEqual(columns, columnsOf(reference));
-    });
-    if (last === -1) throw new Error("The database was made by an unknown version.");
+      if (!present.has("skills.id")) reference.exec("DROP TABLE IF EXISTS skills");
+      const made = columnsOf(reference);
+      // A step that changes no column leaves no trace, but can run a second time.
+      if (isDeepStrictEqual(made, columns)) continue;
+      columns = made;
+      // What else is there, a tool or a newer version has added.
+      if (made.every((column) => present.has(column))) had = index + 1;
+    }
     database.transaction(() => {
       database.exec(`
         DROP TABLE IF EXISTS ${journal};
         CREATE TABLE ${journal} (id SERIAL PRIMARY KEY, hash text NOT NULL, created_at numeric);
       `);
       const note = database.prepare(`INSERT INTO ${journal} (hash, created_at) VALUES (?, ?)`);
-      for (const { hash, folderMillis } of migrations.slice(0, last + 1))
-        note.run(hash, folderMillis);
+      for (const { hash, folderMillis } of migrations.slice(0, had)) note.run(hash, folderMillis);
     })();
   } finally {
     reference.close();
@@ -46,11 +50,12 @@ function hasNoted(database: Sqlite.Database, time: number | undefined): boolean 
 }
 
 function columnsOf(database: Sqlite.Database): unknown[] {
+  // Only tables have pages. Of a virtual one that an extension made, the columns can't be read.
   const columns = database.prepare(
     `SELECT tables.name || '.' || columns.name
      FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns
-     WHERE tables.type = 'table' AND tables.name NOT LIKE 'sqlite_%' AND tables.name <> ?
+     WHERE tables.type = 'table' AND tables.rootpage > 0
      ORDER BY 1`,
   );
-  return columns.pluck().all(journal);
+  return columns.pluck().all();
 }
