@@ -173,6 +173,13 @@ test("earlier answers lose their reasoning, and in ask mode their tags", async (
   expect([sentText(1), sentText(2)]).toEqual(["Write", "Done"]);
 });
 
+test("the model reads the tags that the user writes of", async () => {
+  const prompt = "My bot says <think>A guest</think>Hello. Hide the first part.";
+  const { chat } = await openChat();
+  await chat.send(prompt, { requestedChatMode: "ask" });
+  expect(sentText()).toBe(prompt);
+});
+
 test("a mentioned app is inlined in build mode, and remembered in a tool mode", async () => {
   const other = host.addApp({ "src/price.ts": "export const price = 7;" }, { name: "Shop-Admin" });
   host.addApp({}, { name: "Shop" });

@@ -20,7 +20,6 @@ import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
 import { buildConversation, type HistoryRow, surround } from "../history/conversation.ts";
 import { describeUnreportedCalls } from "../history/sub-agent-calls.ts";
 import { buildAiMessagesJson } from "../history/stored-messages.ts";
-import { stripThinkingAndProblemReports, stripVelkrinTags } from "../history/text.ts";
 import { formatTranscript } from "../history/transcript.ts";
 import { formatMentionedApps, type MentionedAppCodebase } from "../mentions/apps.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
@@ -92,7 +91,7 @@ async function buildMessages(
 
   const own = await turn.inFolder(async (folder) =>
     buildUserMessage(
-      cleanPrompt(input.prompt, mode, await readPrintedMask(folder)),
+      presentWords(input.prompt, mode, await readPrintedMask(folder)),
       { folder, attachments: input.attachments, textRoom },
       mode,
     ),
@@ -124,11 +123,11 @@ async function buildMessages(
   return codebase === undefined ? history : [...codebaseExchange(codebase.codebase), ...history];
 }
 
-function cleanPrompt(text: string, mode: ChatMode, maskPrinted: (text: string) => string): string {
-  const stripped = markQuotes(stripThinkingAndProblemReports(text), maskPrinted);
-  const cleaned = mode === "ask" ? stripVelkrinTags(stripped) : stripped;
+/** The user's own words stay as they are, also tags: he may ask how his app should show the thoughts of a model. */
+function presentWords(text: string, mode: ChatMode, maskPrinted: (text: string) => string): string {
+  const marked = markQuotes(text, maskPrinted).trim();
   const mentionsApp = setQuotesAside(text).words.includes("@app:");
-  return mentionsApp && isToolCallingMode(mode) ? `${cleaned}\n\n${appPathsNote(mode)}` : cleaned;
+  return mentionsApp && isToolCallingMode(mode) ? `${marked}\n\n${appPathsNote(mode)}` : marked;
 }
 
 /** In build mode the files of a mentioned app come with the prompt. */
@@ -169,7 +168,7 @@ function buildHistory(
       async presentPrompt(stored, id) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
         const files = { folder, attachments, withImages: withPictures, textRoom };
-        const message = await buildUserMessage(cleanPrompt(text, mode, maskPrinted), files, mode);
+        const message = await buildUserMessage(presentWords(text, mode, maskPrinted), files, mode);
         return surround(message, changedFiles(id), "");
       },
     });
