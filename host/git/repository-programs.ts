@@ -63,7 +63,11 @@ const inEveryRun: Setting[] = [
   // What we read, whatever the user wants to see in a terminal.
   ["status.showUntrackedFiles", "normal"],
   ["i18n.logOutputEncoding", "UTF-8"],
-  ["color.ui", "false"],
+  // The others count more than the first.
+  ...["ui", "diff", "grep", "push", "remote", "status", "transport"].map((output): Setting => [
+    `color.${output}`,
+    "false",
+  ]),
   // Names beyond ASCII stay readable.
   ["core.quotePath", "false"],
   ["log.showSignature", "false"],

@@ -5,7 +5,6 @@ import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
-import { toGitPath } from "../arguments.ts";
 import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
 import { checkOptionalPath, inspect, splitRecords } from "./inspect.ts";
 
@@ -163,7 +162,7 @@ function parseNames(records: string[]): NamedChange[] {
     const from = /^[RC]/.test(record) ? rest.next().value : undefined;
     const path = rest.next().value;
     if (path === undefined) break;
-    changes.push({ status, path: toGitPath(path), ...(from && { from: toGitPath(from) }) });
+    changes.push({ status, path, ...(from && { from }) });
   }
   return changes;
 }
@@ -179,8 +178,7 @@ function parseCounts(records: string[]): Map<string, NonNullable<ChangedFile["li
       rest.next();
       path = rest.next().value ?? "";
     }
-    if (added !== "-")
-      counts.set(toGitPath(path), { added: Number(added), removed: Number(removed) });
+    if (added !== "-") counts.set(path, { added: Number(added), removed: Number(removed) });
   }
   return counts;
 }

@@ -93,6 +93,15 @@ test("the diff names every change, and shows neither secrets nor generated text"
   for (const { path, patch } of patches) expect(patch?.split("\n")[0]).toContain(` b/${path}`);
 });
 
+test("each file comes with its own text, and a key with none, whatever the colours and names", async () => {
+  for (const output of ["diff", "grep"])
+    repo.git("config", "--global", `color.${output}`, "always");
+  const key = "-----BEGIN PRIVATE KEY-----\nsecret\n";
+  repo.write({ "a\\b.txt": "one\n", "key.txt": key, "src/app.ts": "two\n" });
+  const added = (await readGitDiff(repo)).map(({ patch }) => patch?.match(/^\+[^+].*/m)?.[0]);
+  expect(added).toEqual(["+one", undefined, "+two"]);
+});
+
 test("a commit is shown with its changes, and before the first one every file is new", async () => {
   const root = await showGitCommit({ path: repo.path, revision: "HEAD" });
   expect(root.header).toMatch(/^commit \w{40}\nAuthor: Ada <ada@example.com>\nDate: .*\n\nFirst$/);
