@@ -150,6 +150,11 @@ test("two lines that differ only in the form of their letters are not told apart
   );
 });
 
+test("a Korean letter is no part of another one", () => {
+  const { content } = applySearchReplaceBlocks("사과\n사관\n", block("사과", "배"));
+  expect(content).toBe("배\n사관\n");
+});
+
 test("finds a Bengali letter that the file or the model has as two characters", () => {
   const one = "\u09dc";
   const two = one.normalize();

@@ -123,7 +123,7 @@ export function applySearchReplaceBlock(
   // To a model, the same letters in another form look the same.
   const alike = /^[\s -~]*$/.test(plainSearch)
     ? around
-    : inOneForm(plainContent).split(inOneForm(plainSearch));
+    : plainContent.normalize().split(plainSearch.normalize());
   if (matches === 1 && alike.length === 2) {
     const start = around[0]?.length ?? 0;
     const [from, to] = [start, start + plainSearch.length].map((at) => atLineEndsOf(content, at));
@@ -140,7 +140,7 @@ export function applySearchReplaceBlock(
     plainContent.split(withPlainLineEnds(decoded)).length === 2
   )
     return applySearchReplaceBlock(content, decoded, decodeXmlText(replace));
-  const otherForm = matches === 0 ? findOtherForm(plainContent, plainSearch, alike) : undefined;
+  const otherForm = matches === 0 ? findOtherForm(plainContent, plainSearch) : undefined;
   if (otherForm !== undefined)
     return applySearchReplaceBlock(
       content,
@@ -165,10 +165,10 @@ export function applySearchReplaceBlock(
  * The one text of the file that is `search` with other characters for the same letters: an accent may be
  * one of its own, as in many texts in Yoruba, and so may the dot of "ড়" in Bengali. Models write either form.
  */
-function findOtherForm(content: string, search: string, alike: string[]): string | undefined {
-  if (alike.length !== 2) return undefined;
-  const [{ length }] = alike as [string];
+function findOtherForm(content: string, search: string): string | undefined {
   const splitSearch = inOneForm(search);
+  const [{ length }, ...others] = inOneForm(content).split(splitSearch) as [string, ...string[]];
+  if (others.length !== 1) return undefined;
   const [start, end] = [length, length + splitSearch.length].map((at) => placeInForm(content, at));
   const found = content.slice(start, end);
   // Else it ends within a letter.
