@@ -70,13 +70,14 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
     "app/[id].ts",
     "docs/guide.md",
     "src/private/deep/a.tsx",
+    "src/old/a.tsx",
     "other.ts",
   ];
   const app = host.addApp(Object.fromEntries(names.map((name) => [name, "x"])));
   const chatContext = {
     contextPaths: globs("./src/**/*.tsx", "app/[id].ts", "../**"),
     smartContextAutoIncludes: globs("docs/*"),
-    excludePaths: globs("**/*.test.{ts,tsx}", "src/private/"),
+    excludePaths: globs("**/*.test.{ts,tsx}", "src/private/", "**/old"),
   };
   const { files } = await extract(app.folder, chatContext);
   expect(files.map(({ path, force }) => [path, force])).toEqual([
@@ -89,9 +90,9 @@ test("narrows, widens and excludes by globs, and measures each", async () => {
   expect(
     await host.window.request(contextContracts.getContextPaths, { appId: app.id }),
   ).toMatchObject({
-    contextPaths: [{ files: 3 }, { files: 1 }, { files: 0, tokens: 0 }],
+    contextPaths: [{ files: 4 }, { files: 1 }, { files: 0, tokens: 0 }],
     smartContextAutoIncludes: [{ globPath: "docs/*", files: 1, tokens: 18 }],
-    excludePaths: [{ files: 1 }, { files: 1 }],
+    excludePaths: [{ files: 1 }, { files: 1 }, { files: 1 }],
   });
 });
 

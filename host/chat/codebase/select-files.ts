@@ -85,7 +85,11 @@ export async function collectCodebaseFiles(
  */
 export function matcherOf(entries: ContextPathEntry[]): (path: string) => boolean {
   const globs = entries.map(({ globPath }) => posix.join(".", globPath.replaceAll("\\", "/")));
-  const patterns = globs.flatMap(expandBraces).map((glob) => globToRegExp(glob, { ignoreCase }));
+  const expanded = globs.flatMap(expandBraces);
+  const patterns = expanded.map((glob) => globToRegExp(glob, { ignoreCase }));
+  // "**/private" and "old*/" may name folders, too. "src/*" stands for the files of one.
+  for (const glob of expanded.filter((each) => !/[*?][^/]*$/.test(each)))
+    patterns.push(globToRegExp(posix.join(glob, "**"), { ignoreCase, matchHidden: true }));
   const places = globs.map((glob) => glob.replace(/\/?$/, "/"));
   return (path) =>
     places.some((place) => `${path}/`.startsWith(place)) ||
