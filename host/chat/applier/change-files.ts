@@ -51,10 +51,8 @@ export function listReplacedPaths(response: string): string[] {
 
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
-  const { appPath, shownTexts } = context;
-  const newPaths = Object.keys(shownTexts).filter((path) => shownTexts[path] === null);
   // Before the answer itself moves or copies a file there.
-  const takenPaths = await readPresentTexts(appPath, newPaths);
+  await keepLaterFiles(response, context);
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
   const { writes, edits } = tags.parseFileChanges(response);
@@ -66,9 +64,29 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const edited = await editFiles(followRenames(edits, renamed), writes, context);
   const otherCopies = copies.filter((copy) => !isEdited(copy));
   const copied = await copyFiles(otherCopies, context);
-  const written = await writeFiles(writes, takenPaths, context);
+  const written = await writeFiles(writes, context);
   const all = [...editedCopies, ...edited, ...copied, ...written];
   return { deleted, renamed, written: new Set(all) };
+}
+
+/**
+ * An answer may wait for its approval, while others make or change files that it deletes or replaces. These
+ * are kept, unless the new text can be merged with theirs.
+ */
+async function keepLaterFiles(response: string, { appPath, shownTexts, report }: Context) {
+  const written = new Set(tags.parseFileChanges(response).writes.map(({ path }) => path));
+  const paths = [...written, ...tags.listRemovedFiles(response)].filter(
+    (path) => shownTexts[path] === null || (shownTexts[path] && !written.has(path)),
+  );
+  const present = await readPresentTexts(appPath, paths);
+  const later = [...present.keys()].filter((path) => present.get(path) !== shownTexts[path]);
+  const { warning } = await replaceFiles(appPath, ({ keepFiles }) => keepFiles(later));
+  const deleted = tags.parseDeleteTags(response);
+  for (const path of later) {
+    const end = deleted.includes(path) ? "deleted" : "replaced";
+    const message = `${path} had changed since the answer was begun, and was ${end}`;
+    report.add("warning", message, warning);
+  }
 }
 
 /** Other paths that no answer may change fail at their own step. */
@@ -186,7 +204,6 @@ async function copyFiles(copies: tags.RenameTag[], { appPath, report, functions 
 /** Every path is checked before the first write, and a function is deployed with all its files. */
 async function writeFiles(
   writes: tags.FileTag[],
-  takenPaths: ReadonlyMap<string, string>,
   { appPath, shownTexts, functions, report }: Context,
 ) {
   const locate = createFileLocator(appPath);
@@ -215,11 +232,7 @@ async function writeFiles(
     mapConcurrently(files, writesAtOnce, async ({ relativePath, content }) => {
       const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
       const isChanged = shown && present && shown !== present;
-      const merged = takenPaths.has(relativePath)
-        ? null
-        : isChanged
-          ? await withLaterChanges(content, { shown, present })
-          : content;
+      const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
       if (merged === null) {
         await keepFiles([relativePath]);
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;

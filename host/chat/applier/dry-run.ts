@@ -8,7 +8,7 @@ import { decodeText } from "#host/base/text-encoding.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import {
   type FileTag,
-  followRename,
+  findFormerPath,
   parseCopyTags,
   parseFileChanges,
   parseRenameTags,
@@ -31,7 +31,6 @@ export interface ChangeIssue {
 export class DryRun {
   /** The files that the parts before this one change, as these leave them. */
   readonly #texts = new Map<string, string>();
-  /** From each new path to the present one, the last rename first. */
   readonly #renames: RenameTag[] = [];
   /** By the path of each copy, what it is copied from. */
   readonly #copies = new Map<string, string>();
@@ -44,7 +43,7 @@ export class DryRun {
   }
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
-    for (const { from, to } of parseRenameTags(text)) this.#renames.unshift({ from: to, to: from });
+    this.#renames.push(...parseRenameTags(text));
     for (const { from, to } of parseCopyTags(text))
       // It may name the folder into which the copy comes.
       for (const path of [to, join(to, basename(from))]) this.#copies.set(path, from);
@@ -116,7 +115,7 @@ export class DryRun {
   }
 
   #presentPath(path: string): string {
-    return this.#renames.reduce(followRename, path);
+    return findFormerPath(path, this.#renames);
   }
 }
 

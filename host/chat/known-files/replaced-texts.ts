@@ -4,7 +4,12 @@ import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
-import { parseFileChanges } from "../response-tags/parsers.ts";
+import {
+  findFormerPath,
+  listRemovedFiles,
+  parseFileChanges,
+  parseRenameTags,
+} from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readPlainText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
@@ -53,22 +58,30 @@ export class ShownTexts {
   }
 
   /**
-   * Keeps with an answer which texts its tags replace, as its model was shown them: it may be applied
-   * much later, and the user goes on editing.
+   * Keeps with an answer which texts its tags replace or delete, as its model was shown them: it may be
+   * applied much later, and the user goes on editing.
    */
   async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
     const texts: FileNews["texts"] = {};
-    const paths = parseFileChanges(answer.text).writes.map(({ path }) => path);
-    const presentTexts = await readPresentTexts(folder, paths);
-    for (const path of paths) {
-      const text = this.#texts.get(path);
-      const present = presentTexts.get(path);
+    const renames = parseRenameTags(answer.text);
+    const writes = parseFileChanges(answer.text).writes.map(({ path }) => path);
+    const formerPaths = writes.map((path) => findFormerPath(path, renames));
+    const removed = listRemovedFiles(answer.text);
+    const presentTexts = await readPresentTexts(folder, [...formerPaths, ...removed]);
+    for (const path of removed) texts[path] = presentTexts.get(path) ?? null;
+    for (const [index, path] of writes.entries()) {
+      const formerPath = formerPaths[index]!;
+      const text = this.#texts.get(formerPath);
+      const present = presentTexts.get(formerPath);
       if (text !== undefined) texts[path] = await keepBytes(Buffer.from(text));
       else if (present === undefined) texts[path] = null;
       else if (!isDrawing(path))
-        texts[path] = (await this.lacks(folder, path)) ? "changed" : present;
+        texts[path] = (await this.lacks(folder, formerPath)) ? "changed" : present;
     }
-    if (Object.keys(texts).length > 0) updateMessage(answer.id, { knownFiles: { texts } });
+    // It need not have seen what it deletes.
+    const onlyHeard = removed.filter((path) => !writes.includes(path));
+    if (Object.keys(texts).length > 0)
+      updateMessage(answer.id, { knownFiles: { texts, onlyHeard } });
   }
 }
 

@@ -238,6 +238,36 @@ test("the rules in its prompt are a text that the model has seen, and keep the u
   expect(app.git("show", "HEAD:AI_RULES.md")).toBe("Use spaces.\n\n\n\nBe brief.");
 });
 
+test("a waiting answer keeps what the user changes in files that it moves, replaces or deletes", async () => {
+  writeSettings({ autoApproveChanges: false });
+  const rows = "one\n\n\n\ntwo\n";
+  const { app, chat } = await openChat({
+    "a.ts": rows,
+    "b.csv": rows,
+    "logo.png": "old",
+    "c.csv": "c",
+  });
+  const move = '<velkrin-studio-rename from="a.ts" to="new.ts"></velkrin-studio-rename>';
+  const copies = ["copy.csv", "logo.png"].map(
+    (to) => `<velkrin-studio-copy from="c.csv" to="${to}"></velkrin-studio-copy>`,
+  );
+  const deletion = '<velkrin-studio-delete path="b.csv"></velkrin-studio-delete>';
+  model.reply([move, writeTag("new.ts", rows.replace("one", "1")), ...copies, deletion].join("\n"));
+  await chat.send("Tidy up");
+  app.write({ "a.ts": rows.replace("two", "mine"), "b.csv": "mine", "copy.csv": "mine" });
+  const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };
+  await host.window.request(proposalContracts.approveProposal, answer);
+
+  expect(app.git("show", "HEAD:new.ts")).toBe("1\n\n\n\nmine");
+  const text = await chat.answer();
+  expect(text.match(/[\w.]+ had changed since the answer was begun, and was \w+/g)).toEqual([
+    "b.csv had changed since the answer was begun, and was deleted",
+    "copy.csv had changed since the answer was begun, and was replaced",
+  ]);
+  const [, place = ""] = /kept in the folder ([^\n<]*)/.exec(text) ?? [];
+  expect(readFileSync(join(place, "b.csv"), "utf8")).toBe("mine");
+});
+
 test("a canned answer is paced by acknowledgements and applied like a model's", async () => {
   const { app, chat } = await openChat();
   await chat.send("[velkrin-studio-qa=write]");
