@@ -101,11 +101,15 @@ test.each([
   ["orders.ts", "[\n  1,\n  // 48 more orders\n]", true],
   ["orders.ts", "[\n  1,\n  // die restlichen Bestellungen\n]", true],
   ["orders.html", "<tr></tr>\n<!-- বাকি ৪৮টি -->\n</tbody>", true],
+  ["orders.html", "<option>Ana</option>\n<!-- დანარჩენი -->\n</select>", true],
+  ["prices.ts", "{\n  soles: 40,\n  // 48 more repairs\n}", true],
   ["orders.csv", "1,Anna\n... 48 more\n", true],
   ["orders.md", "| 1 | Anna |\n| ... | ... |\n", true],
   ["orders.md", "1. Anna\n\n… (und 48 weitere)\n", true],
   ["a.ts", "[\n  1,\n  // { id: 2 },\n]", false],
   ["a.ts", "[\n  // 12 in all\n  1,\n]", false],
+  ["a.ts", "{\n  port: 3000,\n  // 3001 is the preview\n}", false],
+  ["a.ts", "} catch {\n  // Keep the existing one\n}", false],
   ["a.ts", "[\n  react(),\n  // Add more plugins here\n]", false],
   ["a.ts", "if (a === b) return a; // unchanged\n", false],
   ["a.ts", "// First the name\n// ... and then the rest of\nstart();\n", false],
@@ -123,4 +127,5 @@ test("a list that has lost most of its rows is noted, a page that is written ane
   expect(describe(`${rows(12, "Anna")}60,Bob\n`)).toContain("had 46 lines, and now has 13.");
   expect(describe(rows(12, "Bob"))).toBeUndefined();
   expect(describe(rows(30, "Anna"))).toBeUndefined();
+  expect(describe("")).toBeUndefined();
 });

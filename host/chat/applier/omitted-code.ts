@@ -29,7 +29,7 @@ const endOfBlock = /^(?:<\/|[)}\]])/;
 /** A longer comment explains something. */
 const longestNote = 60;
 const hint =
-  /\b(?:rest of|existing|remain\w*|previous|original|unchanged|omitted|truncated|brevity|snip|continue[sd]?|(?:the|stays?) same|(?:as|same) (?:before|above|is)|no changes?)\b/i;
+  /\b(?:rest of|existing|remain\w*|previous|original|unchanged|omitted|truncated|brevity|snip|continue[sd]?|(?:the|stays?) same|(?:as|same) (?:before|above|is)|no changes?|\d+ (?:more|others?))\b/i;
 /** By language, the signs of an unchanged, remaining, existing or former part. */
 const hintsInOtherLanguages = [
   "unverändert|wie (?:bisher|vorher|gehabt|oben)|bleib|restlich|bisherig|bestehend",
@@ -56,6 +56,9 @@ const hintsInOtherLanguages = [
   "पहले जैस|बदलाव नहीं|अपरिवर्तित|मौजूदा|बाकी|আগের মতো|অপরিবর্তিত|বাকি",
   "كما هو|كما هي|دون تغيير|بدون تغيير|بقية|باقي|بدون تغییر|بقیه|مانند قبل",
   "ללא שינוי|כמו קודם|שאר ה|הקיי",
+  "დანარჩენ|უცვლელ|არსებულ|մնացած|անփոփոխ|qalan|dəyişməz|қалған|өзгеріссіз|qolgan|үлдсэн|mbetur|pa ndryshim",
+  "மீதமுள்ள|మిగిలిన|మిగతా|ಉಳಿದ|ബാക്കി|उर्वरित|बाँकी|બાકી|ਬਾਕੀ|باقی|ඉතිරි|ကျန်|នៅសល់|ທີ່ເຫຼືອ",
+  "የቀሩ|ቀሪ|li[yz]?obaki|bila mabadiliko|natitira|walang pagbabago|oorblywend|onveranderd",
   "不变|同上|原有代码|后续代码|以下同様|以降は同じ|이하 동일|변경 없음|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략",
 ];
 const hintInOtherLanguages = new RegExp(hintsInOtherLanguages.join("|"), "i");
@@ -94,7 +97,8 @@ export function describeMissingRows(path: string, before: string, after: string)
   const known = new Set(old);
   const isShort = old!.length - present!.length >= manyLines && present!.length < old!.length / 2;
   const written = present!.filter((line) => !known.has(line));
-  return isShort && written.length < present!.length / 4
+  // Nobody empties a file by mistake.
+  return isShort && written.length < present!.length / 4 && after.trim() !== ""
     ? `It had ${old!.length} lines, and now has ${present!.length}. If you have left out any that the user needs, write the whole file again.`
     : describeGap(path, before, after);
 }
@@ -103,7 +107,7 @@ export function describeMissingRows(path: string, before: string, after: string)
 const missingRows = /^\W*(?:\.{3,}|…)\s*\(?(?:\p{L}+ )?\p{Nd}+(?:[.,]\p{Nd}{3})*(?:\s|\p{L}|\W*$)/u;
 /** "| ... | ... |" */
 const dottedRow = /^\W*(?:\.{3,}|…)(?:["\s]*[|,;]["\s]*(?:\.{3,}|…))+\W*$/;
-const endOfList = /^(?:\]|<\/(?:tbody|ul|ol)>)/;
+const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
 const code = /["'`{}[\]=;]/;
 
 /** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
@@ -118,10 +122,13 @@ export function describeGap(path: string, before: string, after: string): string
     // Beside code, or below another comment, it tells more of these.
     if (!isComment(line) || isComment(lines[index - 1])) return false;
     if (findOmissionMark(path, "", line) !== undefined) return true;
-    // A list ends with a row, and not with "48 more" or "the other orders".
+    // A list ends with a row, and not with "48 more" or "the other orders". So does an object.
+    const [former = "", next = ""] = [lines[index - 1], lines[index + 1]];
     const text = comment.exec(line)?.[1] ?? "";
-    const tells = /\p{Nd}/u.test(text) || tellsOfOthers(text);
-    return endOfList.test(lines[index + 1] ?? "") && tells && !code.test(text);
+    const isInList = endOfList.test(next);
+    const isInObject = former.endsWith(",") && next.startsWith("}");
+    const tells = tellsOfOthers(text) || (isInList && /\p{Nd}/u.test(text));
+    return (isInList || isInObject) && tells && !code.test(text);
   });
   return mark === undefined
     ? undefined

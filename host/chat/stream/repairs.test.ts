@@ -138,7 +138,7 @@ test("rows that a list lacks are asked for once", async () => {
   expect(app.git("show", "HEAD:a.csv")).toBe("1,Anna\n2,Bob\n3,Carl");
 
   const answer = writeTag("b.csv", "1,Anna\n... 2 more");
-  model.reply(answer, "Complete.", "Never asked for");
+  model.reply(answer, "Complete. All are there.", "Never asked for");
   await chat.send("Write an example of a shortened list");
   expect(await chat.answer()).not.toContain("Complete");
   expect(model.requests).toHaveLength(4);

@@ -223,7 +223,8 @@ const askForMissingRows: Repair = async (answering, end) => {
   answer.append("\n\n");
   const start = answer.text.length;
   const next = await askAgain(answering, conversation);
-  if (!isOnlyWord("complete", answer.text.slice(start))) return next;
+  const reply = answer.text.slice(start);
+  if (hasActed(reply) || !/^\W*complete\b/i.test(stripModelMarkup(reply))) return next;
   answer.truncate(length);
   return end;
 };
