@@ -400,13 +400,16 @@ function endsSilently(answer: string): boolean {
   return !steps.slice(lastNews + 1).some(({ type }) => type === "text");
 }
 
+/** Also in Chinese, Arabic, Armenian, Ethiopic and Greek. */
+const questionMark = /\?(?=[\s"'*_)»”]|$)|[？؟՞፧]|;$/;
+
 /** The user is to decide, and not to be overruled. */
 function endsWithQuestion(answer: string): boolean {
   const lastParagraph =
     stripModelMarkup(answer)
       .split(/\n\s*\n/)
       .at(-1) ?? "";
-  return /\?(?=[\s"'*_)]|$)/.test(lastParagraph);
+  return questionMark.test(lastParagraph);
 }
 
 /** What the turn has done so far, in the form in which its model did it. */

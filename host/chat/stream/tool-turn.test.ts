@@ -153,9 +153,13 @@ test.each([
   expect(model.requests[2]?.messages.at(-1)?.content).toContain("- [pending] (1) Add a cart");
 });
 
-test("to-dos wait while the model asks the user something", async () => {
+test.each([
+  "Is it for **children or adults?** I go on then.",
+  "是给孩子还是大人用的？我随后继续。",
+  "Ո՞ւմ համար է։ Հետո կշարունակեմ։",
+])("to-dos wait while the model asks the user something: %s", async (question) => {
   const { chat } = await openChat();
-  model.reply(todos("pending"), "Is it for **children or adults?** I go on then.");
+  model.reply(todos("pending"), question);
   await chat.send("Work");
   expect(model.requests).toHaveLength(2);
 });
