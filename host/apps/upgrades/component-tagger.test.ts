@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { installComponentTagger, needsComponentTaggerUpgrade } from "./component-tagger.ts";
 import { recordingToolchain } from "./test-support/test-toolchain.ts";
+import type { AppCommand } from "./toolchain.ts";
 import { componentTaggerPackage } from "./vite-config.ts";
 
 const projects = temporaryProjects();
@@ -44,6 +45,16 @@ test.each([
   await installComponentTagger(folder, { ...toolchain, packageManagerOf: async () => manager });
   expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(programs);
   expect(configOf(folder)).not.toBe(config);
+});
+
+test("the packages of another pnpm are installed anew before the tagger is added", async () => {
+  const run = async (command: AppCommand) => {
+    await toolchain.runLoggedCommand(command);
+    if (recorder.commands.length === 1) throw new Error("ERR_PNPM_UNEXPECTED_STORE");
+  };
+  await installComponentTagger(addApp().folder, { ...toolchain, runCommandWithBuildSelfHeal: run });
+  const steps = recorder.commands.map((command) => / (add|install)\b/.exec(command)?.[1]);
+  expect(steps).toEqual(["add", "install", "add"]);
 });
 
 test("when nothing can install the tagger, the app is as it was", async () => {

@@ -1,6 +1,7 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
+import { runOnOwnStore } from "#host/base/pnpm-store.ts";
 import type { AppToolchain } from "./toolchain.ts";
 
 const log = createLogger("app_upgrade_utils");
@@ -31,9 +32,18 @@ export async function runPackageManager(
   if (own.startsWith("pnpm")) {
     try {
       const flags = await toolchain.installFlags(cwd, own);
-      const args = ["--config.pm-on-fail=ignore", ...pnpm, ...flags];
-      const command = { ...textsFor("pnpm"), command: own, args, cwd };
-      await toolchain.runCommandWithBuildSelfHeal(command);
+      const run = (args: string[]) =>
+        toolchain.runCommandWithBuildSelfHeal({
+          ...textsFor("pnpm"),
+          command: own,
+          args: ["--config.pm-on-fail=ignore", ...args, ...flags],
+          cwd,
+        });
+      await runOnOwnStore(
+        () => run(pnpm),
+        () => run(["--config.confirmModulesPurge=false", "install"]),
+        errorMessage,
+      );
       return;
     } catch (error) {
       log.info("pnpm install failed, falling back to npm", error);

@@ -4,6 +4,7 @@ import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
+import { runOnOwnStore } from "#host/base/pnpm-store.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
@@ -90,21 +91,20 @@ export async function executeAddDependency(
       const { command, args, ...place } = inProject(start, { useFirewall });
       return run(command, args, { ...place, timeoutMs });
     };
-    /** Other versions of pnpm keep the packages elsewhere. Only an installation moves them. */
-    const runOnOwnStore = (line: CommandLine, useFirewall: boolean) =>
-      runInApp(line, useFirewall).catch(async (error: unknown) => {
-        if (!commandFailureOutput(error)?.includes("ERR_PNPM_UNEXPECTED_STORE")) throw error;
-        const args = [...pnpmSafeFlags, "install", ...ownFlags];
-        await runInApp({ command: manager, args }, useFirewall);
-        return runInApp(line, useFirewall);
-      });
+    const outputOf = (error: unknown) => commandFailureOutput(error) ?? "";
+    const install = { command: manager, args: [...pnpmSafeFlags, "install", ...ownFlags] };
 
     for (const step of planSteps(specs, declared, installer, dev)) {
       const { command, args } = step.command;
       const { stdout, stderr } = await runNpmWithPeers(
         (flags) =>
-          runOnOwnStore({ command, args: [...args, ...ownFlags, ...flags] }, installer.useFirewall),
-        (error) => commandFailureOutput(error) ?? "",
+          runOnOwnStore(
+            () =>
+              runInApp({ command, args: [...args, ...ownFlags, ...flags] }, installer.useFirewall),
+            () => runInApp(install, installer.useFirewall),
+            outputOf,
+          ),
+        outputOf,
       ).catch(async (error: unknown) => {
         // A failure without a code is a signal or a timeout.
         if (error instanceof CommandExecutionError) await noteInstallEnd(error.exitCode || null);
