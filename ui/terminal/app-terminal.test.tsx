@@ -66,9 +66,9 @@ test("a pasted text can't end the mark that keeps its lines from running", async
   await renderTerminal();
   await expect.poll(() => written.length).toBe(1);
   const clipboardData = new DataTransfer();
-  clipboardData.setData("text/plain", "ls\u001B[2\u001B[201~01~\nrm a\u001B[201~");
+  clipboardData.setData("text/plain", "ls\u001B[2\u001B[201~01~\n\trm\u0003 a\u001B[201~");
   document.activeElement?.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
-  await expect.poll(() => written.at(-1)).toBe("\u001B[200~ls[2[201~01~\rrm a[201~\u001B[201~");
+  await expect.poll(() => written.at(-1)).toBe("\u001B[200~ls[2[201~01~\r\trm a[201~\u001B[201~");
 });
 
 test("a key that comes just after the shell has ended is no failure", async () => {

@@ -27,12 +27,16 @@ const floodPace = { pieceLength: 4 * 1024, pauseMs: 100 };
 const copy = (text: string) => navigator.clipboard.writeText(text).catch(console.warn);
 
 const pasteMarks = { start: "\u001B[200~", end: "\u001B[201~" };
+const controls = /(?![\t\r\n])\p{Cc}/gu;
 
-/** A text from a page may hold the mark that ends what is pasted. What follows would run by itself. */
+/**
+ * A text from a page may hold the mark that ends what is pasted, or Ctrl+C, which makes a shell forget that it is
+ * pasted. What follows would run by itself.
+ */
 function keepPasted(data: string): string {
   const { start, end } = pasteMarks;
   if (!data.startsWith(start)) return data;
-  return start + data.slice(start.length, -end.length).replaceAll("\u001B", "") + end;
+  return start + data.slice(start.length, -end.length).replaceAll(controls, "") + end;
 }
 
 /** The terminal emulator with its add-ons, in one element of the page. */
