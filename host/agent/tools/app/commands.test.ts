@@ -228,6 +228,8 @@ test("the user is told once what a command may obey in a folder of documents", a
   for (const command of [
     "make letter.pdf",
     "/usr/bin/some-new-tool",
+    "python3 -I -m pytest",
+    "find . -name a -exec tidy {} +",
     "sh -c 'cd old && LANG=C octave'",
     "bash -c 'find . -name a | xargs -0 tidy'",
   ])

@@ -44,9 +44,11 @@ const obeyed = new RegExp(
 const optionName = /^--?\w/;
 
 const shell = /^(ba|da|fi|k|z)?sh$/;
-/** Where a shell takes a word for a program. */
+/** Then the module is the program, such as pytest. */
+const withModule = /(^|[\s/])python[\d.]*(\s+-\w+)*\s+-\w*m\s/;
+/** Where a shell, or a program such as `find`, takes a word for a program. */
 const started =
-  /(?:^|[;|&(`{\n]|\s-exec\s|\b(?:do|else|env|exec|if|sudo|then|time|while|xargs)\s)\s*(?:(?:[-_]\S*|!|\w+=[^\s(]*)\s+)*([^\s;|&()`{}<>=]+)(?!=)/g;
+  /(?:^|[;|&(`{\n]|\s-(?:exec|ok)(?:dir)?\s|\b(?:do|else|env|exec|if|sudo|then|time|while|xargs)\s)\s*(?:(?:[-_]\S*|!|\w+=[^\s(]*)\s+)*([^\s;|&()`{}<>=]+)(?!=)/g;
 const hereDocument = /<<-?\s*(['"]?)(\w+)\1(.*)\n[^]*?\n\s*\2(?=\n|$)/g;
 /** What may hold the same signs, and starts nothing. */
 const inert = /'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|[<>]&|\\\n/g;
@@ -54,12 +56,14 @@ const inert = /'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|[<>]&|\\\n/g;
 /** The names of what a program may run or obey in its folder; null for none. */
 function findObeyed({ command, args = [] }: Program): RegExp | null {
   const nameOf = (path: string) => basename(path).replace(/\.(cmd|exe)$/i, "");
-  if (!shell.test(nameOf(command))) return heedless.has(nameOf(command)) ? null : obeyed;
-  const script = args.filter((arg) => !arg.startsWith("-")).join("\n");
+  const isShell = shell.test(nameOf(command));
+  const script = isShell
+    ? args.filter((arg) => !arg.startsWith("-")).join("\n")
+    : [command, ...args.map((arg) => (/^[\w./-]+$/.test(arg) ? arg : "_"))].join(" ");
   const code = script.replaceAll(hereDocument, "$3").replaceAll(inert, "_");
   const programs = Array.from(code.matchAll(started), ([, path = ""]) => nameOf(path));
-  if (programs.some((name) => !heedless.has(name))) return obeyed;
-  return code.includes("*") ? optionName : null;
+  if (withModule.test(code) || programs.some((name) => !heedless.has(name))) return obeyed;
+  return isShell && code.includes("*") ? optionName : null;
 }
 
 const mostListed = 200;
