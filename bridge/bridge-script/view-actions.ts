@@ -38,10 +38,15 @@ function requireDropdown(index: number): HTMLSelectElement {
     : fail("Mapped element is not a native dropdown.");
 }
 
-/** A click on one of these only changes a form. Whatever else there is may send something. */
-/** A switch is saved at once, as one that makes something public. */
+/**
+ * A click on one of these only changes a form. Whatever else there is may send something: a switch is saved at
+ * once, as one that makes something public.
+ */
 const sendsNothing =
   "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [role=switch])";
+
+/** Some pages save these at once, too. */
+const choices = "select, [type=checkbox], [type=radio]";
 
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
@@ -168,10 +173,11 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index, isText) {
+  describePress(index, { isText, maySaveChoices }) {
     const element = index === null ? findFocus() : requireElement(index);
     if (isText && element && takesText(element)) return null;
-    if (index !== null && element?.matches(sendsNothing)) return null;
+    const isSaved = maySaveChoices && element?.matches(choices);
+    if (index !== null && !isSaved && element?.matches(sendsNothing)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
       if (/^https?:/.test(href)) return { opens: href };

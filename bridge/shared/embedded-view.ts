@@ -103,7 +103,7 @@ export interface PageActions {
    */
   describePress(
     index: number | null,
-    isText: boolean,
+    how: { isText: boolean; maySaveChoices: boolean },
   ): { page: string; element: string; fields: string[] } | { opens: string } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;

@@ -6,6 +6,7 @@ import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { askBeforeOperation } from "./ask-before.ts";
+import { isUsedSite, noteUsedSite } from "./used-sites.ts";
 
 const host = startTestHost();
 
@@ -28,6 +29,15 @@ function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
   };
   return { appId: app.id, chatId: Number(call.chatId), asked };
 }
+
+test("whoever has used one site of a domain may be signed in on all of them", () => {
+  for (const site of ["accounts.example.com", "shop.example.co.uk", "10.0.0.1:80"])
+    noteUsedSite(`https://${site}/`);
+  const isUsed = (site: string) => isUsedSite(new URL(`http://${site}`));
+  const same = ["drive.example.com", "example.com:81", "example.co.uk", "10.0.0.1"];
+  const others = ["example.org", "myexample.com", "other.co.uk", "11.0.0.1"];
+  expect([...same, ...others].filter(isUsed)).toEqual(same);
+});
 
 test("the user is asked about an address that only the model has named", async () => {
   const { chatId, asked } = startCall({ isDeclined: true });

@@ -47,6 +47,8 @@ export interface Press {
   /** Of a dialog. */
   question?: string;
   keys?: unknown;
+  /** Of a dropdown. */
+  option?: unknown;
 }
 
 /** A text that the model has read may tell it to press "Pay" or "Delete" where the user is signed in. */
@@ -55,13 +57,13 @@ export const mustAskToPress = (page: URL | null, call: ToolCall): boolean =>
 
 export async function askBeforePressing(
   page: URL | null,
-  { element, question, keys, fields = [] }: Press,
+  { element, question, keys, option, fields = [] }: Press,
   call: ToolCall,
 ): Promise<void> {
   await askForSite(page, call, {
     description: "Press something where the user may be signed in.",
     shown: {
-      text: [element, question, asText(keys), ...fields].filter(Boolean).join("\n"),
+      text: [element, question, asText(keys), asText(option), ...fields].filter(Boolean).join("\n"),
       pressesOn: page?.host,
     },
   });

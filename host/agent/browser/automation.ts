@@ -310,7 +310,13 @@ export class BrowserAutomation {
     const asksToPress = beforeSubmission ?? (name !== "execute_js" && mustAskToPress(page, call));
     const press =
       asksToPress && mayPress(name, args)
-        ? await describePress(currentPage.get(), { name, args, appId })
+        ? await describePress(currentPage.get(), {
+            name,
+            args,
+            appId,
+            // A mission asks each time, and its workers fill in whole forms.
+            maySaveChoices: !beforeSubmission,
+          })
         : null;
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
@@ -386,8 +392,10 @@ const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
   if (name === "send_keys") return presses(asText(keys)) || writesText(asText(keys));
-  return ["click_element", "execute_js", "answer_dialog"].includes(name);
+  return ["execute_js", "answer_dialog"].includes(name) || actsOnElement.has(name);
 }
+
+const actsOnElement = new Set(["click_element", "select_dropdown_option"]);
 
 /**
  * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
@@ -395,16 +403,21 @@ function mayPress(name: string, { keys }: OperationArgs): boolean {
  */
 async function describePress(
   page: EmbeddedView,
-  { name, args, appId }: { name: string; args: OperationArgs; appId: number },
+  {
+    name,
+    args,
+    appId,
+    maySaveChoices,
+  }: { name: string; args: OperationArgs; appId: number; maySaveChoices: boolean },
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
   if (address && isPreviewOf(appId, address)) return null;
   const dialog = page.openDialog();
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
-  const index = name === "click_element" ? Number(args.index) : null;
+  const index = actsOnElement.has(name) ? Number(args.index) : null;
   // Without a field that takes it, each letter may be a shortcut of the page.
   const isText = name === "send_keys" && !presses(asText(args.keys));
-  const target = await page.act("describePress", index, isText);
+  const target = await page.act("describePress", index, { isText, maySaveChoices });
   return target && "opens" in target ? target : target && { operation: name, ...args, ...target };
 }
 

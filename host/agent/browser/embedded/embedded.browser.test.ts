@@ -427,7 +427,8 @@ describe("the agent's tool", () => {
 
   test("a press asks once where the user may be signed in", async () => {
     const html = `<a href="letter">Letter</a>
-      <input type="checkbox" role="switch" aria-label="Public" onclick="document.title += '!'">`;
+      <input type="checkbox" role="switch" aria-label="Public" onclick="document.title += '!'">
+      <select aria-label="Readers" onchange="document.title += this.value"><option>1<option>2</select>`;
     server.script(/mail/, () => new Response(html, { headers: { "Content-Type": "text/html" } }), {
       times: 2,
     });
@@ -437,12 +438,19 @@ describe("the agent's tool", () => {
     await turn.run("go_to_url", { url: site("mail") });
     await turn.run("read_page");
     noteUsedSite(site());
-    for (const title of ["", "!", "!!"]) {
-      await turn.run("click_element", { index: 1 });
+    const all = ["select_dropdown_option", { index: 2, option: "2" }] as const;
+    const toggle = ["click_element", { index: 1 }] as const;
+    for (const [[name, args], title] of [
+      [all, ""],
+      [toggle, "!"],
+      [toggle, "!!"],
+      [all, "!!2"],
+    ] as const) {
+      await turn.run(name, args);
       expect(await views.at(-1)?.evaluate("document.title")).toBe(title);
     }
     expect(requestToolConsent).toHaveBeenCalledTimes(2);
-    expect(JSON.stringify(requestToolConsent.mock.calls[0])).toContain("Public");
+    expect(JSON.stringify(requestToolConsent.mock.calls)).toMatch(/Readers.*Public/);
     turn.window.destroy();
   });
 
