@@ -229,6 +229,8 @@ test("the user is told once what a command may obey in a folder of documents", a
     "make letter.pdf",
     "/usr/bin/some-new-tool",
     "python3 -I -m pytest",
+    // With two ways to read each word, this would take for ever.
+    `sh -c '${"_=b ".repeat(40)};tidy'`,
     "find . -name a -exec tidy {} +",
     "sh -c 'cd old && LANG=C octave'",
     "bash -c 'find . -name a | xargs -0 tidy'",
