@@ -19,6 +19,7 @@ import { gitLeaveVersion } from "./older-version.ts";
 import type { KeepFiles } from "./put-back.ts";
 import {
   assertNothingInTheWay,
+  findEmptyTree,
   gitCommitExists,
   gitCurrentBranch,
   gitKeepStrayCommits,
@@ -130,7 +131,7 @@ export async function gitMerge({
 export async function gitBeginBranch({ path, branch }: BranchOfRepository): Promise<void> {
   const failure = `Failed to take the files of ${branch}`;
   const ref = safeRef(branch);
-  const nothing = (await runGit(["mktree"], path, { stdin: "" })).stdout.trim();
+  const nothing = await findEmptyTree(path);
   await assertSparesIgnored(path, nothing, ref);
   const args = ["read-tree", "-m", "-u", nothing, ref];
   assertNothingInTheWay(await tryMove(path, args, failure));

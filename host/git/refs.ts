@@ -48,6 +48,13 @@ export async function gitCommitExists({
   return (await runGit(["cat-file", "-e", `${safeRef(commitHash)}^{commit}`], path)).exitCode === 0;
 }
 
+/** The tree without files, to compare with where there is no commit. */
+export async function findEmptyTree(path: string): Promise<string> {
+  const args = ["hash-object", "-t", "tree", "--stdin"];
+  const failure = "Failed to calculate the empty Git tree";
+  return (await readGit(args, path, failure, { stdin: "" })).trim();
+}
+
 /** The first parent of a commit; null for the first commit of all. */
 export async function gitParentCommit({
   path,

@@ -1,7 +1,12 @@
 import { lstat } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { largeFileLimit, readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import {
+  largeFileLimit,
+  readProjectFile,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { gitConflictedFiles } from "./merges.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
@@ -60,11 +65,13 @@ export async function withOnlyStaged<T>(
 export async function stagedOnlyForCommit<T>(path: string, commit: () => Promise<T>): Promise<T> {
   const folder = gitFolderOf(path);
   const options = { maxBytes: largeFileLimit };
-  const index = await readProjectFile(folder, "index", options).catch(() => null);
+  const index = await readProjectFile(folder, "index", options).catch(() => undefined);
   try {
     return await commit();
   } catch (error) {
     if (index) await writeProjectFile(folder, "index", index);
+    // Nothing was ever staged.
+    else if (index === null) await removeProjectEntry(folder, "index");
     throw error;
   }
 }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { findEntrySync } from "#host/base/safe-paths.ts";
+import { findEmptyTree } from "./refs.ts";
 import { ignoreInsideSubmodules, pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
 import type { TreeEntry } from "./temporary-index.ts";
 
@@ -18,9 +19,11 @@ export async function listStaged(path: string): Promise<TreeEntry[]> {
 }
 
 async function listIndex(path: string, ...options: string[]): Promise<TreeEntry[]> {
-  const args = ["diff-index", "--cached", "--raw", "--no-renames", "-z", ...options, "HEAD", "--"];
-  // Without a version there is nothing to compare with.
-  const { stdout } = await runGit(args, path);
+  const args = ["diff-index", "--cached", "--raw", "--no-renames", "-z", ...options];
+  const compare = (tree: string) => runGit([...args, tree, "--"], path);
+  const compared = await compare("HEAD");
+  // Before the first version, all that the index holds is staged.
+  const { stdout } = compared.exitCode === 0 ? compared : await compare(await findEmptyTree(path));
   const entries = stdout.matchAll(/:\d+ (\d+) \w+ (\w+) [^U\0]\d*\0([^\0]+)/g);
   return Array.from(entries, ([, mode, oid, file = ""]) => ({ state: `${mode} ${oid}`, file }));
 }

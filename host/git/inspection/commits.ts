@@ -1,5 +1,6 @@
 import { type BoundedGitOutput, joinOutputs } from "./bounded-output.ts";
-import { type ChangedFile, findEmptyTree, listChangedFiles } from "./diff.ts";
+import { type ChangedFile, listChangedFiles } from "./diff.ts";
+import { findEmptyTree } from "../refs.ts";
 import { checkOptionalPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
 
 const commitFormat = "--format=commit %H%nAuthor: %an <%ae>%nDate: %aI%n%n%B";

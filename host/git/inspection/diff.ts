@@ -5,6 +5,7 @@ import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
+import { findEmptyTree } from "../refs.ts";
 import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
 import { checkOptionalPath, inspect, splitRecords } from "./inspect.ts";
 
@@ -44,12 +45,6 @@ export async function readGitDiff(options: DiffOptions): Promise<ChangedFile[]> 
   const head = await runGitReadOnly(["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], path);
   const base = head.exitCode === 0 ? "HEAD" : await findEmptyTree(path);
   return withNewFilesInIndex(path, (env) => listChangedFiles([base], options, env));
-}
-
-export async function findEmptyTree(repo: string): Promise<string> {
-  const args = ["hash-object", "-t", "tree", "--stdin"];
-  const failure = "Failed to calculate the empty Git tree";
-  return (await inspect(repo, args, failure, { stdin: "" })).stdout.trim();
 }
 
 type IndexEnvironment = { GIT_INDEX_FILE: string } | undefined;

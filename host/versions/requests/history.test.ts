@@ -7,6 +7,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts as contracts } from "#bridge/contracts/version.ts";
 import { ownAuthor } from "#host/git/commit-author.ts";
 import { startTestHost } from "#testing/host.ts";
+import { startRepository } from "#testing/repository.ts";
 import { commit } from "../test-support/test-preview.ts";
 
 const host = startTestHost();
@@ -340,4 +341,24 @@ test("a commit that a hook refuses leaves all as it was staged, and tells the ho
   const merged = window.request(gitContracts.commitChanges, { appId: app.id, message: "Both" });
   await expect(merged).rejects.toThrow("no semicolon");
   expect(readState()).toEqual(merging);
+});
+
+test("the first commit of a repository also holds the chosen files alone", async () => {
+  const app = host.addApp();
+  rmSync(join(app.folder, ".git"), { recursive: true });
+  startRepository(app.folder);
+  app.write({ "a.txt": "one", "b.txt": "one" });
+  const status = () => app.git("status", "--porcelain");
+  const untouched = status();
+  const hook = join(app.folder, ".git/hooks/pre-commit");
+  writeFileSync(hook, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const change = { appId: app.id, message: "Mine", filesToStage: ["a.txt"] };
+  const refused = window.request(gitContracts.commitChanges, change);
+  await expect(refused).rejects.toThrow("Failed to create commit");
+  expect(status()).toBe(untouched);
+
+  rmSync(hook);
+  app.git("add", "b.txt");
+  await window.request(gitContracts.commitChanges, change);
+  expect(status()).toBe("A  b.txt\n?? README.md");
 });
