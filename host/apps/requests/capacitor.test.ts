@@ -20,8 +20,15 @@ test("mobile projects are built and opened", async () => {
   // A test build opens no programs.
   expect(recorder.commands).toEqual(["npm run build", "npx cap sync"]);
   vi.stubEnv("NODE_ENV", "production");
-  await window.request(openIos, { appId });
-  expect(recorder.commands.at(-1)).toBe("npx cap open ios");
+  await window.request(openAndroid, { appId });
+  expect(recorder.commands.at(-1)).toBe("npx cap open android");
+});
+
+test.runIf(process.platform !== "darwin")("only a Mac can open the project of iOS", async () => {
+  const appId = projects.add("shop", { "capacitor.config.ts": "" }).id;
+  vi.stubEnv("NODE_ENV", "production");
+  await expect(window.request(openIos, { appId })).rejects.toThrow("Xcode runs only on macOS");
+  expect(recorder.commands).toEqual([]);
 });
 
 test.each([syncCapacitor, openIos, openAndroid])(

@@ -69,6 +69,11 @@ export function registerCapacitorHandlers(toolchain: AppToolchain): void {
         log.info(`Test mode: Simulating opening ${name} project in ${program}`);
         return;
       }
+      // There the command opens the folder in whatever program, and calls that a success.
+      if (id === "ios" && process.platform !== "darwin")
+        throw preconditionError(
+          "Xcode runs only on macOS. Its project is in the folder ios/App of this app.",
+        );
       await toolchain.runLoggedCommand({
         command: "npx",
         args: ["cap", "open", id],
