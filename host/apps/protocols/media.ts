@@ -1,5 +1,7 @@
 import { realpath } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
+import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 import { findMediaByName } from "../files/media-manifest.ts";
 import { answerSafely, answerWithFile, forbidden, notFound } from "./answers.ts";
@@ -34,7 +36,7 @@ export interface MediaProtocolOptions {
 /**
  * Serves `velkrin-studio-media://media/<app path>/<folder>/<kind>/<file>`, or the same with
  * `app-id/<id>` in place of the app's path: images, videos and screenshots of an app. With
- * `?thumbnail=1` it serves a small picture of a media file instead.
+ * `?thumbnail=1` it serves a small picture of a media file instead, and with `?text=1` a text to look at.
  */
 export function createMediaProtocolHandler(options: MediaProtocolOptions) {
   return (request: Request): Promise<Response> =>
@@ -49,8 +51,16 @@ export function createMediaProtocolHandler(options: MediaProtocolOptions) {
         if (kind !== "media") throw forbidden();
         return serveThumbnail(options.thumbnails, source, url.searchParams.get("v"));
       }
+      if (url.searchParams.get("text") === "1") return serveText(source.sourcePath);
       return answerWithFile(request, source.sourcePath);
     }, "Could not load media");
+}
+
+/** A browser takes a text without a named encoding for Latin, and saves a table or code unseen. */
+async function serveText(path: string): Promise<Response> {
+  const text = await readProjectText(dirname(path), basename(path));
+  const type = mimeTypeForPath(path) === "text/html" ? "text/html" : "text/plain";
+  return new Response(text, { headers: { "Content-Type": `${type}; charset=utf-8` } });
 }
 
 /** The browser may keep it only under an address that names the file's current version. */

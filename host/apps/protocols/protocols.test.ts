@@ -62,6 +62,18 @@ test("a video can be read from anywhere", async () => {
   expect(await answer(response)).toEqual([206, "video/webm", "789"]);
 });
 
+test("a text is shown whatever its encoding and kind, and can still be read as it is", async () => {
+  const saved = Buffer.from("Süß;5", "latin1");
+  writeFileSync(join(app, ".morvint", "media", "prices.csv"), saved);
+  writeFileSync(join(app, ".morvint", "media", "page.html"), "Süß");
+  const address = "velkrin-studio-media://media/app-id/3/.morvint/media";
+  const show = (name: string) => answer(serveMedia(new Request(`${address}/${name}`)));
+  expect(await show("prices.csv?text=1")).toEqual([200, "text/plain; charset=utf-8", "Süß;5"]);
+  expect(await show("page.html?text=1")).toEqual([200, "text/html; charset=utf-8", "Süß"]);
+  const file = await serveMedia(new Request(`${address}/prices.csv`));
+  expect(Buffer.from(await file.arrayBuffer())).toEqual(saved);
+});
+
 test.each([
   ["/shop/.morvint/media/a%20b.png", 200, "picture"],
   ["/app-id/3/.velkrinStudio/media/a%20b.png", 200, "picture"],

@@ -87,9 +87,13 @@ function MediaContent({
       return <audio {...props} title={alt} controls autoPlay />;
     case "image":
       return <Picture {...props} alt={alt} />;
-    default:
-      // The host serves these files in a sandbox of its own; the attribute would turn off PDFs.
-      // oxlint-disable-next-line react/iframe-missing-sandbox
-      return <iframe {...props} title={alt} className="size-9/10 rounded-2 bg-on-picture" />;
+    default: {
+      const src = /\.pdf$/i.test(imageUrl) ? imageUrl : `${imageUrl}?text=1`;
+      return (
+        // The host serves these files in a sandbox of its own; the attribute would turn off PDFs.
+        // oxlint-disable-next-line react/iframe-missing-sandbox
+        <iframe {...props} src={src} title={alt} className="size-9/10 rounded-2 bg-on-picture" />
+      );
+    }
   }
 }
