@@ -51,6 +51,11 @@ test.each([
     '<v-delete path="a" description="No &quot;b&quot;"></v-delete>\n',
   ],
   [
+    "escaped signs in a value",
+    '<v-rename from="Q&amp;A.tsx" to="R&D &quot;x&quot;.tsx"/>',
+    '<v-rename from="Q&amp;A.tsx" to="R&amp;D &quot;x&quot;.tsx"></v-rename>',
+  ],
+  [
     "a version range",
     "<v-add-dependency packages='react@>=18'/>",
     '<v-add-dependency packages="react@&gt;=18"></v-add-dependency>',

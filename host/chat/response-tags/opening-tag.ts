@@ -1,3 +1,5 @@
+import { decodeXmlAttribute } from "#bridge/shared/escaping.ts";
+
 /** An opening tag as a model has written it. */
 export interface OpeningTag {
   /** In lower case, without the prefix. */
@@ -43,7 +45,8 @@ export function readOpeningTag(
     const value = readValue(text, at, isWhole);
     if (!value) return undefined;
     const key = attribute[1]!.toLowerCase();
-    attributes[key] ||= value.text;
+    // The earlier answers that a model is shown have their signs escaped, and it does the same.
+    attributes[key] ||= decodeXmlAttribute(value.text);
     at = value.end;
   }
 }
