@@ -52,11 +52,11 @@ const hintsInOtherLanguages = [
   "değişme|aynen|mevcut|aynı kal|geri kalan",
   "giữ nguyên|không (?:thay )?đổi|còn lại|hiện có|như (?:trước|trên)|\\scũ(?:\\W*$|\\sở)|\\bv\\.v\\b",
   "tidak berubah|tidak ada perubahan|sisa kode|tetap sama|sisanya|seperti (?:semula|sebelumnya)|yang sudah ada",
-  "เหมือนเดิม|คงเดิม|โค้ดเดิม|ไม่เปลี่ยน|ที่เหลือ|ที่มีอยู่",
+  "เหมือนเดิม|คงเดิม|โค้ดเดิม|ไม่เปลี่ยน|ที่เหลือ|ที่มีอยู่|อื่น ?ๆ",
   "पहले जैस|बदलाव नहीं|अपरिवर्तित|मौजूदा|बाकी|আগের মতো|অপরিবর্তিত|বাকি",
   "كما هو|كما هي|دون تغيير|بدون تغيير|بقية|باقي|بدون تغییر|بقیه|مانند قبل",
   "ללא שינוי|כמו קודם|שאר ה|הקיי",
-  "დანარჩენ|უცვლელ|არსებულ|մնացած|անփոփոխ|qalan|dəyişməz|қалған|өзгеріссіз|qolgan|үлдсэн|mbetur|pa ndryshim",
+  "დანარჩენ|უცვლელ|არსებულ|იგივე|մնացած|անփոփոխ|նույն|նախկին|qalan|dəyişməz|қалған|өзгеріссіз|qolgan|үлдсэн|mbetur|pa ndryshim",
   "மீதமுள்ள|మిగిలిన|మిగతా|ಉಳಿದ|ബാക്കി|उर्वरित|बाँकी|બાકી|ਬਾਕੀ|باقی|ඉතිරි|ကျန်|នៅសល់|ທີ່ເຫຼືອ",
   "የቀሩ|ቀሪ|li[yz]?obaki|bila mabadiliko|natitira|walang pagbabago|oorblywend|onveranderd",
   "不变|同上|原有代码|后续代码|以下同様|以降は同じ|이하 동일|변경 없음|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략",
@@ -64,11 +64,18 @@ const hintsInOtherLanguages = [
 const hintInOtherLanguages = new RegExp(hintsInOtherLanguages.join("|"), "i");
 const others = [
   "others?|übrigen|anderen|autres|demás|demais|outr[oa]s|altr[ie]|overige|andere|övriga|øvrige|muut",
-  "ostatní|ostatn[éý]|inne|ostal[aei]|остал[аеи]|celelalte|прочие|другие|інші|другите|diğer",
+  "ostatní|ostatn[éý]|inne|ostal[aei]|остал[аеи]|celelalte|прочие|другие|інші|другите|diğer|άλλ(?:α|οι|ες)",
+  "մյուս(?:ներ)?ը?|այլ|სხვა|басқа|boshqa|digər|बाकी|अन्य|दूसरे|इतर|অন্য(?:ান্য)?|અન્ય|ਹੋਰ|மற்ற|ఇతర|ಇತರ|മറ്റ്|ሌሎች",
 ].join("|");
+const othersAfterNoun = "khác|lain|lainnya|(?:ال)?أخرى|دیگر|האחר(?:ים|ות)|[nwz]\\w?ngine";
+const word = "[\\p{L}\\p{M}]+";
+const noWord = "[^\\p{L}\\p{M}]";
 /** As a whole note, such as "the other dishes". More words tell something about them. */
 const otherThings = new RegExp(
-  `^\\P{L}*(?:(?:keep|all|the|die|alle|les|los|las|os|as|gli) )*(?:(?:${others})(?!\\p{L})|其他|其它|その他の|他の|다른)\\P{L}*(?:\\p{L}+\\P{L}*){0,2}$`,
+  [
+    `^${noWord}*(?:(?:keep|all|the|die|alle|les|los|las|os|as|gli) )*(?:(?:${others})(?!${word})|其他|其它|その他の|他の|다른)${noWord}*(?:${word}${noWord}*){0,2}$`,
+    `^${noWord}*(?:${word}${noWord}+){1,3}(?:${othersAfterNoun})${noWord}*$`,
+  ].join("|"),
   "iu",
 );
 

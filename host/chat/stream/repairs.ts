@@ -217,7 +217,7 @@ const askForMissingRows: Repair = async (answering, end) => {
   const missing = files.describeMissingRows();
   if (missing === "") return end;
   logger.warn("Asking for rows that files may lack");
-  const instruction = `${missing}\n\nWhat you write as a whole file replaces it, so begin with its first line. If nothing is missing, answer only with the word: complete.`;
+  const instruction = `${missing}\n\nReplace a line with \`velkrin-studio-search-replace\`. What you write as a whole file replaces all of it, so that must begin with its first line. If nothing is missing, answer only with the word: complete.`;
   const conversation = [...answered(turn), user(instruction)];
   const { length } = answer.text;
   answer.append("\n\n");
