@@ -1,6 +1,5 @@
 import { createLogger } from "#host/base/logging.ts";
 import { gitConflictMarkers } from "./conflict-markers.ts";
-import { isMergeOrRebaseInProgress } from "./merges.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   gitCommit,
@@ -63,7 +62,7 @@ class GitService {
 
   /** Staging a file in conflict marks it as resolved, so one with markers left stays unstaged. */
   async stageFile(file: { path: string; filepath: string }): Promise<void> {
-    if (isMergeOrRebaseInProgress(file) && (await gitConflictMarkers(file)) === "left") return;
+    if ((await gitConflictMarkers(file)) === "left") return;
     await gitStageFile(file);
   }
 

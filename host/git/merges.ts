@@ -46,6 +46,13 @@ export function isRebaseInProgress({ path }: Repository): boolean {
   return hasEntry(path, "rebase-apply") || hasEntry(path, "rebase-merge");
 }
 
+/** Whether a cherry-pick or revert has stopped: git gives its author and date to whatever is committed next. */
+export function isPickInProgress({ path }: Repository): boolean {
+  const isOpen = hasEntry(path, "CHERRY_PICK_HEAD") || hasEntry(path, "REVERT_HEAD");
+  // A rebase picks commits, too.
+  return isOpen && !isRebaseInProgress({ path });
+}
+
 export function isMergeOrRebaseInProgress(repository: Repository): boolean {
   return isMergeInProgress(repository) || isRebaseInProgress(repository);
 }
@@ -163,11 +170,12 @@ async function assertSparesChanges(
   assertNothingInTheWay(await tryMove(path, move, "Failed to prepare the merge"));
 }
 
-/** Commits a merge that is in progress and has no conflicts left. */
+/** Commits a merge, or a cherry-pick or revert, that is in progress and has no conflicts left. */
 export async function gitConcludeMerge({ path }: Repository): Promise<void> {
-  if (!isMergeInProgress({ path }) || (await gitConflictedFiles({ path })).length > 0) return;
-  // Without an editor, git would keep its comment lines in the message.
-  const args = ["commit", "--no-edit", "--cleanup=strip"];
+  const isOpen = isMergeInProgress({ path }) || isPickInProgress({ path });
+  if (!isOpen || (await gitConflictedFiles({ path })).length > 0) return;
+  // Without an editor, git would keep its comment lines in the message. Nothing may be left of a cherry-pick.
+  const args = ["commit", "--no-edit", "--cleanup=strip", "--allow-empty"];
   await makeOwnCommit(path, args, "Failed to conclude the merge");
 }
 

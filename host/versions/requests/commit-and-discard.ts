@@ -16,6 +16,7 @@ import {
   gitRebaseContinue,
   isMergeInProgress,
   isMergeOrRebaseInProgress,
+  isPickInProgress,
   isRebaseInProgress,
   isRebasePausedByUser,
   readRebasedAuthor,
@@ -32,7 +33,7 @@ export function registerCommitAndDiscard(): void {
     const commit = await runGitChangeOperation(request.appId, "commit", async (path) => {
       const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
-      else await assertNoConflicts(path);
+      await assertNoConflicts(path);
       const hasStopped = await isStoppedByConflict(path);
       const isRebased = hasStopped && isRebaseInProgress({ path });
       const author = isRebased ? await readRebasedAuthor({ path }) : [];
@@ -79,8 +80,9 @@ async function discard(
   const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
   let files = shown.filter((_, index) => isAsShown[index]);
   let branch: string | null = null;
-  if (await isStoppedByConflict(path)) {
-    if (isMergeInProgress({ path })) await gitMergeAbort({ path, keepFiles });
+  const isPick = isPickInProgress({ path });
+  if (isPick || (await isStoppedByConflict(path))) {
+    if (isPick || isMergeInProgress({ path })) await gitMergeAbort({ path, keepFiles });
     else branch = await gitRebaseAbort({ path, keepFiles });
     // What was changed beside it is left.
     const left = new Set((await listUncommittedFiles({ path })).map((file) => file.path));

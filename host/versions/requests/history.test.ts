@@ -1,10 +1,12 @@
-import { existsSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { updateApp } from "#host/apps/app-records.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts as contracts } from "#bridge/contracts/version.ts";
+import { fileVersionOf } from "#host/apps/files/save-file.ts";
 import { ownAuthor } from "#host/git/commit-author.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startRepository } from "#testing/repository.ts";
@@ -269,6 +271,35 @@ test.each([
     expect(app.git("log", "--format=%H")).toContain(theirs);
     expect(app.git("log", "-1", "--format=%an %at")).toContain(author);
     expect(existsSync(join(app.folder, ".git/rebase-merge"))).toBe(false);
+  },
+);
+
+test.each(["cherry-pick other", "revert --no-edit HEAD~1", "stash pop"])(
+  "conflicts of git %s are committed by nobody, and a discard ends it",
+  async (command) => {
+    const app = host.addApp({ "a.txt": "one\n" });
+    const appId = app.id;
+    app.git("switch", "--quiet", "--create=other");
+    commit(app, { "a.txt": "theirs\n" });
+    const byOlena = ["--author=Olena <olena@example.com>", "--date=1700000000 +0200"];
+    app.git("commit", "--quiet", "--amend", "--no-edit", ...byOlena);
+    app.git("switch", "--quiet", "main");
+    app.write({ "a.txt": "stashed\n" });
+    app.git("stash", "--quiet");
+    for (const text of ["two\n", "three\n"]) commit(app, { "a.txt": text });
+    expect(() => app.git(...command.split(" "))).toThrow();
+    const marked = readFileSync(join(app.folder, "a.txt"), "utf8");
+    const content = `title\n${marked}`;
+    const edited = { appId, filePath: "a.txt", content, seen: fileVersionOf(marked) };
+    await window.request(appContracts.editAppFile, edited);
+    for (const isSafeguard of [false, true]) {
+      const change = { appId, message: "Mine", isSafeguard };
+      await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("markers");
+    }
+
+    const files = await window.request(gitContracts.getUncommittedFiles, { appId });
+    await window.request(gitContracts.discardChanges, { appId, files });
+    expect(app.git("status")).toBe("On branch main\nnothing to commit, working tree clean");
   },
 );
 
