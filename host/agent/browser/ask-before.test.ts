@@ -54,6 +54,10 @@ http://a.evil.example/?d=1
   const text = `<a href="install">Install</a> [API](/api/v2.md) https://other.example/x?a=1&amp;b=2.
     <a href='/l/?to=https%3A%2F%2Ffound.example%2Fpage'>Found</a>`;
   noteNamedAddresses(chatId, "https://docs.tool.example/guide/start", text);
+  // What all its parts would take is more than the memory of a computer.
+  const endless = "a/".repeat(400_000);
+  noteNamedAddresses(chatId, `https://docs.tool.example/${endless}`);
+  noteNamedAddresses(chatId, "https://docs.tool.example/", `<a href="${endless}">All</a>`);
   const moved = '<a href="laws/131">131</a>';
   noteNamedAddresses(chatId, "https://law.example/", moved, "https://law.example/ar/index");
   // It repeats what the model has asked it for.

@@ -32,6 +32,8 @@ interface Sites {
 }
 const sitesOfChats = new Map<number, Sites>();
 const mostNamed = 20_000;
+/** Servers take none that is much longer. A page can give itself one of a megabyte, and link to it. */
+const longestAddress = 4_000;
 /** In one that was forgotten, the user is asked again. */
 const mostChats = 50;
 
@@ -83,11 +85,13 @@ const links =
 
 /** Notes a page that was requested, and where its text leads. Redirects may have led to its `source`. */
 export function noteNamedAddresses(chatId: number, page: string, text = "", source = page): void {
+  if (Math.max(page.length, source.length) > longestAddress) return;
   const { named, visited } = sitesOf(chatId);
   for (const one of [page, source]) note(visited, withoutProtocol(one));
   if (!isPlain(page) && !isNamedByOthers(withoutProtocol(page), chatId)) return;
   for (const [whole, ...parts] of text.matchAll(links)) {
     const link = parts.find((part) => part !== undefined) ?? whole;
+    if (link.length > longestAddress) continue;
     const url = URL.parse(link.replaceAll("&amp;", "&").replace(/[.,;:!]+$/, ""), source);
     if (!url || !/^https?:$/.test(url.protocol)) continue;
     // Search engines lead through a page of their own.
