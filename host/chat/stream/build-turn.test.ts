@@ -268,6 +268,21 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
   expect(readFileSync(join(place, "b.csv"), "utf8")).toBe("mine");
 });
 
+test("what a stopped answer has written keeps the user's later changes, too", async () => {
+  writeSettings({ autoApproveChanges: false });
+  const text = "one\n\n\n\ntwo\n";
+  const { app, chat } = await openChat({ "a.ts": text });
+  model.stream(`${writeTag("a.ts", text.replace("one", "1"))}\nAnd now`);
+  const turn = await chat.submit("Count");
+  await chat.shows("And now");
+  await chat.cancel();
+  await chat.completionOf(turn);
+  app.write({ "a.ts": text.replace("two", "mine") });
+  const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };
+  await host.window.request(proposalContracts.approveProposal, answer);
+  expect(app.git("show", "HEAD:a.ts")).toBe("1\n\n\n\nmine");
+});
+
 test("a canned answer is paced by acknowledgements and applied like a model's", async () => {
   const { app, chat } = await openChat();
   await chat.send("[velkrin-studio-qa=write]");

@@ -3,7 +3,7 @@ import { ShownTexts } from "../known-files/replaced-texts.ts";
 import { isBuildingMode } from "../records/chat-mode.ts";
 import type { ChatServices } from "../records/services.ts";
 import { assembleContext } from "./context.ts";
-import { ModelCalls } from "./model-calls.ts";
+import { type CallEnd, ModelCalls } from "./model-calls.ts";
 import { repairs } from "./repairs.ts";
 import { ResponseWriter } from "./response-writer.ts";
 import { onlyReads } from "./system-prompt.ts";
@@ -23,12 +23,17 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const context = await assembleContext(services, turn, writer);
   const model = new ModelCalls(turn, context, writer);
   const shown = new ShownTexts(context);
-  let end = await model.call();
-  for (const repair of repairs)
-    if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup, shown }, end);
-  await turn.inFolder((folder) =>
-    shown.noteReplaced({ id: turn.assistantMessageId, text: answer.text }, folder),
-  );
+  let end: CallEnd;
+  try {
+    end = await model.call();
+    for (const repair of repairs)
+      if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup, shown }, end);
+  } finally {
+    // What a stop has left can be approved as well.
+    await turn.inFolder((folder) =>
+      shown.noteReplaced({ id: turn.assistantMessageId, text: answer.text }, folder),
+    );
+  }
 
   if ("error" in end) return { error: end.error };
   if (end.kind === "step-limit") {
