@@ -1,30 +1,38 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { copyLiveDatabase } from "#host/core/database/copy.ts";
 import { apps, closeDatabase, db } from "#host/core/database/index.ts";
 import { setShellUserData } from "#host/core/folders.ts";
 import { openData } from "./open-data.ts";
 
-test("a database that was emptied or lost is replaced, and the user is told", async () => {
-  const userData = mkdtempSync(join(tmpdir(), "open-data-"));
+let userData: string;
+let file: string;
+let shown: string[];
+const dialogs = {
+  message: async () => 0,
+  error: async (title: string, text: string) => void shown.push(`${title}: ${text}`),
+};
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), "open-data-"));
+  file = join(userData, "morvint.db");
+  shown = [];
   setShellUserData(userData);
-  onTestFinished(() => {
-    closeDatabase();
-    setShellUserData(null);
-    rmSync(userData, { recursive: true });
-  });
-  const shown: string[] = [];
-  const dialogs = {
-    message: async () => 0,
-    error: async (title: string, text: string) => void shown.push(`${title}: ${text}`),
-  };
+});
+afterEach(() => {
+  closeDatabase();
+  setShellUserData(null);
+  rmSync(userData, { recursive: true });
+});
+
+test("a database that was emptied or lost is replaced, and the user is told", async () => {
   // On the first start they come from the older product, and no database was there to be lost.
   writeFileSync(join(userData, "user-settings.json"), '{"hasRunBefore":true}');
   expect(await openData(dialogs)).toBe(true);
   expect(shown).toEqual([]);
 
-  const file = join(userData, "morvint.db");
   for (const lose of [() => writeFileSync(file, ""), () => rmSync(file)]) {
     closeDatabase();
     lose();
@@ -35,4 +43,28 @@ test("a database that was emptied or lost is replaced, and the user is told", as
     expect.stringMatching(/^The database was empty: .*no earlier copy.*apps are untouched/s),
     expect.stringMatching(/^The database was missing: /),
   ]);
+});
+
+test("a backup in place of a killed run's database is opened as it is", async () => {
+  const backup = join(userData, "backup.db");
+  const addApps = (name: string) =>
+    db.transaction(() => {
+      for (let i = 0; i < 500; i++) db.insert(apps).values({ name, path: name }).run();
+    });
+  await openData(dialogs);
+  addApps("Old");
+  closeDatabase();
+  await copyLiveDatabase(file, backup);
+
+  await openData(dialogs);
+  addApps("New");
+  cpSync(`${file}-wal`, `${backup}-wal`);
+  closeDatabase();
+  cpSync(`${backup}-wal`, `${file}-wal`);
+  cpSync(backup, file);
+
+  writeFileSync(join(userData, ".last_version"), "0.0.1");
+  expect(await openData(dialogs)).toBe(true);
+  expect(db.$client.pragma("integrity_check", { simple: true })).toBe("ok");
+  expect(db.selectDistinct({ name: apps.name }).from(apps).all()).toEqual([{ name: "Old" }]);
 });

@@ -4,6 +4,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { BackupManager } from "#host/core/backups.ts";
+import { removeForeignLog } from "#host/core/database/foreign-log.ts";
 import { getDatabasePath, initializeDatabase } from "#host/core/database/index.ts";
 import { isTooShortForDatabase } from "#host/core/database/open.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
@@ -23,6 +24,7 @@ const neededBytes = 1_000_000;
 export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
   removeUnfinishedWrites();
   const dbFile = getDatabasePath();
+  removeForeignLog(dbFile);
   const backups = new BackupManager({
     settingsFile: getSettingsPath(),
     dbFile,

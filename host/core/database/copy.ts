@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { constants, copyFile } from "node:fs/promises";
 import Sqlite from "better-sqlite3";
+import { declareWithoutLog } from "./foreign-log.ts";
 import { busyTimeoutMs } from "./open.ts";
 
 /**
@@ -8,6 +9,11 @@ import { busyTimeoutMs } from "./open.ts";
  * this process holds on it, so nothing else here may be at work on it.
  */
 export async function copyLiveDatabase(source: string, destination: string): Promise<void> {
+  await copyWhole(source, destination);
+  declareWithoutLog(destination);
+}
+
+async function copyWhole(source: string, destination: string): Promise<void> {
   const database = new Sqlite(source, { timeout: busyTimeoutMs, fileMustExist: true });
   try {
     database.pragma("wal_checkpoint(TRUNCATE)");
