@@ -118,6 +118,19 @@ test("closing gives up the lease, drops a waiting selection and ends with the pr
   expect([host.take(acquire), host.take(release).length, machines.dispatched]).toEqual([[], 1, []]);
 });
 
+test("a version that is chosen during the checkout of another follows it", async () => {
+  const { machines, client, publish } = await connect();
+  machines.answer = () => ({ kind: "applied" });
+  await client.send(appId, { type: "SELECT_VERSION", versionId: "aaaa" });
+  publish({ state: { type: "checking-out", session } });
+  const selecting = client.send(appId, { type: "SELECT_VERSION", versionId: "bbbb" });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(machines.dispatched).toHaveLength(1);
+  publish({ state: previewing });
+  await selecting;
+  expect(machines.dispatched[1]).toMatchObject({ encodedEvent: { versionId: "bbbb" } });
+});
+
 test("a restore drops a selection that still waits", async () => {
   const { machines, client, publish } = await connect();
   publish({ state: previewing });

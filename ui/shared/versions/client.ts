@@ -19,6 +19,18 @@ export function attempt<Result>(request: () => Promise<Result>): Promise<Result>
   return request().catch(request).catch(request);
 }
 
+/** The host takes no other version meanwhile. */
+async function endOfCheckout(actor: VersionPreviewActor): Promise<void> {
+  const end = Promise.withResolvers<void>();
+  const check = () => {
+    if (actor.getSnapshot().state.type !== "checking-out") end.resolve();
+  };
+  const stop = actor.subscribe(check);
+  check();
+  await end.promise;
+  stop();
+}
+
 /** The window's side of the version previews: it never changes a repository, it asks the host. */
 export class VersionPreviewClient {
   readonly panes = new VersionPaneStore();
@@ -95,6 +107,7 @@ export class VersionPreviewClient {
     const isWanted = () => this.interest.isSelectionEpochCurrent(appId, epoch);
     // The selection before this one has moved the actor's revision.
     await this.actor(appId).resync();
+    await endOfCheckout(this.actor(appId));
     if (!isWanted()) return null;
 
     const { acquired } = await this.interest.acquire(appId);
