@@ -8,7 +8,7 @@ import {
   gitLog,
 } from "./history.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
-import { gitInit } from "./working-tree.ts";
+import { gitCommit, gitInit } from "./working-tree.ts";
 
 const app = temporaryRepository({ "a.txt": "one\n", "b.txt": "b", ".gitignore": "*.log\n" });
 
@@ -32,6 +32,13 @@ test("the history is read newest first, with whole messages", async () => {
   rmSync(join(path, ".git/objects"), { recursive: true });
   mkdirSync(join(path, ".git/objects"));
   await expect(gitLog({ path })).rejects.toThrow("bad object");
+});
+
+test("a message keeps its letters, whatever encoding the user's own git writes", async () => {
+  const { path } = app;
+  app.git("config", "--global", "i18n.commitEncoding", "ISO-8859-1");
+  await gitCommit({ path, message: "Café", amend: true });
+  expect((await gitLog({ path }))[0]?.commit.message).toBe("Café\n");
 });
 
 test("a commit knows its files and their texts", async () => {

@@ -63,6 +63,8 @@ const inEveryRun: Setting[] = [
   // What we read, whatever the user wants to see in a terminal.
   ["status.showUntrackedFiles", "normal"],
   ["i18n.logOutputEncoding", "UTF-8"],
+  // As we write messages.
+  ["i18n.commitEncoding", "UTF-8"],
   // The others count more than the first.
   ...["ui", "diff", "grep", "push", "remote", "status", "transport"].map((output): Setting => [
     `color.${output}`,
