@@ -108,6 +108,10 @@ test.each([
   ["prices.ts", "{\n  soles: 40,\n  // 48 more repairs\n}", true],
   ["orders.csv", "1,Anna\n... 48 more\n", true],
   ["orders.md", "| 1 | Anna |\n| ... | ... |\n", true],
+  ["orders.ts", '[\n  { id: 1, name: "Anna" },\n  { id: 2, name: "..." },\n]', true],
+  ["orders.json", '[{\n  "name": "...",\n  "phone": "..."\n}]', true],
+  ["orders.html", "<tr>\n  <td>...</td>\n</tr>", true],
+  ["orders.ts", "[\n  1,\n  // և այլն\n]", true],
   ["orders.md", "1. Anna\n\n… (und 48 weitere)\n", true],
   ["a.ts", "[\n  1,\n  // { id: 2 },\n]", false],
   ["a.ts", "[\n  // 12 in all\n  1,\n]", false],
@@ -118,6 +122,7 @@ test.each([
   ["a.ts", "// First the name\n// ... and then the rest of\nstart();\n", false],
   ["a.ts", "[\n  ...[1, 2].map(start),\n  ...(0, all)(start),\n]", false],
   ["bn.json", '{ "loading": "লোড হচ্ছে…" }', false],
+  ["a.tsx", 'show("...");\n<Input\n  placeholder="..."\n/>', false],
 ])("in the new file %s, %j: a list has a gap: %s", (path, written, hasGap) => {
   expect(describeMissingRows(path, "", written) !== undefined).toBe(hasGap);
   expect(describeMissingRows(path, written, written)).toBeUndefined();

@@ -79,8 +79,11 @@ const otherThings = new RegExp(
   "iu",
 );
 
+const andSoOn =
+  /^\P{L}*(?:etc|and (?:so on|more)|usw|enz|osv|itd|atd|stb|vb|dll|[иі] т\. ?д|և այլն|და ა\. ?შ|वगैरह|ইত্যাদি|إلخ|等等?|など)\P{L}*$/iu;
+
 const tellsOfOthers = (line: string) =>
-  hint.test(line) || hintInOtherLanguages.test(line) || otherThings.test(line);
+  [hint, hintInOtherLanguages, otherThings, andSoOn].some((pattern) => pattern.test(line));
 
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
@@ -112,8 +115,16 @@ export function describeMissingRows(path: string, before: string, after: string)
 
 /** Rows of a table or a list have no comments: "... 48 more". */
 const missingRows = /^\W*(?:\.{3,}|…)\s*\(?(?:\p{L}+ )?\p{Nd}+(?:[.,]\p{Nd}{3})*(?:\s|\p{L}|\W*$)/u;
-/** "| ... | ... |" */
-const dottedRow = /^\W*(?:\.{3,}|…)(?:["\s]*[|,;]["\s]*(?:\.{3,}|…))+\W*$/;
+/** "| ... | ... |", or a cell of such a row. */
+const dottedRow =
+  /^\W*(?:\.{3,}|…)(?:["\s]*[|,;]["\s]*(?:\.{3,}|…))+\W*$|^<(?:td|li)\b[^>]*>(?:\.{3,}|…)<\//;
+
+/** `{ id: 9, name: "...", phone: "..." }` */
+function isDottedRecord(line: string): boolean {
+  if (!/^(?:[[{(]|["']?\w+["']?:\s)/.test(line) || line.includes("=")) return false;
+  const texts = line.replaceAll(/(["']?)\w+\1:/g, "").match(/(["'`]).*?\1/g) ?? [];
+  return texts.length > 0 && texts.every((text) => /^.(?:\.{3,}|…).$/.test(text));
+}
 const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
 const code = /["'`{}[\]=;]/;
 
@@ -125,7 +136,7 @@ export function describeGap(path: string, before: string, after: string): string
   const lines = after.split("\n").flatMap((line) => line.trim() || []);
   const mark = lines.find((line, index) => {
     if (known.has(line)) return false;
-    if (missingRows.test(line) || dottedRow.test(line)) return true;
+    if (missingRows.test(line) || dottedRow.test(line) || isDottedRecord(line)) return true;
     // Beside code, or below another comment, it tells more of these.
     if (!isComment(line) || isComment(lines[index - 1])) return false;
     if (findOmissionMark(path, "", line) !== undefined) return true;
