@@ -125,7 +125,8 @@ export const userSettingsSchema = openRecord({
   customAppsFolder: z.string().nullish(),
   /** A crash flag of older versions, cleared at start-up. */
   isRunning: flag,
-  lastKnownPerformance: performanceSnapshotSchema.optional(),
+  /** One that another version took may look different. */
+  lastKnownPerformance: performanceSnapshotSchema.optional().catch(undefined),
 
   hideLocalAgentNewChatToast: flag,
   skipNotificationBanner: flag,

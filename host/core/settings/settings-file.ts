@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
+import type { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import {
@@ -42,7 +43,9 @@ export function readSettingsFile(
   delete record.imageSearch;
   const preserved: PreservedSecret[] = [];
   decryptSecrets(record, preserveUndecryptable ? preserved : null);
-  const settings = migrateSettings(storedUserSettingsSchema.parse(record));
+  const { data, error } = storedUserSettingsSchema.safeParse(record);
+  const stored = data ?? storedUserSettingsSchema.parse(withoutUnknownChoices(record, error));
+  const settings = migrateSettings(stored);
   return { settings: userSettingsSchema.parse(settings), preserved };
 }
 
@@ -77,6 +80,17 @@ function decryptSecrets(record: PlainRecord, preserved: PreservedSecret[] | null
       isRecord(organization) && organization.accessToken && organization.refreshToken;
     if (!isComplete) delete organizations[slug];
   }
+}
+
+/** What only a newer version lets people choose must not cost them all settings in this one. */
+function withoutUnknownChoices(record: PlainRecord, { issues }: z.ZodError): PlainRecord {
+  const known: PlainRecord = { ...record };
+  for (const { code, path } of issues) {
+    const key = path.length === 1 ? String(path[0]) : "";
+    if (code === "invalid_value" && typeof known[key] === "string")
+      known[key] = valueAt(defaults, [key]);
+  }
+  return known;
 }
 
 const retiredKeys = ["enableNativeGit", "enableAutoFixProblems", "thinkingBudget"];

@@ -52,6 +52,11 @@ describe("reading", () => {
       { enableChatEventNotifications: true },
     ],
     ["keys of a newer version", { fromTheFuture: [1] }, { fromTheFuture: [1] }],
+    [
+      "choices of a newer version",
+      { releaseChannel: "nightly", lastKnownPerformance: {}, zoomLevel: "110" },
+      { releaseChannel: "stable", zoomLevel: "110" },
+    ],
   ])("brings %s to the current form", (_, file, expected) => {
     store(file);
     expect(readSettings()).toMatchObject(expected);
