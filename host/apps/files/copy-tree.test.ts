@@ -1,5 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { lstatSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
@@ -77,9 +84,9 @@ test("a folder is copied whole, and its links lead to the copy", async () => {
     "b/b": "",
   });
   symlinkSync("a.txt", join(app.path, "link"));
+  execFileSync("mkfifo", [join(app.path, "pipe")]);
   const target = join(app.home, "copy");
-  const isWanted = (path: string) => !path.endsWith(".git");
-  await copyDirectory(app.path, target, isWanted, { excludeNodeModules: true });
+  await copyDirectory(app.path, target, (path) => !/\/(\.git|node_modules)$/.test(path));
   expect(await listEveryFile(target)).toEqual([
     ".gitignore",
     "a.txt",
@@ -88,4 +95,15 @@ test("a folder is copied whole, and its links lead to the copy", async () => {
     "link",
   ]);
   expect(readlinkSync(join(target, "link"))).toBe("a.txt");
+});
+
+test("names stay that are in an old encoding, as an archive from Windows leaves them", async () => {
+  const source = join(app.home, "Bücher");
+  const folder = Buffer.concat([Buffer.from(`${source}/caf`), Buffer.from([0xe9])]);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(Buffer.concat([folder, Buffer.from([0x2f, 0xe9])]), "");
+  const target = join(app.home, "copy");
+  await copyDirectory(source, target);
+  const list = (cwd: string) => execFileSync("find", { cwd, encoding: "latin1" });
+  expect(list(target)).toBe(list(source));
 });

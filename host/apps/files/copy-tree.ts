@@ -1,23 +1,33 @@
-import { cp, lstat } from "node:fs/promises";
-import { basename } from "node:path";
+import { constants } from "node:fs";
+import { chmod, copyFile, lstat, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 
 /** Copies a file, or a folder with everything in it, except what `filter` refuses by its path. */
 export async function copyDirectory(
   source: string,
   target: string,
-  filter: (path: string) => boolean | Promise<boolean> = () => true,
-  { excludeNodeModules = false } = {},
+  filter: (path: string) => boolean = () => true,
 ): Promise<void> {
-  await cp(source, target, {
-    recursive: true,
-    // Else the links of the copy would lead into the original.
-    verbatimSymlinks: true,
-    filter: async (path) => {
-      const isLeftOut = excludeNodeModules && basename(path) === "node_modules";
-      const entry = await lstat(path);
-      // Reading a socket or pipe of a running program never ends.
-      const isStored = entry.isFile() || entry.isDirectory() || entry.isSymbolicLink();
-      return !isLeftOut && isStored && filter(path);
-    },
-  });
+  // Their bytes: on Linux a name need not be valid UTF-8, and a string would hold another one.
+  async function copy(from: Buffer, to: Buffer): Promise<void> {
+    if (!filter(from.toString())) return;
+    const entry = await lstat(from);
+    if (entry.isDirectory()) {
+      const isNew = await mkdir(to, { recursive: true });
+      const names = await readdir(from, { encoding: "buffer" });
+      await mapConcurrently(names, 8, (name) => copy(inside(from, name), inside(to, name)));
+      // Last: it may be a folder that nobody can write to.
+      if (isNew) await chmod(to, entry.mode);
+    } else if (entry.isFile() || entry.isSymbolicLink()) {
+      // Else a file would be written through a link that stands in its place.
+      await rm(to, { force: true });
+      // As it is: else the links of the copy would lead into the original.
+      if (entry.isSymbolicLink()) await symlink(await readlink(from, "buffer"), to);
+      else await copyFile(from, to, constants.COPYFILE_FICLONE);
+    }
+    // Reading a socket or pipe of a running program would never end.
+  }
+  await copy(Buffer.from(source), Buffer.from(target));
 }
+
+const inside = (folder: Buffer, name: Buffer) => Buffer.concat([folder, Buffer.from("/"), name]);
