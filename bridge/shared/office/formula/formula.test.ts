@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sheetOf } from "../test-support/sheets.ts";
-import { computeWorkbook, openWorkbook, type WorkbookValues } from "./recalculate.ts";
+import { computeWorkbook, openWorkbook, recompute, type WorkbookValues } from "./recalculate.ts";
 import { shiftFormulaReferences } from "./references.ts";
 import { createGrid, placeCells, type SheetCell } from "./sheet.ts";
 import { valueToText } from "./values.ts";
@@ -177,6 +177,14 @@ test("computing only what an edit affects gives the same values as computing eve
     computed = computeWorkbook(computed.workbook.with(index, { ...sheet, grid }), computed);
     expect(shown(computed.values)).toBe(shown(openWorkbook(computed.workbook).values));
   }
+});
+
+test("formulas that together read more than a window can are marked, and the others calculated", () => {
+  const workbook = [sheetOf([["1", "=SUM(A1:A2)", "=SUM(A1:B2)", "=A1+1"], ["2"]])];
+  const { values } = openWorkbook(workbook);
+  const cells = [1, 2, 3].map((col) => ({ sheet: 0, row: 0, col }));
+  const [row = []] = recompute(workbook, values, cells, 5).values.get("Sheet1") ?? [];
+  expect(row.slice(0, 4).map(valueToText)).toEqual(["1", "3", "Not calculated", "2"]);
 });
 
 test("a chain of 20,000 references and endless brackets don't overflow the stack", () => {

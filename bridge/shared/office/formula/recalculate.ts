@@ -55,6 +55,11 @@ const maxTextLength = 32_767;
 /** How much of a larger range counts; more only if a sheet has more. */
 const usualRows = 1000;
 const usualColumns = 100;
+/**
+ * How many cells the ranges of all formulas may read. Without a limit, a few kilobytes of somebody else's formulas keep
+ * the window busy for hours whenever a cell changes.
+ */
+const usualReads = 250_000_000;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
@@ -76,8 +81,10 @@ class Recalculation {
   /** The formulas under evaluation; each waits for the next. */
   readonly #pending: Task[] = [];
   #depth = 0;
+  #readsLeft: number;
 
-  constructor(workbook: Workbook, earlier: WorkbookValues) {
+  constructor(workbook: Workbook, earlier: WorkbookValues, mostReads: number) {
+    this.#readsLeft = mostReads;
     this.#sheets = workbook.map(({ id, grid, hasHiddenRows = false }) => ({
       hasHiddenRows,
       grid,
@@ -145,6 +152,8 @@ class Recalculation {
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
     const { minRow, maxRow, minCol, maxCol } = this.#filledPart(range);
+    this.#readsLeft -= (maxRow - minRow + 1) * (maxCol - minCol + 1);
+    if (this.#readsLeft < 0) raise(uncalculated);
     const rows = [];
     for (let row = minRow; row <= maxRow; row++) {
       const values = [];
@@ -232,8 +241,9 @@ export function recompute(
   workbook: Workbook,
   earlier: WorkbookValues,
   cells: WorkbookPosition[],
+  mostReads = usualReads,
 ): ComputedWorkbook {
-  const values = new Recalculation(workbook, earlier).compute(cells);
+  const values = new Recalculation(workbook, earlier, mostReads).compute(cells);
   return { workbook, values: new Map(workbook.map(({ id }, index) => [id, values[index] ?? []])) };
 }
 
