@@ -47,14 +47,25 @@ export function resolveControl(element: Element): Element | undefined {
   );
 }
 
-/** The button or link that a click on its icon or text is aimed at. */
+/**
+ * The button or link that a click on its icon or text is aimed at. A part of it may do something else, as the
+ * cross by which a chosen entry is removed.
+ */
 export function interactiveAround(element: Element): Element | undefined {
+  let part: Element | undefined;
   for (const node of [element, ...ancestorsOf(element)]) {
     if (interactiveTags.has(node.localName) || interactiveRoles.has(getAriaRole(node) ?? ""))
-      return node;
+      return part && part.textContent !== node.textContent ? part : node;
+    if (takesClicks(node)) part ??= node;
   }
   return undefined;
 }
+
+/** React keeps what an element does beside it, and listens in one place for all. */
+const takesClicks = (element: Element): boolean =>
+  Object.entries(element).some(
+    ([name, value]) => name.startsWith("__reactProps$") && (value as { onClick?: unknown }).onClick,
+  );
 
 export const retarget = (element: Element): Element =>
   interactiveAround(element) ?? shownAround(element);

@@ -10,6 +10,8 @@ const openingMs = 1000;
 export class HoverReveals {
   /** What the app has shown since the last press, with the element that the pointer had just reached. */
   readonly #revealed = new Map<Node, Element>();
+  /** Boxes that have grown from nothing below the pointer, which they do each time anew. */
+  readonly #grown = new WeakMap<Node, Element>();
   /** The classes that elements have got or lost since then, and what the pointer had reached first. */
   readonly #classes = new Map<Node, { names: Set<string>; reached: Element }>();
   readonly #observer = new MutationObserver((changes) => this.#note(changes));
@@ -47,7 +49,7 @@ export class HoverReveals {
     const rules = [...document.styleSheets].flatMap((sheet) => [...visibilityRules(sheet)]);
     const path: Element[] = [];
     for (const node of [element, ...ancestorsOf(element)]) {
-      const cause = this.#revealed.get(node);
+      const cause = this.#revealed.get(node) ?? this.#grown.get(node);
       if (cause?.isConnected && !node.contains(cause)) return cause;
       if (rules.some(({ selector }) => isByHovering(selector, node))) return besides(node);
       path.push(node);
@@ -59,7 +61,7 @@ export class HoverReveals {
     return undefined;
   }
 
-  /** Some buttons lie in a box that grows from nothing. */
+  /** Some buttons lie in such a box. */
   #noteGrowth({ target, propertyName }: TransitionEvent): void {
     const reached = this.#justReached();
     if (!reached || !(target instanceof Element) || !/^(width|height)$/.test(propertyName)) return;
@@ -67,7 +69,7 @@ export class HoverReveals {
       const [first] = effect instanceof KeyframeEffect ? effect.getKeyframes() : [];
       return first?.[propertyName] === "0px";
     });
-    if (hasGrown) this.#revealed.set(target, reached);
+    if (hasGrown) this.#grown.set(target, reached);
   }
 
   #justReached(): Element | undefined {

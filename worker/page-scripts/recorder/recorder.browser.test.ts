@@ -355,6 +355,36 @@ test.each([
   },
 );
 
+test("the buttons that a field shows below the pointer are found there also after typing into it", async () => {
+  await record(`<style>
+      i { display: inline-block; overflow: hidden; width: 0; transition: width 0.1s }
+      p:hover i { width: 20px }
+    </style><p><input aria-label="Guests"><i>+</i></p>`);
+  await page.getByLabel("Guests").hover();
+  await page.getByText("+").waitFor();
+  await page.getByLabel("Guests").click();
+  await panel.keyboard.type("4");
+  await page.getByText("+").click();
+  const field = 'await page.getByRole("textbox", { name: "Guests", exact: true })';
+  expect(await takeStatements()).toEqual([
+    `${field}.fill("4");`,
+    `${field}.hover();`,
+    'await page.getByText("+", { exact: true }).click();',
+  ]);
+});
+
+test("a part of a button that does something else is clicked itself, and not when the button is", async () => {
+  await record(`<button>Red <b data-testid="remove">×</b> or more</button><script>
+    document.querySelector("b").__reactProps$1 = { onClick() {} };
+  </script>`);
+  await page.getByText("×").click();
+  await page.getByRole("button").click({ position: { x: 12, y: 9 } });
+  expect(await takeStatements()).toEqual([
+    'await page.getByTestId("remove").click();',
+    'await page.getByRole("button", { name: "Red × or more", exact: true }).click();',
+  ]);
+});
+
 test("a menu that opens before the pointer is said to be over its title is opened by the title", async () => {
   // React tells a component that the pointer enters it when that leaves what is beside it.
   await record(`<nav style="padding: 20px"><b>Edit</b></nav><menu></menu><script>
