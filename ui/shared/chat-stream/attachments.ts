@@ -1,5 +1,6 @@
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import type { ChatAttachment } from "#ui/base/state/composer.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export type { ChatAttachment };
 
@@ -9,7 +10,11 @@ export async function encodeAttachments(
 ): Promise<EncodedAttachment[]> {
   const encoded: EncodedAttachment[] = [];
   for (const { file, type } of attachments) {
-    const data = await readAsDataUrl(file);
+    const data = await readAsDataUrl(file).catch(() => {
+      // A folder that was dropped, or a file that has gone since. The browser does not say which.
+      const { name } = file;
+      throw new Error(String(phrase("chat:transcript.lastTurn.couldNotReadAttachment", { name })));
+    });
     encoded.push({ name: file.name, type: file.type, data, attachmentType: type });
   }
   return encoded;
