@@ -21,6 +21,16 @@ export function fromAppRoot(appPath: string, path: string): string {
   return asOnDisk(appPath, path.replace(/^\/(?!\/)/, ""));
 }
 
+/** The same for a list, without the paths that can't be in the app. */
+export const listFromAppRoot = (appPath: string, paths: readonly string[]): string[] =>
+  paths.flatMap((path) => {
+    try {
+      return fromAppRoot(appPath, path);
+    } catch {
+      return [];
+    }
+  });
+
 /**
  * Files from a Mac may have "ü" in their names as two characters, of which a model makes one. Of the
  * Bengali "ড়", which is one character on most keyboards, many make two.

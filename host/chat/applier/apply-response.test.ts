@@ -98,6 +98,18 @@ test("keeps a file that somebody has made since where the answer has a new one",
   expect(readFileSync(join(place, "a.csv"), "utf8")).toBe("mine\n");
 });
 
+test("a file that the answer copies and deletes, or moves, is copied before", async () => {
+  const app = host.addApp({ "a.ts": "a", "old/b.ts": "b", "c.ts": "c", "e.ts": "e" });
+  const copy = (from: string, to: string) => tag("copy", { from, to });
+  const deletions = ["a.ts", "e.ts", "old/"].map((path) => tag("delete", { path }));
+  const move = tag("rename", { from: "c.ts", to: "d.ts" });
+  const copies = [copy("a.ts", "new/a.ts"), copy("old/b.ts", "e.ts"), copy("c.ts", "c.bak")];
+  const { outputs } = await apply(app, [...deletions, move, ...copies, edit("new/a.ts", "a", "A")]);
+  expect(outputs).toEqual([]);
+  expect(app.git("ls-files")).toBe("c.bak\nd.ts\ne.ts\nnew/a.ts");
+  expect([read(app, "new/a.ts"), read(app, "e.ts")]).toEqual(["A", "b"]);
+});
+
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
   await apply(app, [write("a.csv", "name\nBert")]);

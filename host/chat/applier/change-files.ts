@@ -1,4 +1,5 @@
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
+import { listFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -53,10 +54,18 @@ export function listReplacedPaths(response: string): string[] {
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
   // Before the answer itself moves or copies a file there.
   await keepLaterFiles(response, context);
-  const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
-  const renamed = await renameFiles(tags.parseRenameTags(response), context);
+  // Models also move a file by a copy and a deletion.
+  const [deletions, renames] = [tags.parseDeleteTags(response), tags.parseRenameTags(response)];
+  const leaving = [...deletions, ...renames.map(({ from }) => from)];
+  const isLeaving = ({ from }: tags.RenameTag) =>
+    leaving.some((path) => `${from}/`.startsWith(path.replace(/\/?$/, "/")));
+  const allCopies = tags.parseCopyTags(response);
+  const saved = await copyFiles(allCopies.filter(isLeaving), context);
+  const copies = allCopies.filter((copy) => !isLeaving(copy));
+  const others = deletions.filter((path) => !saved.includes(path));
+  const deleted = await deleteFiles(others, context);
+  const renamed = await renameFiles(renames, context);
   const { writes, edits } = tags.parseFileChanges(response);
-  const copies = tags.parseCopyTags(response);
   const isEdited = ({ to }: tags.RenameTag) =>
     edits.some(({ path }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
   // The edits of a copy are written for what its source holds before its own edits.
@@ -65,7 +74,7 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const otherCopies = copies.filter((copy) => !isEdited(copy));
   const copied = await copyFiles(otherCopies, context);
   const written = await writeFiles(writes, context);
-  const all = [...editedCopies, ...edited, ...copied, ...written];
+  const all = [...saved, ...editedCopies, ...edited, ...copied, ...written];
   return { deleted, renamed, written: new Set(all) };
 }
 
@@ -74,14 +83,17 @@ export async function changeFiles(response: string, context: Context): Promise<F
  * are kept, unless the new text can be merged with theirs.
  */
 async function keepLaterFiles(response: string, { appPath, shownTexts, report }: Context) {
-  const written = new Set(tags.parseFileChanges(response).writes.map(({ path }) => path));
-  const paths = [...written, ...tags.listRemovedFiles(response)].filter(
+  const writes = tags.parseFileChanges(response).writes.map(({ path }) => path);
+  const written = new Set(listFromAppRoot(appPath, writes));
+  const removed = listFromAppRoot(appPath, tags.listRemovedFiles(response));
+  const paths = [...written, ...removed].filter(
     (path) => shownTexts[path] === null || (shownTexts[path] && !written.has(path)),
   );
   const present = await readPresentTexts(appPath, paths);
-  const later = [...present.keys()].filter((path) => present.get(path) !== shownTexts[path]);
+  const isLater = (path: string) => present.has(path) && present.get(path) !== shownTexts[path];
+  const later = [...new Set(paths.filter(isLater))];
   const { warning } = await replaceFiles(appPath, ({ keepFiles }) => keepFiles(later));
-  const deleted = tags.parseDeleteTags(response);
+  const deleted = listFromAppRoot(appPath, tags.parseDeleteTags(response));
   for (const path of later) {
     const end = deleted.includes(path) ? "deleted" : "replaced";
     const message = `${path} had changed since the answer was begun, and was ${end}`;

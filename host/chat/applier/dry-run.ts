@@ -10,6 +10,7 @@ import {
   type FileTag,
   findFormerPath,
   parseCopyTags,
+  parseDeleteTags,
   parseFileChanges,
   parseRenameTags,
   type RenameTag,
@@ -36,6 +37,7 @@ export class DryRun {
   readonly #copies = new Map<string, string>();
   readonly #fitting: FileTag[] = [];
   readonly #shown: ShownTexts;
+  readonly #asked = new Set<string>();
   readonly #lacks = new Map<string, string | undefined>();
 
   constructor(shown: ShownTexts) {
@@ -60,7 +62,9 @@ export class DryRun {
       const written = { path: realPath, written: content, present };
       const issue =
         file &&
-        ((await this.#findUnseen(appPath, realPath)) ?? (await findOmission(appPath, written)));
+        ((await this.#findUnseen(appPath, realPath)) ??
+          (await findOmission(appPath, written)) ??
+          (present === "" ? this.#findNamesake(realPath, text) : undefined));
       if (issue) {
         unfit.push({ ...issue, tag: { path, content, isWhole: true } });
         continue;
@@ -94,6 +98,17 @@ export class DryRun {
   describeMissingRows(): string {
     const notes = [...this.#lacks].flatMap(([path, note]) => (note ? `${path}: ${note}` : []));
     return notes.join("\n");
+  }
+
+  /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */
+  #findNamesake(path: string, text: string): Unfit | undefined {
+    const leaving = [...parseDeleteTags(text), ...parseRenameTags(text).map(({ from }) => from)];
+    const namesake = this.#shown.findNamesake(path);
+    if (!namesake || leaving.includes(namesake) || this.#asked.has(path)) return undefined;
+    this.#asked.add(path);
+    return {
+      problem: `There is no such file, but there is ${namesake}, which would stay as it is. If you meant that one, write the tag again with its path. Else write it again as it was.`,
+    };
   }
 
   async #findUnseen(appPath: string, path: string): Promise<Unfit | undefined> {

@@ -15,8 +15,10 @@ export function editShownText(
 ): BlocksResult {
   const shown = maskSecrets(text, path);
   const result = { content: shown, error: "", ...edit(shown) };
-  const omission = result.success && describeOmission(path, shown, result.content);
-  if (omission) return { success: false, content: shown, error: omission };
+  const problem =
+    result.success &&
+    (result.content === shown ? changesNothing : describeOmission(path, shown, result.content));
+  if (problem) return { success: false, content: shown, error: problem };
   if (!result.success || shown === text) return result;
   const content = withHiddenValues(result.content, shown, text);
   if (content !== null && maskSecrets(content, path) === maskSecrets(result.content, path))
@@ -24,6 +26,9 @@ export function editShownText(
   const error = `${path} has values that are hidden from you. Leave each ${redacted} where it is, or write a new value in its place.`;
   return { success: false, content: shown, error };
 }
+
+/** Weak models write the present lines as the new ones, too, and tell the user that all is done. */
+const changesNothing = "It changes nothing: the new text is the same as the present one.";
 
 /** From the first hidden value of a line to its last. */
 const hiddenPart = /\[redacted\](?:.*\[redacted\])?/;

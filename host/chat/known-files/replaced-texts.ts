@@ -2,6 +2,7 @@ import type { ModelMessage } from "ai";
 import { toPlainText } from "#bridge/shared/line-ends.ts";
 import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
+import { listFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
 import {
@@ -20,6 +21,13 @@ interface Prompts {
   systemPrompt: string;
   messages: readonly ModelMessage[];
 }
+
+/** Without what models forget or guess: the folder of the sources, capitals, and the kind of script. */
+const plainPath = (path: string) =>
+  path
+    .toLowerCase()
+    .replace(/^(?:@|src)\//, "")
+    .replace(/\.[jt]sx?$/, "");
 
 /** The texts of files that the prompts of a turn without tools have shown to its model. */
 export class ShownTexts {
@@ -47,6 +55,12 @@ export class ShownTexts {
     this.#added.add(path);
   }
 
+  /** Another file that the model may mean by the path of a new one. */
+  findNamesake(path: string): string | undefined {
+    const wanted = plainPath(path);
+    return [...this.#texts.keys()].find((each) => each !== path && plainPath(each) === wanted);
+  }
+
   /** Whether there is a text that the model would replace without having seen it. */
   async lacks(folder: string, path: string): Promise<boolean> {
     if (this.#texts.has(path) || this.#added.has(path) || isDrawing(path)) return false;
@@ -64,9 +78,10 @@ export class ShownTexts {
   async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
     const texts: FileNews["texts"] = {};
     const renames = parseRenameTags(answer.text);
-    const writes = parseFileChanges(answer.text).writes.map(({ path }) => path);
+    const written = parseFileChanges(answer.text).writes.map(({ path }) => path);
+    const writes = listFromAppRoot(folder, written);
     const formerPaths = writes.map((path) => findFormerPath(path, renames));
-    const removed = listRemovedFiles(answer.text);
+    const removed = listFromAppRoot(folder, listRemovedFiles(answer.text));
     const presentTexts = await readPresentTexts(folder, [...formerPaths, ...removed]);
     for (const path of removed) texts[path] = presentTexts.get(path) ?? null;
     for (const [index, path] of writes.entries()) {

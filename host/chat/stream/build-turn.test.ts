@@ -251,7 +251,7 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
   const copies = ["copy.csv", "logo.png"].map(
     (to) => `<velkrin-studio-copy from="c.csv" to="${to}"></velkrin-studio-copy>`,
   );
-  const deletion = '<velkrin-studio-delete path="b.csv"></velkrin-studio-delete>';
+  const deletion = '<velkrin-studio-delete path="/b.csv"></velkrin-studio-delete>';
   model.reply([move, writeTag("new.ts", rows.replace("one", "1")), ...copies, deletion].join("\n"));
   await chat.send("Tidy up");
   app.write({ "a.ts": rows.replace("two", "mine"), "b.csv": "mine", "copy.csv": "mine" });
@@ -272,7 +272,7 @@ test("what a stopped answer has written keeps the user's later changes, too", as
   writeSettings({ autoApproveChanges: false });
   const text = "one\n\n\n\ntwo\n";
   const { app, chat } = await openChat({ "a.ts": text });
-  model.stream(`${writeTag("a.ts", text.replace("one", "1"))}\nAnd now`);
+  model.stream(`${writeTag("/a.ts", text.replace("one", "1"))}\nAnd now`);
   const turn = await chat.submit("Count");
   await chat.shows("And now");
   await chat.cancel();

@@ -129,6 +129,28 @@ test("a file that leaves code out again stays as it is, and the user is told", a
   expect(await chat.answer()).toContain("Skipped writing a.ts");
 });
 
+test("an edit that changes nothing is written again", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  model.reply(searchReplaceTag("a.ts", "one", "one"), searchReplaceTag("a.ts", "one", "1"));
+  await chat.send("Edit");
+  expect(sentText()).toContain("It changes nothing");
+  expect(app.git("show", "HEAD:a.ts")).toBe("1");
+});
+
+test("a new file that may be a present one under another name is asked about once", async () => {
+  const { app, chat } = await openChat({ "src/Index.tsx": "export default 1;\n" });
+  const page = (path: string) => writeTag(path, "export default 2;");
+  model.reply(page("src/index.tsx"), page("src/Index.tsx"));
+  await chat.send("Count");
+  expect(sentText()).toContain("but there is src/Index.tsx, which would stay as it is");
+  expect(app.git("ls-files")).toBe("src/Index.tsx");
+
+  model.reply(page("Index.tsx"), page("Index.tsx"), "Never asked for");
+  await chat.send("Show the number outside, too");
+  expect(app.git("ls-files")).toBe("Index.tsx\nsrc/Index.tsx");
+  expect(model.requests).toHaveLength(4);
+});
+
 test("rows that a list lacks are asked for once", async () => {
   const { app, chat } = await openChat();
   const short = writeTag("a.csv", "1,Anna\n... 2 more");
@@ -425,11 +447,14 @@ test("code that is shown beside a change is asked for, unless a file has it", as
   const edit = searchReplaceTag("src/a.ts", "3", "three");
   const tree = "```\nsrc/a.ts\n├ one\n├ two\n├ three\n└ four\n```";
   const data = '```ts\nthr\n// ...\n```\n\n```json\n{ "three": 3 }\n```';
-  model.reply(`${edit}\n${shown.replace("3", "three")}\n${tree}\n\n${data}`);
+  const diff = "```diff\n--- src/a.ts\n+++ src/a.ts\n-3\n+three\n```";
+  model.reply(`${edit}\n${shown.replace("3", "three")}\n${tree}\n\n${data}\n\n${diff}`);
   await chat.send("Write the third out");
   expect(model.requests).toHaveLength(1);
 
-  model.reply(searchReplaceTag("src/a.ts", "1", "one") + "Then `src/b.ts` is:\n\n```ts\n2\n```\n");
+  model.reply(
+    searchReplaceTag("src/a.ts", "1", "one") + "Then `src/b.ts` is:\n\n```diff\n+2\n```\n",
+  );
   model.reply(writeTag("src/b.ts", "2"));
   await chat.send("Write the first out, and put the rest into another file");
   expect(app.git("show", "HEAD:src/a.ts", "HEAD:src/b.ts")).toBe("one\n2\nthree\n4\n5\n2");

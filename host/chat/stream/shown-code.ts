@@ -5,8 +5,7 @@ import { parseResponseTags } from "../response-tags/parsers.ts";
 /** A code block: its language, and its text. */
 const codeBlock = /(?:^|\n)```([^\n]*)\n((?:(?!```).*\n)+)```/g;
 /** What a user runs or reads, and no file of the project. */
-const otherLanguage =
-  /^\s*(?:(?:ba|z|fi|power)?sh(?:ell)?|console|te?xt|plaintext|mermaid|diff)\b/i;
+const otherLanguage = /^\s*(?:(?:ba|z|fi|power)?sh(?:ell)?|console|te?xt|plaintext|mermaid)\b/i;
 const treeOfFiles = /[├└]/;
 /** Shown as an example of what goes in or out, unless the answer names such a file. */
 const data = /^\s*(json|csv|env|http)\b/i;
@@ -23,7 +22,7 @@ export async function showsUnwrittenCode(answer: string, folder: string): Promis
   const blocks = Array.from(prose.matchAll(codeBlock), ([, language = "", code = ""]) =>
     otherLanguage.test(language) || treeOfFiles.test(code) || isExampleData(language, paths)
       ? []
-      : linesOf(code),
+      : linesOf(/^\s*diff\b/i.test(language) ? addedLines(code) : code),
   );
   if (paths.size === 0 || blocks.every((lines) => lines.length === 0)) return false;
   const texts = await Promise.all(Array.from(paths, (path) => findTextForPrompt(folder, path)));
@@ -37,5 +36,8 @@ function isExampleData(language: string, paths: ReadonlySet<string>): boolean {
   const kind = data.exec(language)?.[1]?.toLowerCase();
   return kind !== undefined && ![...paths].some((path) => path.endsWith(`.${kind}`));
 }
+
+const addedLines = (diff: string) =>
+  Array.from(diff.matchAll(/^\+(?!\+\+)(.*)$/gm), ([, line]) => line).join("\n");
 
 const linesOf = (text: string) => text.split("\n").flatMap((line) => line.trim() || []);
