@@ -125,7 +125,9 @@ export class Keyboard {
     if (isCharacter(event) && this.#secrets.has(target)) return;
     // With Tab, a field tells the app what was typed into it, and closes its list or calendar.
     const isLeft = event.key === "Tab" && isEditable(target);
-    const isRecorded = isLeft || shouldRecordPress(event, target);
+    // In an empty one, Backspace removes the entry before it, if there is any.
+    const isRemoving = event.key === "Backspace" && this.#emptyField === target;
+    const isRecorded = isLeft || isRemoving || shouldRecordPress(event, target);
     if (!isRecorded && !shouldRecordIfHandled(event)) return;
     const action = pressAction(event, target, this.#steps.typedField);
     const offer = this.#offeredTo(target, event.key);

@@ -153,6 +153,16 @@ test("leaving a field by Tab is a step also where nothing was typed, since that 
   expect(await takeStatements()).toEqual([`${day}.click();`, `${day}.press("Tab");`]);
 });
 
+test("Backspace in an empty field is a step, since it removes the entry before that", async () => {
+  await record('<input aria-label="Tags">');
+  await page.getByLabel("Tags").focus();
+  await panel.keyboard.press("Backspace");
+  await panel.keyboard.type("a");
+  await panel.keyboard.press("Backspace");
+  const field = 'await page.getByRole("textbox", { name: "Tags", exact: true })';
+  expect(await takeStatements()).toEqual([`${field}.press("Backspace");`, `${field}.fill("");`]);
+});
+
 test("Playwright finds exactly the element that was used by each recorded locator", async () => {
   const rows = (count: number, html: string) => html.repeat(count);
   await record(`
