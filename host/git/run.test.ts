@@ -12,12 +12,13 @@ import {
 } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { devNull } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startRepository } from "#testing/repository.ts";
 import { gitAuthEnv } from "./credentials.ts";
-import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
+import { GitExecutionError, runGit, runGitChecked, runGitReadOnly, withSafeGit } from "./run.ts";
 import { withTemporaryIndex } from "./temporary-index.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
@@ -154,6 +155,15 @@ test("the git that ships with the application runs with its own files, and a lac
   symlinkSync("../mac", join(shipped, "bin/git"));
   vi.stubEnv("LOCAL_GIT_DIRECTORY", shipped);
   await expect(runGit(["version"], app.path)).rejects.toThrow("Git is not installed");
+});
+
+test("a git that would ignore our settings is not used", async () => {
+  const old = join(app.home, "old");
+  mkdirSync(join(old, "bin"), { recursive: true });
+  writeFileSync(join(old, "bin/git"), "#!/bin/sh\necho git version 2.30.2", { mode: 0o755 });
+  vi.stubEnv("LOCAL_GIT_DIRECTORY", old);
+  await expect(runGit(["status"], app.path)).rejects.toThrow("needs git 2.31 or newer");
+  expect(await withSafeGit(app.path, {})).toEqual({ GIT_DIR: devNull });
 });
 
 test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(

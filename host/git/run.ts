@@ -65,6 +65,7 @@ export async function runGit(
 ): Promise<GitCommandResult> {
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
+  await assertReadsSettings(git.program, { cwd, env });
   // `config` runs no program, and each change that it makes would have us read everything again.
   const safeEnv =
     args[0] === "config"
@@ -74,6 +75,27 @@ export async function runGit(
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
   return lock === undefined || (await isLocked(join(cwd, ".git", lock))) ? result : run();
+}
+
+/** Whose version has been looked at. */
+const known = new Set<string>();
+
+/**
+ * Git reads settings from the environment since 2.31. An older one would run what a project names, and reach
+ * no remote.
+ */
+async function assertReadsSettings(
+  program: string,
+  place: { cwd: string; env: NodeJS.ProcessEnv },
+): Promise<void> {
+  if (known.has(program)) return;
+  const { stdout } = await execute(program, ["version"], place);
+  const [version, major, minor] = /(\d+)\.(\d+)[.\d]*/.exec(stdout) ?? [];
+  if (Number(major) < 2 || (Number(major) === 2 && Number(minor) < 31))
+    throw preconditionError(
+      `Morvint Studio needs git 2.31 or newer, and this computer has ${version}. Update it, then start Morvint Studio again.`,
+    );
+  known.add(program);
 }
 
 const readWith =
@@ -87,13 +109,16 @@ const readWith =
  */
 export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
   const git = findGit();
-  const read = readWith(git.program, gitEnvironment(git, cwd));
-  const others = await findRepositoriesAround(cwd);
-  return withoutRepositoryPrograms(cwd, env, read, false, others).catch(() => ({
-    ...env,
+  const ownEnv = gitEnvironment(git, cwd);
+  try {
+    await assertReadsSettings(git.program, { cwd, env: ownEnv });
+    const others = await findRepositoriesAround(cwd);
+    const read = readWith(git.program, ownEnv);
+    return await withoutRepositoryPrograms(cwd, env, read, false, others);
+  } catch {
     // For git there is no repository then.
-    GIT_DIR: devNull,
-  }));
+    return { ...env, GIT_DIR: devNull };
+  }
 }
 
 /** These must not be cut off in the middle of a write, and end by themselves. */
