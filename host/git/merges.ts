@@ -172,11 +172,20 @@ async function assertSparesChanges(
 
 /** Commits a merge, or a cherry-pick or revert, that is in progress and has no conflicts left. */
 export async function gitConcludeMerge({ path }: Repository): Promise<void> {
+  await gitForgetEmptyPick({ path });
   const isOpen = isMergeInProgress({ path }) || isPickInProgress({ path });
   if (!isOpen || (await gitConflictedFiles({ path })).length > 0) return;
-  // Without an editor, git would keep its comment lines in the message. Nothing may be left of a cherry-pick.
-  const args = ["commit", "--no-edit", "--cleanup=strip", "--allow-empty"];
+  // Without an editor, git would keep its comment lines in the message.
+  const args = ["commit", "--no-edit", "--cleanup=strip"];
   await makeOwnCommit(path, args, "Failed to conclude the merge");
+}
+
+/** To be called before a commit: of a cherry-pick that was undone, git would take the author for that. */
+export async function gitForgetEmptyPick({ path }: Repository): Promise<void> {
+  if (!isPickInProgress({ path }) || (await gitConflictedFiles({ path })).length > 0) return;
+  if ((await runGit(["diff", "--cached", "--quiet"], path)).exitCode !== 0) return;
+  // Changes neither the files nor what is staged.
+  await runGitChecked(["reset", "--soft"], path, "Failed to end the cherry-pick");
 }
 
 /**

@@ -11,6 +11,7 @@ import { assertNoConflicts } from "#host/git/conflict-markers.ts";
 import {
   assertNoMergeOrRebase,
   gitConflictedFiles,
+  gitForgetEmptyPick,
   gitMergeAbort,
   gitRebaseAbort,
   gitRebaseContinue,
@@ -34,6 +35,7 @@ export function registerCommitAndDiscard(): void {
       const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
       await assertNoConflicts(path);
+      await gitForgetEmptyPick({ path });
       const hasStopped = await isStoppedByConflict(path);
       const isRebased = hasStopped && isRebaseInProgress({ path });
       const author = isRebased ? await readRebasedAuthor({ path }) : [];

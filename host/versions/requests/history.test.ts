@@ -275,19 +275,18 @@ test.each([
 );
 
 test.each(["cherry-pick other", "revert --no-edit HEAD~1", "stash pop"])(
-  "conflicts of git %s are committed by nobody, and a discard ends it",
+  "nobody commits the conflicts of git %s, and a discard ends it",
   async (command) => {
     const app = host.addApp({ "a.txt": "one\n" });
     const appId = app.id;
     app.git("switch", "--quiet", "--create=other");
     commit(app, { "a.txt": "theirs\n" });
-    const byOlena = ["--author=Olena <olena@example.com>", "--date=1700000000 +0200"];
-    app.git("commit", "--quiet", "--amend", "--no-edit", ...byOlena);
     app.git("switch", "--quiet", "main");
     app.write({ "a.txt": "stashed\n" });
     app.git("stash", "--quiet");
     for (const text of ["two\n", "three\n"]) commit(app, { "a.txt": text });
-    expect(() => app.git(...command.split(" "))).toThrow();
+    const start = () => expect(() => app.git(...command.split(" "))).toThrow();
+    start();
     const marked = readFileSync(join(app.folder, "a.txt"), "utf8");
     const content = `title\n${marked}`;
     const edited = { appId, filePath: "a.txt", content, seen: fileVersionOf(marked) };
@@ -300,6 +299,13 @@ test.each(["cherry-pick other", "revert --no-edit HEAD~1", "stash pop"])(
     const files = await window.request(gitContracts.getUncommittedFiles, { appId });
     await window.request(gitContracts.discardChanges, { appId, files });
     expect(app.git("status")).toBe("On branch main\nnothing to commit, working tree clean");
+
+    // Nothing is left of it, and git would go on to give the next version its author.
+    start();
+    app.write({ "a.txt": "three\n", "b.txt": "" });
+    app.git("add", "a.txt");
+    await window.request(gitContracts.commitChanges, { appId, message: "Mine" });
+    expect(app.git("log", "-1", "--format=%an")).toBe(ownAuthor);
   },
 );
 
