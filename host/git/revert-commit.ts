@@ -17,29 +17,37 @@ type Change = [file: string, change: { before: Entry; after: Entry }];
 const failure = "Failed to change the files back";
 
 /**
- * Returns a commit upon another one, in which these files are as the given ones on the disk, or gone.
- * Ignored ones are left out: it may be pushed.
+ * Returns a commit upon another one, in which these files are as another folder holds them, or gone. Ignored
+ * ones are left out: it may be pushed.
  */
 export async function gitCommitUpon({
   path,
   commit,
+  folder,
   files,
   message,
 }: Repository & {
   commit: string;
-  files: Map<string, { mode: number; source: string } | null>;
+  folder: string;
+  files: string[];
   message: string;
 }): Promise<string> {
-  for (const file of await selectIgnored(path, [...files.keys()])) files.delete(file);
-  const stdin = [...files.values()].flatMap((file) => file?.source ?? []).join("\n");
-  const blobs = (
-    await readGit(["hash-object", "-w", "--stdin-paths"], path, failure, { stdin })
-  ).split("\n");
-  const entries = Array.from(files, ([file, content]): [string, { after: Entry }] => [
-    file,
-    { after: content ? { mode: content.mode.toString(8), blob: blobs.shift()! } : undefined },
-  ]);
-  return commitUpon(path, commit, entries, () => message);
+  const ignored = await selectIgnored(path, files);
+  const others = files.filter((file) => !ignored.has(file));
+  return commitTree(path, commit, await takeFiles(path, commit, others, folder), message);
+}
+
+/**
+ * Returns the tree of a commit in which these files are as a folder holds them, or gone. Git itself has to take
+ * them in: it may hold one in another form, as with other line ends or encrypted.
+ */
+function takeFiles(path: string, commit: string, files: string[], folder = path): Promise<string> {
+  const update = ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"];
+  const stdin = files.map((file) => `${file}\0`).join("");
+  return withTemporaryIndex(path, commit, async (env) => {
+    await runGitChecked([`--work-tree=${folder}`, ...update], path, failure, { env, stdin });
+    return (await readGit(["write-tree"], path, failure, { env })).trim();
+  });
 }
 
 /**
@@ -107,13 +115,7 @@ function isPlaceTaken(path: string, file: string): boolean {
 
 async function compareWithDisk(path: string, commit: string, files: string[]) {
   if (files.length === 0) return new Map<string, never>();
-  return withTemporaryIndex(path, commit, async (env) => {
-    const update = ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"];
-    const stdin = files.map((file) => `${file}\0`).join("");
-    await runGitChecked(update, path, failure, { env, stdin });
-    const tree = (await readGit(["write-tree"], path, failure, { env })).trim();
-    return gitCompare({ path, from: commit, to: tree });
-  });
+  return gitCompare({ path, from: commit, to: await takeFiles(path, commit, files) });
 }
 
 /** Returns a commit that gives each file its later state, and changes nothing else. */

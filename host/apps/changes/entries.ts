@@ -64,7 +64,6 @@ export const hasContent = (state: EntryState | null): state is EntryState =>
 /** Stands for a content that is not kept. */
 const unkept = ({ ino, size, mtimeMs, ctimeMs }: Stats) =>
   `not kept: ${ino} ${size} ${mtimeMs} ${ctimeMs}`;
-export const isUnkept = ({ id }: EntryState) => id.startsWith("not kept");
 
 /**
  * Keeps what is at these places of a project and below them; "" stands for all of it. With

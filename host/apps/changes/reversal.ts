@@ -138,7 +138,7 @@ async function replaceFile(folder: string, { path, present, target }: Step): Pro
   try {
     if (hasContent(target)) {
       await mkdir(locate(folder, posix.dirname(path)), { recursive: true });
-      await prepare(next, target);
+      await writeKept(next, target);
     }
     if (hasContent(present)) {
       await renamePath(place, former);
@@ -153,7 +153,8 @@ async function replaceFile(folder: string, { path, present, target }: Step): Pro
   }
 }
 
-async function prepare(file: string | Buffer, state: EntryState): Promise<void> {
+/** Writes what was kept of a file or link to a free place. */
+export async function writeKept(file: string | Buffer, state: EntryState): Promise<void> {
   if (isFile(state)) {
     await copyContent(state.id, file);
     await chmod(file, state.mode & 0o7777);

@@ -1,9 +1,14 @@
+import { mkdir } from "node:fs/promises";
+import { posix } from "node:path";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { readResourceClaim as read } from "#host/apps/operation-coordinator.ts";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
-import { locateContent } from "#host/apps/changes/contents.ts";
-import { hasContent, isUnkept } from "#host/apps/changes/entries.ts";
+import { listMissing } from "#host/apps/changes/contents.ts";
+import { hasContent, locate } from "#host/apps/changes/entries.ts";
 import { readFoundFiles } from "#host/apps/changes/record.ts";
+import { writeKept } from "#host/apps/changes/reversal.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { titleOfPrompt } from "#host/chat/records/find-answer.ts";
 import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
@@ -72,14 +77,22 @@ async function findVersion(
       warning:
         "Could not restore the codebase because the target version no longer exists in the repository.",
     };
-  const files: Parameters<typeof gitCommitUpon>[0]["files"] = new Map();
-  for (const [file, state] of requestId ? await readFoundFiles(requestId) : [])
-    if (!state) files.set(file, null);
-    else if (hasContent(state) && !isUnkept(state))
-      files.set(file, { mode: state.mode, source: locateContent(state.id) });
-  if (files.size === 0) return { version };
-  const message = "The files as an answer has found them";
-  return { version: await gitCommitUpon({ path, commit: version, files, message }) };
+  const found = requestId ? await readFoundFiles(requestId) : [];
+  // Some are cleared away after a while.
+  const missing = await listMissing(found.flatMap(([, state]) => state?.id || []));
+  const kept = found.filter(([, state]) => !state || (hasContent(state) && !missing.has(state.id)));
+  if (kept.length === 0) return { version };
+  return withTemporaryFolder("found-files", async (folder) => {
+    await mapConcurrently(kept, 32, async ([file, state]) => {
+      if (!state) return;
+      const place = locate(folder, file);
+      await mkdir(locate(folder, posix.dirname(file)), { recursive: true });
+      await writeKept(place, state);
+    });
+    const message = "The files as an answer has found them";
+    const files = kept.map(([file]) => file);
+    return { version: await gitCommitUpon({ path, commit: version, folder, files, message }) };
+  });
 }
 
 async function restoreAndFork(

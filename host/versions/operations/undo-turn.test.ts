@@ -1011,9 +1011,11 @@ test("a redo takes back nothing that another program has saved during the undo",
 });
 
 test("a chat continues from a message with the uncommitted code of that moment", async () => {
-  const { app, chat, read, preview, agentWrites } = await setUp();
+  const { app, chat, read, status, preview, agentWrites } = await setUp();
+  // Git holds the files in another form than the disk.
+  commit(app, { ".gitattributes": "*.txt text eol=crlf" });
   await agentWrites("a.txt", "a");
-  app.write({ "mine.txt": "mine" });
+  app.write({ "mine.txt": "mine\r\n" });
   await agentWrites("b.txt", "b");
   app.write({ "mine.txt": "later" });
   const { messages } = await chat.load();
@@ -1023,7 +1025,8 @@ test("a chat continues from a message with the uncommitted code of that moment",
     messageId: messages[2]!.id,
     restoreCodebase: true,
   });
-  expect(["a.txt", "b.txt", "mine.txt"].map(read)).toEqual(["a", null, "mine"]);
+  expect(["a.txt", "b.txt", "mine.txt"].map(read)).toEqual(["a", null, "mine\r\n"]);
+  expect(status()).toBe("");
   expect(createdChatId).toEqual(expect.any(Number));
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");
   expect(app.git("log", "-1", "--format=%s")).toBe(
