@@ -21,15 +21,14 @@ export function fromAppRoot(appPath: string, path: string): string {
   return asOnDisk(appPath, path.replace(/^\/(?!\/)/, ""));
 }
 
-/** The same for a list, without the paths that can't be in the app. */
-export const listFromAppRoot = (appPath: string, paths: readonly string[]): string[] =>
-  paths.flatMap((path) => {
-    try {
-      return fromAppRoot(appPath, path);
-    } catch {
-      return [];
-    }
-  });
+/** The same for a path that need not be in the app, and is used only to be compared. */
+export function nameFromAppRoot(appPath: string, path: string): string {
+  try {
+    return fromAppRoot(appPath, path);
+  } catch {
+    return path;
+  }
+}
 
 /**
  * Files from a Mac may have "ü" in their names as two characters, of which a model makes one. Of the

@@ -1,5 +1,4 @@
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { listFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -8,6 +7,7 @@ import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.
 import type { FileNews } from "#host/core/database/index.ts";
 import { readPresentTexts } from "../known-files/file-news.ts";
 import { withLaterChanges } from "../known-files/replaced-texts.ts";
+import { type FileTags, listRemovedFiles, readFileTags } from "../response-tags/file-tags.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
@@ -52,20 +52,19 @@ export function listReplacedPaths(response: string): string[] {
 
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
+  const fileTags = readFileTags(context.appPath, response);
+  const { deletions, renames, writes, edits } = fileTags;
   // Before the answer itself moves or copies a file there.
-  await keepLaterFiles(response, context);
+  await keepLaterFiles(fileTags, context);
   // Models also move a file by a copy and a deletion.
-  const [deletions, renames] = [tags.parseDeleteTags(response), tags.parseRenameTags(response)];
   const leaving = [...deletions, ...renames.map(({ from }) => from)];
   const isLeaving = ({ from }: tags.RenameTag) =>
     leaving.some((path) => `${from}/`.startsWith(path.replace(/\/?$/, "/")));
-  const allCopies = tags.parseCopyTags(response);
-  const saved = await copyFiles(allCopies.filter(isLeaving), context);
-  const copies = allCopies.filter((copy) => !isLeaving(copy));
+  const saved = await copyFiles(fileTags.copies.filter(isLeaving), context);
+  const copies = fileTags.copies.filter((copy) => !isLeaving(copy));
   const others = deletions.filter((path) => !saved.includes(path));
   const deleted = await deleteFiles(others, context);
   const renamed = await renameFiles(renames, context);
-  const { writes, edits } = tags.parseFileChanges(response);
   const isEdited = ({ to }: tags.RenameTag) =>
     edits.some(({ path }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
   // The edits of a copy are written for what its source holds before its own edits.
@@ -82,10 +81,9 @@ export async function changeFiles(response: string, context: Context): Promise<F
  * An answer may wait for its approval, while others make or change files that it deletes or replaces. These
  * are kept, unless the new text can be merged with theirs.
  */
-async function keepLaterFiles(response: string, { appPath, shownTexts, report }: Context) {
-  const writes = tags.parseFileChanges(response).writes.map(({ path }) => path);
-  const written = new Set(listFromAppRoot(appPath, writes));
-  const removed = listFromAppRoot(appPath, tags.listRemovedFiles(response));
+async function keepLaterFiles(fileTags: FileTags, { appPath, shownTexts, report }: Context) {
+  const written = new Set(fileTags.writes.map(({ path }) => path));
+  const removed = listRemovedFiles(fileTags);
   const paths = [...written, ...removed].filter(
     (path) => shownTexts[path] === null || (shownTexts[path] && !written.has(path)),
   );
@@ -93,9 +91,8 @@ async function keepLaterFiles(response: string, { appPath, shownTexts, report }:
   const isLater = (path: string) => present.has(path) && present.get(path) !== shownTexts[path];
   const later = [...new Set(paths.filter(isLater))];
   const { warning } = await replaceFiles(appPath, ({ keepFiles }) => keepFiles(later));
-  const deleted = listFromAppRoot(appPath, tags.parseDeleteTags(response));
   for (const path of later) {
-    const end = deleted.includes(path) ? "deleted" : "replaced";
+    const end = fileTags.deletions.includes(path) ? "deleted" : "replaced";
     const message = `${path} had changed since the answer was begun, and was ${end}`;
     report.add("warning", message, warning);
   }

@@ -1,18 +1,17 @@
 import { basename, join } from "node:path/posix";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
+import { nameFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
 import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
+import { readFileTags } from "../response-tags/file-tags.ts";
 import {
   type FileTag,
   findFormerPath,
-  parseCopyTags,
-  parseDeleteTags,
   parseFileChanges,
-  parseRenameTags,
   type RenameTag,
 } from "../response-tags/parsers.ts";
 import { readCopySource } from "./copy-file.ts";
@@ -45,14 +44,16 @@ export class DryRun {
   }
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
-    this.#renames.push(...parseRenameTags(text));
-    for (const { from, to } of parseCopyTags(text))
+    const { renames, copies, deletions } = readFileTags(appPath, text);
+    const leaving = [...deletions, ...renames.map(({ from }) => from)];
+    this.#renames.push(...renames);
+    for (const { from, to } of copies)
       // It may name the folder into which the copy comes.
       for (const path of [to, join(to, basename(from))]) this.#copies.set(path, from);
     const { writes, edits } = parseFileChanges(text);
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const { path, content } of writes) {
-      const presentPath = this.#presentPath(path);
+      const presentPath = this.#presentPath(appPath, path);
       const file = await locateFile(appPath, presentPath).catch(() => null);
       const realPath = file?.relativePath ?? "";
       const present =
@@ -64,7 +65,7 @@ export class DryRun {
         file &&
         ((await this.#findUnseen(appPath, realPath)) ??
           (await findOmission(appPath, written)) ??
-          (present === "" ? this.#findNamesake(realPath, text) : undefined));
+          (present === "" ? this.#findNamesake(realPath, leaving) : undefined));
       if (issue) {
         unfit.push({ ...issue, tag: { path, content, isWhole: true } });
         continue;
@@ -75,7 +76,7 @@ export class DryRun {
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
         continue;
-      const path = this.#presentPath(tag.path);
+      const path = this.#presentPath(appPath, tag.path);
       const present = this.#texts.get(path) ?? (await this.#readCopied(appPath, tag.path));
       const edit = await prepareEdit(appPath, { ...tag, path }, present).catch(
         (error: unknown): Unfit => ({ problem: errorMessage(error) || "Unknown error" }),
@@ -89,7 +90,7 @@ export class DryRun {
       this.#fitting.push(tag);
     }
     return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
-      const present = this.#texts.get(this.#presentPath(tag.path)) ?? fileText;
+      const present = this.#texts.get(this.#presentPath(appPath, tag.path)) ?? fileText;
       return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
     });
   }
@@ -101,8 +102,7 @@ export class DryRun {
   }
 
   /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */
-  #findNamesake(path: string, text: string): Unfit | undefined {
-    const leaving = [...parseDeleteTags(text), ...parseRenameTags(text).map(({ from }) => from)];
+  #findNamesake(path: string, leaving: string[]): Unfit | undefined {
     const namesake = this.#shown.findNamesake(path);
     if (!namesake || leaving.includes(namesake) || this.#asked.has(path)) return undefined;
     this.#asked.add(path);
@@ -121,16 +121,18 @@ export class DryRun {
 
   /** The text of a file that the answer makes by a copy. */
   async #readCopied(appPath: string, path: string): Promise<string | undefined> {
-    const from = this.#copies.get(path);
+    const from = this.#copies.get(nameFromAppRoot(appPath, path));
     if (from === undefined) return undefined;
-    const source = await readCopySource(appPath, this.#presentPath(from)).catch(() => null);
+    const source = await readCopySource(appPath, findFormerPath(from, this.#renames)).catch(
+      () => null,
+    );
     // The copy would show what its source hides, so it will not be made.
     if (!source || (isSecretPath(source.realPath) && !isSecretPath(path))) return undefined;
     return decodeText(source.content)?.text;
   }
 
-  #presentPath(path: string): string {
-    return findFormerPath(path, this.#renames);
+  #presentPath(appPath: string, path: string): string {
+    return findFormerPath(nameFromAppRoot(appPath, path), this.#renames);
   }
 }
 

@@ -2,15 +2,10 @@ import type { ModelMessage } from "ai";
 import { toPlainText } from "#bridge/shared/line-ends.ts";
 import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
-import { listFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
-import {
-  findFormerPath,
-  listRemovedFiles,
-  parseFileChanges,
-  parseRenameTags,
-} from "../response-tags/parsers.ts";
+import { listRemovedFiles, readFileTags } from "../response-tags/file-tags.ts";
+import { findFormerPath } from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readPlainText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
@@ -77,11 +72,10 @@ export class ShownTexts {
    */
   async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
     const texts: FileNews["texts"] = {};
-    const renames = parseRenameTags(answer.text);
-    const written = parseFileChanges(answer.text).writes.map(({ path }) => path);
-    const writes = listFromAppRoot(folder, written);
-    const formerPaths = writes.map((path) => findFormerPath(path, renames));
-    const removed = listFromAppRoot(folder, listRemovedFiles(answer.text));
+    const tags = readFileTags(folder, answer.text);
+    const writes = tags.writes.map(({ path }) => path);
+    const formerPaths = writes.map((path) => findFormerPath(path, tags.renames));
+    const removed = listRemovedFiles(tags);
     const presentTexts = await readPresentTexts(folder, [...formerPaths, ...removed]);
     for (const path of removed) texts[path] = presentTexts.get(path) ?? null;
     for (const [index, path] of writes.entries()) {

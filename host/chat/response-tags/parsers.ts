@@ -1,5 +1,5 @@
 // What a finished answer asks for. None fails: a tag that lacks an attribute or its end is skipped.
-import { basename, join } from "node:path/posix";
+import { basename } from "node:path/posix";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
 import {
@@ -141,12 +141,6 @@ export const findFormerPath = (path: string, renames: readonly RenameTag[]): str
 export function parseDeleteTags(text: string): string[] {
   return readTags(text, "delete").map(({ attributes: { path } }) => readPath(path));
 }
-
-/** Files that an answer deletes, or replaces by a copy. One may be named by the folder into which it comes. */
-export const listRemovedFiles = (text: string): string[] => [
-  ...parseDeleteTags(text),
-  ...parseCopyTags(text).flatMap(({ from, to }) => [to, join(to, basename(from))]),
-];
 
 /** The package specs of all tags together. Models ask for one again where they use it again. */
 export function parseAddDependencyTags(text: string): string[] {

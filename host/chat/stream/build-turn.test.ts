@@ -247,12 +247,14 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
     "logo.png": "old",
     "c.csv": "c",
   });
-  const move = '<velkrin-studio-rename from="a.ts" to="new.ts"></velkrin-studio-rename>';
+  const move = '<velkrin-studio-rename from="/a.ts" to="/new.ts"></velkrin-studio-rename>';
   const copies = ["copy.csv", "logo.png"].map(
     (to) => `<velkrin-studio-copy from="c.csv" to="${to}"></velkrin-studio-copy>`,
   );
   const deletion = '<velkrin-studio-delete path="/b.csv"></velkrin-studio-delete>';
-  model.reply([move, writeTag("new.ts", rows.replace("one", "1")), ...copies, deletion].join("\n"));
+  model.reply(
+    [move, writeTag("/new.ts", rows.replace("one", "1")), ...copies, deletion].join("\n"),
+  );
   await chat.send("Tidy up");
   app.write({ "a.ts": rows.replace("two", "mine"), "b.csv": "mine", "copy.csv": "mine" });
   const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };

@@ -210,6 +210,7 @@ const editTo = (path: string) => searchReplaceTag(path, "one", "two");
 test.each([
   ["that was renamed", "b.ts", rename("a.ts", "b.ts") + editTo("b.ts")],
   ["that is renamed later", "b.ts", editTo("a.ts") + rename("a.ts", "b.ts")],
+  ["by paths that begin with a slash", "b.ts", editTo("/a.ts") + rename("/a.ts", "/b.ts")],
   ["in a renamed folder", "lib/c.ts", rename("old/", "lib/") + editTo("lib/c.ts")],
   ["in a folder that is renamed later", "lib/c.ts", editTo("old/c.ts") + rename("old", "lib")],
   ["that is copied", "b.ts", copyTag("a.ts", "b.ts") + editTo("b.ts")],
