@@ -5,6 +5,14 @@ export function gitListLocalBranches({ path }: Repository): Promise<string[]> {
   return listRefs(path, "refs/heads/");
 }
 
+/** None for a commit that is gone. */
+export function gitListBranchesWith({
+  path,
+  commit,
+}: Repository & { commit: string }): Promise<string[]> {
+  return listRefs(path, "refs/heads/", `--contains=${safeRef(commit)}`).catch(() => []);
+}
+
 /** The branches of the remote as of the last fetch, without its name in front. */
 export async function gitListRemoteBranches({
   path,
@@ -14,8 +22,9 @@ export async function gitListRemoteBranches({
 }
 
 /** Not `git branch`: what that prints depends on the user's settings, and names a detached HEAD. */
-async function listRefs(path: string, prefix: string): Promise<string[]> {
-  const output = await readGitPlain(["for-each-ref", "--format=%(refname)", prefix], path);
+async function listRefs(path: string, prefix: string, ...options: string[]): Promise<string[]> {
+  const args = ["for-each-ref", "--format=%(refname)", ...options, prefix];
+  const output = await readGitPlain(args, path);
   const refs = output.split("\n").filter((ref) => ref.startsWith(prefix));
   return refs.map((ref) => ref.slice(prefix.length));
 }

@@ -10,7 +10,8 @@ import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
-import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
+import { gitListBranchesWith } from "#host/git/branches.ts";
+import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
@@ -150,9 +151,22 @@ export async function takeBackFiles(
   const { files, revertCommit } = result;
   const notes = [
     warning,
+    isVersioned && commit ? await describeOtherBranch(path, commit, record !== undefined) : null,
     describeStaying("too large to be kept, or kept too long ago", lost),
     describeStaying("saved by another program meanwhile", busy),
     describeStaying("they came with commits of others or of another branch", moved),
   ];
   return { files, busy, notes, revertCommit };
+}
+
+/** The files that are here say nothing of the branch on which the answer was given, or undone. */
+async function describeOtherBranch(
+  path: string,
+  commit: string,
+  isUndo: boolean,
+): Promise<string | null> {
+  const branches = await gitListBranchesWith({ path, commit });
+  const current = await gitCurrentBranch({ path });
+  if (branches.length === 0 || branches.includes(current ?? "")) return null;
+  return `This answer ${isUndo ? "stays" : "is still undone"} on the branch ${branches[0]}.`;
 }

@@ -116,6 +116,19 @@ test("a prompt to which a kill has left no answer can be undone, and then the an
   expect([read("page.txt"), (await chat.texts()).at(-1)]).toEqual(["two\n", "Go on"]);
 });
 
+test("an undo or a redo on another branch says where the answer stays as it was", async () => {
+  const { app, read, undo, redo, buildWrites } = await setUp();
+  app.git("branch", "other");
+  await buildWrites("new.txt", "new\n");
+  app.git("switch", "--quiet", "other");
+  expect((await undo()).message).toBe("This answer stays on the branch main.");
+  await redo();
+  app.git("switch", "--quiet", "main");
+  expect([(await undo()).message, read("new.txt")]).toEqual([undefined, null]);
+  app.git("switch", "--quiet", "other");
+  expect((await redo()).message).toBe("This answer is still undone on the branch main.");
+});
+
 test("an answer is undone only where its files are", async () => {
   const { app, chat, read, undo, agentWrites } = await setUp();
   await agentWrites("page.txt", "two\n");
