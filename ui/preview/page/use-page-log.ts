@@ -18,9 +18,12 @@ export function usePageLog(appId: number) {
   const { previewConsole } = useAppRunRemoteManager();
   const { t } = useTranslator("home");
   const batch = useRef<ConsoleEntry[]>([]);
+  const pauseMs = useRef(batchMs);
 
   const flush = () => {
     const entries = batch.current.splice(0);
+    // In a flood, most lines of a longer batch are pushed out before they cost anything.
+    pauseMs.current = Math.max(batchMs, Math.min(entries.length, maxBatch));
     // The debug lines of build tools are for the agent. A browser doesn't show them by itself, either.
     previewConsole.append(
       appId,
@@ -32,7 +35,7 @@ export function usePageLog(appId: number) {
   return {
     log(line: LogLine) {
       const entry = clampConsoleEntry({ ...line, appId, timestamp: Date.now() });
-      if (batch.current.push(entry) === 1) setTimeout(flush, batchMs);
+      if (batch.current.push(entry) === 1) setTimeout(flush, pauseMs.current);
     },
     /** The error of a former page would seem to be that of this one, as long as nothing follows it. */
     noteLoad() {
