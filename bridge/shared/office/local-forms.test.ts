@@ -10,6 +10,7 @@ test.each([
   ["de-CH", ".", "dd.mm.yyyy", "[$CHF] #,##0.00"],
   ["fr-FR", ",", "dd/mm/yyyy", "#,##0.00 €"],
   ["fr-CH", ".", "dd.mm.yyyy", "#,##0.00 [$CHF]"],
+  ["nl-BE", ",", "dd/mm/yyyy", "€#,##0.00"],
   ["sv-SE", ",", "yyyy-mm-dd", "#,##0.00 [$kr]"],
   ["ko", ".", "yyyy-mm-dd", "₩#,##0"],
   ["hu-HU", ",", "yyyy.mm.dd.", "#,##0.00 [$Ft]"],
@@ -29,6 +30,7 @@ test.each([
   ["nb-NO", "1 234 567,50 kr"],
   ["th-TH", "฿1,234,567.50"],
   ["fr-CH", "1’234’567.50 CHF"],
+  ["fr-BE", "1.234.567,50 €"],
   ["ru-RU", "1 234 567,50 ₽"],
 ])("an amount in the money of %s is shown and read as %s", (locale, text) => {
   const forms = formsOfLocale(locale);

@@ -107,11 +107,13 @@ const signBetween = (date: Intl.DateTimeFormatPart[]) =>
 function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   // Numbers are shown in Latin digits, and so with their signs.
   const parts = new Intl.NumberFormat(locale, { numberingSystem: "latn" }).formatToParts(12_345.6);
-  // All Swiss write amounts as 1'234.50. Of those who speak French, no browser knows it.
+  // All Swiss write amounts as 1'234.50, and all Belgians as 1.234,50. Of those who speak French, browsers
+  // don't know it.
+  const isBelgian = locale.endsWith("-BE");
+  const ownSigns = symbol === "CHF" ? [".", "’"] : isBelgian ? [",", "."] : undefined;
   const [decimal, group] =
-    symbol === "CHF"
-      ? [".", "’"]
-      : ["decimal", "group"].map((wanted) => parts.find(({ type }) => type === wanted)?.value);
+    ownSigns ??
+    ["decimal", "group"].map((wanted) => parts.find(({ type }) => type === wanted)?.value);
   const date = new Intl.DateTimeFormat(locale).formatToParts();
   const first = date.find(({ type }) => type !== "literal")?.type;
   const dateSep = signBetween(date) ?? "/";
@@ -119,7 +121,9 @@ function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   const like = getLocale(locale);
   // Austrians, for whom browsers have a space, write the dot of the Germans as well.
   const hasGroup = group !== "." || like?.group === group;
-  const isKnown = hasGroup && like?.decimal === decimal && like?.format?.dateOrder === dateOrder;
+  const hasOrder = like?.format?.dateOrder === dateOrder;
+  // For Belgians it has the dates of their neighbours, as 15-01-2026.
+  const isKnown = !isBelgian && hasGroup && like?.decimal === decimal && hasOrder;
   const order = { dateOrder, dateSep, monthFirst: dateOrder === 0 } as const;
   const currencyPos = isBehind ? 3 : 0;
   const format = { ...like?.format, ...(!isKnown && order), currencyPos } as const;
