@@ -1,3 +1,4 @@
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
@@ -7,7 +8,7 @@ import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.
 import type { FileNews } from "#host/core/database/index.ts";
 import { readPresentTexts } from "../known-files/file-news.ts";
 import { withLaterChanges } from "../known-files/replaced-texts.ts";
-import { type FileTags, listRemovedFiles, readFileTags } from "../response-tags/file-tags.ts";
+import { type FileTags, placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
@@ -62,8 +63,8 @@ export async function changeFiles(response: string, context: Context): Promise<F
     leaving.some((path) => `${from}/`.startsWith(path.replace(/\/?$/, "/")));
   const saved = await copyFiles(fileTags.copies.filter(isLeaving), context);
   const copies = fileTags.copies.filter((copy) => !isLeaving(copy));
-  const others = deletions.filter((path) => !saved.includes(path));
-  const deleted = await deleteFiles(others, context);
+  const replaced = new Set([...saved, ...writes.map(({ path }) => path)]);
+  const deleted = await deleteFiles(deletions, replaced, context);
   const renamed = await renameFiles(renames, context);
   const isEdited = ({ to }: tags.RenameTag) =>
     edits.some(({ path }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
@@ -81,21 +82,37 @@ export async function changeFiles(response: string, context: Context): Promise<F
  * An answer may wait for its approval, while others make or change files that it deletes or replaces. These
  * are kept, unless the new text can be merged with theirs.
  */
-async function keepLaterFiles(fileTags: FileTags, { appPath, shownTexts, report }: Context) {
-  const written = new Set(fileTags.writes.map(({ path }) => path));
-  const removed = listRemovedFiles(fileTags);
-  const paths = [...written, ...removed].filter(
-    (path) => shownTexts[path] === null || (shownTexts[path] && !written.has(path)),
+async function keepLaterFiles(
+  { writes, copies, deletions }: FileTags,
+  { appPath, shownTexts, report }: Context,
+) {
+  const written = new Set(writes.map(({ path }) => path));
+  const isNoted = (path: string) => shownTexts[path] !== undefined && !written.has(path);
+  const newPaths = [...written].filter((path) => shownTexts[path] === null);
+  const targets = new Set([...newPaths, ...copies.flatMap(placesOfCopy).filter(isNoted)]);
+  const isCopied = (path: string) => copies.some(({ from }) => from === path);
+  const leaving = deletions.filter((path) => isNoted(path) && !isCopied(path));
+  const findLater = async (places: string[]) => {
+    const present = await readPresentTexts(appPath, places);
+    return [...present.keys()].filter((path) => present.get(path) !== shownTexts[path]).toSorted();
+  };
+  const replaced = (await findLater([...targets])).filter((path) => targets.has(path));
+  const deleted = await findLater(leaving);
+  const { warning } = await replaceFiles(appPath, ({ keepFiles }) =>
+    keepFiles([...replaced, ...deleted]),
   );
-  const present = await readPresentTexts(appPath, paths);
-  const isLater = (path: string) => present.has(path) && present.get(path) !== shownTexts[path];
-  const later = [...new Set(paths.filter(isLater))];
-  const { warning } = await replaceFiles(appPath, ({ keepFiles }) => keepFiles(later));
-  for (const path of later) {
-    const end = fileTags.deletions.includes(path) ? "deleted" : "replaced";
-    const message = `${path} had changed since the answer was begun, and was ${end}`;
-    report.add("warning", message, warning);
-  }
+  for (const path of replaced)
+    report.add(
+      "warning",
+      `${path} had changed since the answer was begun, and was replaced`,
+      warning,
+    );
+  if (deleted.length > 0)
+    report.add(
+      "warning",
+      `Deleted, though changed since the answer was begun: ${nameSome(deleted)}`,
+      warning,
+    );
 }
 
 /** Other paths that no answer may change fail at their own step. */
@@ -108,11 +125,18 @@ export async function assertSparesMissions(response: string, appPath: string): P
   }
 }
 
-async function deleteFiles(paths: string[], { appPath, functions }: Context): Promise<string[]> {
+async function deleteFiles(
+  paths: string[],
+  replaced: ReadonlySet<string>,
+  { appPath, functions }: Context,
+): Promise<string[]> {
   const deleted: string[] = [];
   for (const path of paths) {
     const { relativePath, fullPath } = await locateRemovable(appPath, path);
-    if (await findEntry(fullPath)) {
+    const entry = await findEntry(fullPath);
+    // What the answer also writes there may have to be merged with it.
+    if (entry?.isFile() && replaced.has(relativePath)) continue;
+    if (entry) {
       await removeProjectEntry(appPath, relativePath);
       logger.log(`Successfully deleted file: ${fullPath}`);
       deleted.push(relativePath);

@@ -1,4 +1,3 @@
-import { basename, join } from "node:path/posix";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import { nameFromAppRoot } from "#host/apps/files/from-app-root.ts";
@@ -7,7 +6,7 @@ import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts
 import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
-import { readFileTags } from "../response-tags/file-tags.ts";
+import { placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
 import {
   type FileTag,
   findFormerPath,
@@ -47,9 +46,8 @@ export class DryRun {
     const { renames, copies, deletions } = readFileTags(appPath, text);
     const leaving = [...deletions, ...renames.map(({ from }) => from)];
     this.#renames.push(...renames);
-    for (const { from, to } of copies)
-      // It may name the folder into which the copy comes.
-      for (const path of [to, join(to, basename(from))]) this.#copies.set(path, from);
+    for (const copy of copies)
+      for (const path of placesOfCopy(copy)) this.#copies.set(path, copy.from);
     const { writes, edits } = parseFileChanges(text);
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const { path, content } of writes) {

@@ -4,7 +4,7 @@ import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
-import { listRemovedFiles, readFileTags } from "../response-tags/file-tags.ts";
+import { placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
 import { findFormerPath } from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readPlainText } from "./difference.ts";
@@ -71,13 +71,18 @@ export class ShownTexts {
    * applied much later, and the user goes on editing.
    */
   async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
-    const texts: FileNews["texts"] = {};
     const tags = readFileTags(folder, answer.text);
+    // It need not have seen what it deletes, also with a folder, or replaces by a copy.
+    const places = tags.copies.flatMap(placesOfCopy);
+    const presentAtPlaces = await readPresentTexts(folder, places);
+    const texts: FileNews["texts"] = Object.fromEntries([
+      ...[...places, ...tags.deletions].map((path) => [path, presentAtPlaces.get(path) ?? null]),
+      ...(await readPresentTexts(folder, tags.deletions)),
+    ]);
     const writes = tags.writes.map(({ path }) => path);
+    const onlyHeard = Object.keys(texts).filter((path) => !writes.includes(path));
     const formerPaths = writes.map((path) => findFormerPath(path, tags.renames));
-    const removed = listRemovedFiles(tags);
-    const presentTexts = await readPresentTexts(folder, [...formerPaths, ...removed]);
-    for (const path of removed) texts[path] = presentTexts.get(path) ?? null;
+    const presentTexts = await readPresentTexts(folder, formerPaths);
     for (const [index, path] of writes.entries()) {
       const formerPath = formerPaths[index]!;
       const text = this.#texts.get(formerPath);
@@ -87,8 +92,6 @@ export class ShownTexts {
       else if (!isDrawing(path))
         texts[path] = (await this.lacks(folder, formerPath)) ? "changed" : present;
     }
-    // It need not have seen what it deletes.
-    const onlyHeard = removed.filter((path) => !writes.includes(path));
     if (Object.keys(texts).length > 0)
       updateMessage(answer.id, { knownFiles: { texts, onlyHeard } });
   }

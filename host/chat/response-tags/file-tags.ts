@@ -19,8 +19,8 @@ export function readFileTags(folder: string, answer: string) {
   };
 }
 
-/** Files that are deleted, or replaced by a copy. One may be named by the folder into which it comes. */
-export const listRemovedFiles = ({ deletions, copies }: FileTags): string[] => [
-  ...deletions,
-  ...copies.flatMap(({ from, to }) => [to, join(to, basename(from))]),
+/** Where the copy may come: a model also names the folder into which it does. */
+export const placesOfCopy = ({ from, to }: tags.RenameTag): string[] => [
+  to,
+  join(to, basename(from)),
 ];

@@ -245,26 +245,34 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
     "a.ts": rows,
     "b.csv": rows,
     "logo.png": "old",
+    "old/a.csv": "a",
     "c.csv": "c",
   });
   const move = '<velkrin-studio-rename from="/a.ts" to="/new.ts"></velkrin-studio-rename>';
   const copies = ["copy.csv", "logo.png"].map(
     (to) => `<velkrin-studio-copy from="c.csv" to="${to}"></velkrin-studio-copy>`,
   );
-  const deletion = '<velkrin-studio-delete path="/b.csv"></velkrin-studio-delete>';
+  const deletions = ["/b.csv", "old"].map(
+    (path) => `<velkrin-studio-delete path="${path}"></velkrin-studio-delete>`,
+  );
   model.reply(
-    [move, writeTag("/new.ts", rows.replace("one", "1")), ...copies, deletion].join("\n"),
+    [move, writeTag("/new.ts", rows.replace("one", "1")), ...copies, ...deletions].join("\n"),
   );
   await chat.send("Tidy up");
-  app.write({ "a.ts": rows.replace("two", "mine"), "b.csv": "mine", "copy.csv": "mine" });
+  app.write({
+    "a.ts": rows.replace("two", "mine"),
+    "b.csv": "mine",
+    "copy.csv": "mine",
+    "old/new.csv": "mine",
+  });
   const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };
   await host.window.request(proposalContracts.approveProposal, answer);
 
   expect(app.git("show", "HEAD:new.ts")).toBe("1\n\n\n\nmine");
   const text = await chat.answer();
-  expect(text.match(/[\w.]+ had changed since the answer was begun, and was \w+/g)).toEqual([
-    "b.csv had changed since the answer was begun, and was deleted",
-    "copy.csv had changed since the answer was begun, and was replaced",
+  expect(text.match(/message="[^"]+/g)).toEqual([
+    'message="copy.csv had changed since the answer was begun, and was replaced',
+    'message="Deleted, though changed since the answer was begun: b.csv, old/new.csv',
   ]);
   const [, place = ""] = /kept in the folder ([^\n<]*)/.exec(text) ?? [];
   expect(readFileSync(join(place, "b.csv"), "utf8")).toBe("mine");
