@@ -99,16 +99,25 @@ test("the picture of uncommitted work does not replace that of the last commit",
   expect(await saved()).toMatchObject([{ commitHash: "0".repeat(40) }]);
 });
 
-test("looks once whether an app lacks a picture, and takes none without a commit", async () => {
+test.each(["IFRAME_LOADED", "SELECTOR_READY"] as const)(
+  "an app that has no picture gets one of its first page, after %s",
+  async (type) => {
+    send(type);
+    await pass(3000);
+    respond(0);
+    expect(await saved()).toMatchObject([{ dataUrl: "picture 0" }]);
+    host.answer(appContracts.listAppScreenshots, () => ({
+      screenshots: [{ commitHash: "abc", url: "" }],
+    }));
+    send(type);
+    await pass(3000);
+    expect(asked).toHaveLength(1);
+  },
+);
+
+test("an app without a commit gets no picture", async () => {
   host.answer(appContracts.getCurrentCommitHash, () => ({ commitHash: null }));
-  send("SELECTOR_READY");
-  await pass(3000);
   send("IFRAME_LOADED");
-  send("SELECTOR_READY");
   await pass(3000);
-  expect(host.requests.map(([channel]) => channel)).toEqual([
-    appContracts.listAppScreenshots.channel,
-    appContracts.getCurrentCommitHash.channel,
-  ]);
   expect(asked).toEqual([]);
 });

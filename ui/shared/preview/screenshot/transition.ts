@@ -25,8 +25,6 @@ export interface ScreenshotCaptureState {
   queuedSource: ScreenshotCaptureSource | null;
   /** The frame shows a page. */
   iframeLoaded: boolean;
-  /** The host was asked once whether the app has any screenshot. */
-  fallbackChecked: boolean;
   /** Counts the settle waits; only the newest one moves the capture on. */
   settleCount: number;
 }
@@ -54,7 +52,6 @@ export const initialScreenshotCaptureState: State = {
   capture: { status: "idle" },
   queuedSource: null,
   iframeLoaded: false,
-  fallbackChecked: false,
   settleCount: 0,
 };
 
@@ -73,18 +70,15 @@ const transitions: {
     const source = unfinishedSource(state);
     // A picture of the page that was just replaced is of no use: start over.
     if (source) return start({ ...state, iframeLoaded: true }, source);
-    return changeOrIgnore("already-loaded", state, { iframeLoaded: true });
+    return showPage(state);
   },
 
+  /** A page may draw its first element long after it has loaded. */
   SELECTOR_READY(state) {
-    const { capture, fallbackChecked } = state;
-    const loaded = { ...state, iframeLoaded: true };
-    if (capture.status === "pending") return start(loaded, capture.source);
-    if (capture.status !== "idle" || fallbackChecked)
-      return changeOrIgnore("already-ready", state, loaded);
-    return appliedTransition({ ...loaded, fallbackChecked: true }, [
-      { type: "check-existing-screenshots" },
-    ]);
+    const { capture } = state;
+    if (capture.status === "pending")
+      return start({ ...state, iframeLoaded: true }, capture.source);
+    return showPage(state);
   },
 
   PAGE_GONE(state) {
@@ -152,6 +146,14 @@ export function transitionScreenshotCapture(state: State, event: Event): Result 
 function unfinishedSource({ capture, queuedSource }: State): ScreenshotCaptureSource | null {
   if (capture.status === "idle" || capture.status === "saving") return null;
   return queuedSource ?? capture.source;
+}
+
+/** It may be the first one of an app that has no picture yet. */
+function showPage(state: State): Result {
+  if (state.capture.status !== "idle")
+    return changeOrIgnore("already-loaded", state, { iframeLoaded: true });
+  const next = state.iframeLoaded ? state : { ...state, iframeLoaded: true };
+  return appliedTransition(next, [{ type: "check-existing-screenshots" }]);
 }
 
 function start(state: State, source: ScreenshotCaptureSource): Result {
