@@ -274,6 +274,13 @@ test("reports thrown values that are no errors, and requests that fail", async (
   await page.addScriptTag({ content: script });
   expect((await next("window-error")).payload.message).toBe("Plain text");
   expect((await next("unhandled-rejection")).payload.message).toBe("undefined");
+  // The window could not keep up with one that fails in a loop.
+  await page.addScriptTag({ content: `for (let i = 0; i < 500; i++) Promise.reject("Loop");` });
+  await next("unhandled-rejection");
+  await page.evaluate("new Promise((resolve) => setTimeout(resolve, 1000))");
+  expect(
+    String(await panel.evaluate("JSON.stringify(received)")).split("Loop").length,
+  ).toBeLessThan(20);
 
   await page.waitForFunction("navigator.serviceWorker.controller");
   const request = `fetch("/@vite/x.js").then(() => fetch("http://localhost:1/")).catch(String)`;

@@ -44,12 +44,21 @@ export function reportErrors(): void {
 /** After this long without the source's places, the console gets the error as the browser tells it. */
 const patienceMs = 500;
 
+/**
+ * For each report the panel draws its banner anew. A page that fails in a loop would stall the window, also after
+ * each start.
+ */
+const mostReportsInSecond = 10;
+let reports = 0;
+
 async function report(type: SourceType, thrown: unknown): Promise<void> {
+  if (thrown instanceof Error) noteFailure();
+  if (reports++ === 0) setTimeout(() => (reports = 0), 1000);
+  if (reports > mostReportsInSecond) return;
   if (!(thrown instanceof Error)) {
     postToPanel({ type, payload: { message: textOf(thrown), stack: improperErrorStacks[type] } });
     return;
   }
-  noteFailure();
   const message = messageOf(thrown);
   if (typeof StackTrace === "undefined") {
     console.error("[vite-dev-plugin] StackTrace object not found.");
