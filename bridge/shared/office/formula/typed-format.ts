@@ -4,7 +4,14 @@ import { general, hasOtherNumerals } from "./number-formats.ts";
 import { raise, uncalculated } from "./values.ts";
 
 /** For the day and the year, where these are not D and Y. */
-const dateLetters: Record<string, string> = { de: "tj", es: "da", fr: "ja", it: "ga", pt: "da" };
+const dateLetters: Record<string, string> = {
+  de: "tj",
+  es: "da",
+  fr: "ja",
+  it: "ga",
+  nl: "dj",
+  pt: "da",
+};
 
 /**
  * A format as people type it into a formula, such as "TT.MM.JJJJ" and "#.##0,00" in Germany, in the

@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { setUserCountry, userForms } from "../local-forms.ts";
+import { formatAsTyped } from "./typed-format.ts";
 import { fromLocalFormula, toFileFormula, toLocalFormula } from "./typed-formula.ts";
 
 const { locale: own } = userForms;
@@ -8,6 +9,8 @@ afterAll(() => setUserCountry(own));
 test.each([
   ["it-IT", "=COLONNE(A1:C1)+RIF.COLONNA(A1)", "=COLUMNS(A1:C1)+COLUMN(A1)"],
   ["fr-FR", "=COLONNES(A1:C1)+COLONNE(A1)", "=COLUMNS(A1:C1)+COLUMN(A1)"],
+  ["nl-BE", '=ALS(WAAR;SOMMEN.ALS(D:D;B:B;"Gent");NB())', '=IF(TRUE,SUMIFS(D:D,B:B,"Gent"),NA())'],
+  ["fr-BE", "=NB(A1:A9)", "=COUNT(A1:A9)"],
   ["en-US", "=(1,500.5+A1)*2+SUM(1,500)", "=(1500.5+A1)*2+SUM(1,500)"],
   ["en-IN", "=1,50,000*2", "=150000*2"],
   ["en-US", "=SUM (Costs[Amount (USD)])", "=SUM(Costs[Amount (USD)])"],
@@ -35,4 +38,9 @@ test.each([
   setUserCountry(locale);
   expect(toLocalFormula("=ROUND(A1*1.5,2)")).toBe(typed);
   expect(fromLocalFormula(typed)).toBe("=ROUND(A1*1.5,2)");
+});
+
+test("a Dutch format has J for the year", () => {
+  setUserCountry("nl-BE");
+  expect(formatAsTyped("dd/mm/jjjj", 46_096)).toBe("15/03/2026");
 });
