@@ -98,7 +98,7 @@ export function usePageReports(appId: number, appUrl: string) {
       hasAnswered.current = true;
       if (!hasAnnounced.current) {
         stuckPage.unwatch();
-        send({ type: "IFRAME_LOADED" });
+        send({ type: "SILENT_PAGE_LOADED" });
       }
       hasAnnounced.current = false;
     },

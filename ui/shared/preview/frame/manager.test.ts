@@ -121,6 +121,7 @@ test.each<[string, Event[], boolean]>([
   ["after an answer", [{ type: "APP_CHANGED" }], true],
   ["of a new server", [{ type: "APP_RENEWED" }, { type: "IFRAME_REPLACED" }], true],
   ["when its user reloads it", [{ type: "APP_RENEWED" }, { type: "RELOAD_REQUESTED" }], false],
+  ["behind an error", [{ type: "APP_CHANGED" }, { type: "SILENT_PAGE_LOADED" }], true],
   ["later", [{ type: "APP_UPDATED" }, { type: "IFRAME_LOADED" }], false],
 ])("the next page keeps what was typed: %s", (_, events, keepsFields) => {
   expect(openFrame(...events).state().keepsFields).toBe(keepsFields);
@@ -148,6 +149,11 @@ test("a stuck page is loaded anew if the app has changed since it last took an u
 test.each<[string, Event[], number]>([
   ["goes to a page that has loaded", [{ type: "IFRAME_LOADED" }], 0],
   ["opens in a new frame while the page loads", [], 1],
+  [
+    "opens in a new frame after a text",
+    [{ type: "IFRAME_LOADED" }, { type: "SILENT_PAGE_LOADED" }],
+    1,
+  ],
   ["opens in a new frame when the page is stuck", [{ type: "IFRAME_LOADED" }, stuck], 1],
 ])("a chosen address %s", (_, events, newFrames) => {
   const { posted, state } = openFrame(...events, go("a"));

@@ -157,6 +157,7 @@ const transitions: {
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
   IFRAME_LOADED: (state) =>
     change(withoutError(state), { ...newPage, isListening: true, keepsFields: false }),
+  SILENT_PAGE_LOADED: (state) => change(withoutError(state), newPage),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 
