@@ -64,6 +64,11 @@ export class AppRunOutputSink {
   }
 }
 
+/** As Vite and Nuxt print it, also when they load the pages anew because their settings have changed. */
+const updateLine = /\b(?:hmr update|page reload) |\[vite\] server restarted/;
+/** Nitro answers as before until it has built the code of a changed API, and tells no page of it. */
+const rebuiltLine = /\[nitro\].* built\b/;
+
 function machineEventOf(
   { type, message, timestamp = Date.now(), ...details }: AppOutput,
   invocationRef: AppRunInvocationRef,
@@ -87,8 +92,9 @@ function machineEventOf(
       return { type: "PROCESS_FAILED", invocationRef, error: { message }, runtimeMayBeLive };
     }
     default:
-      return /\[vite\].*(?:hmr update|page reload)/.test(message) ||
-        message.includes(pagesChangedLine)
+      if (rebuiltLine.test(message))
+        return { type: "FILES_CHANGED", invocationRef, reachPages: false };
+      return updateLine.test(message) || message.includes(pagesChangedLine)
         ? { type: "HMR_DETECTED", invocationRef }
         : null;
   }

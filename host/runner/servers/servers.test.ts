@@ -496,6 +496,10 @@ test("what a server prints tells of its updates and asks the user, but never mov
     previewReloadEpoch: before.previewReloadEpoch,
     hotUpdates: before.hotUpdates + 1,
   });
+  await print("[nitro] ✔ Nuxt Nitro server built in 695ms\n");
+  expect(await app.snapshot()).toMatchObject({
+    previewReloadEpoch: before.previewReloadEpoch + 1,
+  });
 
   await print("Drop the table? › (y/N) ");
   expect(app.output.at(-1)?.type).toBe("input-requested");
