@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitFileAtCommit } from "#host/git/history.ts";
@@ -9,24 +8,18 @@ import { appRunController } from "./controller.ts";
 const log = createLogger("app_run");
 
 /**
- * For whoever gives an app the files of another version, by an undo, a branch or a look at it: a running
- * app that lacks packages of theirs is started again, which installs them. With a commit that is still
- * to be checked out, the page never shows it without them. Of a workspace, `folders` are the parts that may
- * lack some. Returns whether any are missing; the preview shows how the installation goes.
+ * For whoever gives an app other files, as those of another version: a running app that lacks packages of
+ * theirs is started again, which installs them. With a commit that is still to be checked out, the page
+ * never shows it without them. Returns whether any are missing; the preview shows how the installation goes.
  */
-export async function installMissingPackages(
-  appId: number,
-  { commitHash, folders = ["."] }: { commitHash?: string; folders?: string[] } = {},
-): Promise<boolean> {
+export async function installMissingPackages(appId: number, commitHash?: string): Promise<boolean> {
   const run = runningApps.get(appId);
   if (!run?.isInstalled || run.isStopping || run.mode === "cloud") return false;
   const report = (error: unknown) => log.warn(`Packages of app ${appId} may be missing:`, error);
   const filePath = "package.json";
-  const isMissing = await workInFolder(appId, "find-missing-packages", async (path) => {
-    const manifest = commitHash && (await gitFileAtCommit({ path, filePath, commitHash }));
-    const lacking = folders.map((folder) => lacksPackages(join(path, folder), manifest));
-    return (await Promise.all(lacking)).includes(true);
-  }).catch(report);
+  const isMissing = await workInFolder(appId, "find-missing-packages", async (path) =>
+    lacksPackages(path, commitHash && (await gitFileAtCommit({ path, filePath, commitHash }))),
+  ).catch(report);
   if (!isMissing) return false;
   appRunController.executeExternalLifecycle({ appId, operation: "restart" }).catch(report);
   return true;

@@ -1,9 +1,11 @@
-import { existsSync } from "node:fs";
+import { existsSync, lstatSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { createRequire } from "node:module";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
+import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 /** pnpm writes it last, when it has installed all that a project needs. */
@@ -60,37 +62,65 @@ export async function hasFinishedInstall(path: string): Promise<boolean> {
     ),
   );
   // The same where pnpm has written both within a tick of the system's clock.
-  return changes.every((time) => time <= mtimeMs) && !(await lacksPackages(path));
+  return changes.every((time) => time <= mtimeMs) && !(await lacksPackages(path, manifest));
 }
 
 const recordSchema = z.object({ projects: z.record(z.string(), z.unknown()) });
 const stateSchema = z.object({ storeDir: z.string() });
 
 const ranges = z.record(z.string(), z.string()).catch({});
-const manifestSchema = z.object({ dependencies: ranges, devDependencies: ranges });
+const manifestSchema = z.object({
+  name: z.string().catch(""),
+  dependencies: ranges,
+  devDependencies: ranges,
+});
 
 /**
- * Whether packages are missing that this package.json names, else the app's own. Packages too many harm
- * nobody, so most older versions lack none.
+ * Whether packages are missing that this package.json names, else the app's own and those of its
+ * workspace's parts. Packages too many harm nobody, so most older versions lack none.
  */
 export async function lacksPackages(path: string, manifest?: string | null): Promise<boolean> {
   // Yarn's Plug'n'Play keeps them elsewhere.
   if (existsSync(join(path, ".pnp.cjs"))) return false;
-  const text = manifest === undefined ? await readProjectText(path, "package.json") : manifest;
-  const { dependencies, devDependencies } = manifestSchema.parse(JSON.parse(text ?? "{}"));
-  const wanted = Object.entries({ ...devDependencies, ...dependencies });
-  const found = await Promise.all(wanted.map(([name, range]) => isInstalled(path, name, range)));
-  return found.includes(false);
+  const folders = manifest === undefined ? [".", ...(await listPackageFolders(path))] : ["."];
+  const lacking = folders.map(async (folder) => {
+    const file = join(folder, "package.json");
+    const text = manifest === undefined ? await readProjectText(path, file) : manifest;
+    // A template for others need not be valid.
+    const { data } = manifestSchema.safeParse(parseJson(text ?? ""));
+    if (!data || (folder !== "." && !isPart(path, folder, data.name))) return false;
+    const { dependencies, devDependencies } = data;
+    const wanted = Object.entries({ ...devDependencies, ...dependencies });
+    const found = wanted.map(([one, range]) => isInstalled(path, folder, one, range));
+    return (await Promise.all(found)).includes(false);
+  });
+  return (await Promise.all(lacking)).includes(true);
 }
 
-async function isInstalled(path: string, name: string, range: string): Promise<boolean> {
-  const file = `node_modules/${name}/package.json`;
-  // A link may lead to a package outside of the project, which is not ours to read.
-  const text = await readProjectText(path, file).catch(() => "{}");
-  if (text !== null) return takes(range, (JSON.parse(text) as { version?: string }).version);
+/**
+ * Whether the packages of this folder are installed with the project's. pnpm puts them there; the others
+ * have a link to it among their packages.
+ */
+const isPart = (path: string, folder: string, name: string): boolean =>
+  existsSync(join(path, "pnpm-workspace.yaml"))
+    ? existsSync(join(path, folder, "node_modules"))
+    : lstatSync(join(path, "node_modules", name), { throwIfNoEntry: false })?.isSymbolicLink() ===
+      true;
+
+async function isInstalled(
+  path: string,
+  folder: string,
+  name: string,
+  range: string,
+): Promise<boolean> {
   // A project inside of another one may have it from there.
-  const folders = createRequire(join(path, "package.json")).resolve.paths(name) ?? [];
-  return folders.some((folder) => existsSync(join(folder, name)));
+  const places = createRequire(join(path, folder, "package.json")).resolve.paths("any") ?? [];
+  const place = places.map((one) => join(one, name)).find((one) => existsSync(one));
+  if (place === undefined) return false;
+  // A link may lead to a package outside of the project, which is not ours to read.
+  const file = join(relative(path, place), "package.json");
+  const text = await readProjectText(path, file).catch(() => null);
+  return takes(range, (JSON.parse(text ?? "{}") as { version?: string }).version);
 }
 
 /** Of a range that no package manager writes by itself, any version will do. */

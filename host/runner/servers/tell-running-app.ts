@@ -1,4 +1,4 @@
-import { basename, dirname } from "node:path";
+import { basename } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { hasContent } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
@@ -37,11 +37,8 @@ export async function showChanges(appId: number, paths?: readonly string[]): Pro
     const run = runningApps.get(appId);
     // A start that has yet to install the packages takes those of the new files.
     if (run && (!run.isInstalled || run.isStopping)) return;
-    const manifests = (paths ?? ["package.json"]).filter(
-      (path) => basename(path) === "package.json",
-    );
-    if (await installMissingPackages(appId, { folders: manifests.map((path) => dirname(path)) }))
-      return;
+    const mayLackPackages = !paths || paths.some((path) => basename(path) === "package.json");
+    if (mayLackPackages && (await installMissingPackages(appId))) return;
     const change = tellsChanges(appId) ? "none" : findPageChange(paths);
     if (change !== "none") run?.output.announceChangedFiles({ reachPages: change === "modules" });
     restartIfStale(appId);

@@ -102,8 +102,7 @@ export class VersionPreviewCommandRunner {
       const path = requireRepository(this.#appId);
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
-      if (!gate.isFenced(this.#appId))
-        await installMissingPackages(this.#appId, { commitHash: target });
+      if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
       result = await checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch });
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.

@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -93,15 +94,20 @@ test("an undo installs the packages that its files name", async () => {
   expect(installs()).toEqual(["a", "b", "a"]);
 });
 
-test("an edit of a package.json installs what it names, also in a part of a workspace", async () => {
+test("a change of a package.json installs what it names, also in a part of a workspace", async () => {
   const { app, isReady, installs } = await setUp({ a: "^1.0.0" });
-  const edit = async (filePath: string, packages: Record<string, string>) => {
-    const file = { appId: app.appId, filePath, content: manifest(packages) };
-    await host.window.request(appContracts.editAppFile, file);
-  };
-  await edit("package.json", { a: "^1.0.0", b: "^1.0.0" });
+  const { appId } = app;
+  const save = (filePath: string, packages: Record<string, string>) =>
+    host.window.request(appContracts.editAppFile, { appId, filePath, content: manifest(packages) });
+  await save("package.json", { a: "^1.0.0", b: "^1.0.0" });
   await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b"]));
   await isReady();
-  await edit("web/package.json", { c: "^1.0.0" });
+
+  commit(app, { "pnpm-workspace.yaml": "", "web/package.json": manifest({ c: "^1.0.0" }) });
+  app.write({ "web/package.json": "{}", "web/node_modules/a/package.json": "{}" });
+  // Its packages are not installed with the project's.
+  await save("tool/package.json", { d: "^1.0.0" });
+  const files = await host.window.request(gitContracts.getUncommittedFiles, { appId });
+  await host.window.request(gitContracts.discardChanges, { appId, files });
   await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b", "a,b"]));
 });
