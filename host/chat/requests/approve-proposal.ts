@@ -45,7 +45,8 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
           // The user may be at another app by now, or look on from another window.
           if (chat) publishInvalidations([...workingTreeOf(chat), { family: "chat", chatId }]);
         });
-      if (chat && updatedFiles) await showChangesOfTurn(chat.appId, requestId);
+      // One that has failed may have changed some.
+      if (chat && (updatedFiles || error)) void showChangesOfTurn(chat.appId, requestId);
       return {
         success: error === undefined,
         error: error && `Error processing actions for message ${messageId}: ${error}`,

@@ -6,6 +6,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { readAttempts } from "#host/apps/changes/record.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import { withApprovalLock } from "../applier/apply-response.ts";
 import { takeBackRejected } from "../applier/take-back-attempt.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
@@ -29,6 +30,7 @@ export function registerRejectProposal({ returnToBranch }: ChatServices): void {
         await returnToBranch(chat.appId);
         await takeBackRejected({ app: { id: chat.appId }, requestId, response });
         publishInvalidations(workingTreeOf(chat));
+        tellRunningApp({ appId: chat.appId, fullSync: true });
       }
       db.update(messages)
         .set({ approvalState: "rejected" })

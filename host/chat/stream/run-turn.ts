@@ -203,7 +203,8 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
   const result = answer
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
-  if (result.updatedFiles) await showChangesOfTurn(turn.app.id, turn.requestId);
+  // Nobody waits until all files are in the app's sandbox.
+  if (result.updatedFiles) void showChangesOfTurn(turn.app.id, turn.requestId);
   const warnings = [...turn.warnings, ...(result.warningMessages ?? [])];
   return { ...result, warningMessages: warnings.length > 0 ? warnings : undefined };
 }

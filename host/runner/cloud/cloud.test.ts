@@ -4,7 +4,9 @@ import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
 import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { stopRunningApp } from "../servers/stop.ts";
@@ -13,6 +15,7 @@ import { scheduleCloudSandboxSync } from "./sync.ts";
 
 const cloud = new CloudSandboxService();
 const server = serveForTests(cloud);
+const model = scriptModel();
 const host = startTestHost();
 
 beforeAll(() => {
@@ -95,6 +98,20 @@ test("a change during the first upload follows it", async () => {
   });
   await app.start();
   await expect.poll(() => app.get("/a.txt")).toBe("new");
+});
+
+test("the end of an answer does not wait until its files are in the sandbox", async () => {
+  const app = await startCloudApp();
+  const upload = Promise.withResolvers<Response>();
+  server.script(/POST .*\/files/, () => upload.promise);
+  // The maker's gateway has the models, too.
+  const respond = (request: Request) => model.service.respond(request, "/v1/chat/completions");
+  server.script(/POST .*\/completions/, respond, { times: 2 });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  model.reply({ tools: { write_file: { file_path: "a.txt", content: "a" } } }, "Done.");
+  const end = await chat.send("Write", { requestedChatMode: "local-agent" });
+  expect(end.updatedFiles).toBe(true);
+  upload.resolve(new Response("", { status: 503 }));
 });
 
 test("a change whose upload has failed comes along with the next one", async () => {

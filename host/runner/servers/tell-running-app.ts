@@ -19,7 +19,7 @@ export const tellRunningApp: TellRunningApp = (change) => {
 
 /** For a turn, once it is over or its answer has been applied. */
 export async function showChangesOfTurn(appId: number, requestId: string | null): Promise<void> {
-  const changes = requestId === null ? null : await readRecord(requestId);
+  const changes = requestId === null ? null : await readRecord(requestId).catch(() => null);
   const files = changes?.filter(({ before, after }) => hasContent(before) || hasContent(after));
   await showChanges(
     appId,
