@@ -92,6 +92,14 @@ export function getRunningAppProcessPids(): { appId: number; pid: number }[] {
   );
 }
 
+const installPollMs = 500;
+
+/** Resolves also when the run ends before its packages are there. */
+export async function untilInstalled(run: RunningApp): Promise<void> {
+  while (isCurrentRun(run) && !run.isInstalled)
+    await wait(installPollMs, undefined, { ref: false });
+}
+
 const readyPollMs = 20;
 
 /** The packages may take as long as they need. */

@@ -8,7 +8,7 @@ import { installMissingPackages } from "../app-run/missing-packages.ts";
 import { restartIfStale } from "../app-run/stale-server.ts";
 import { finishCloudSandboxSync, scheduleCloudSandboxSync } from "../cloud/sync.ts";
 import { findPageChange } from "./page-updates.ts";
-import { runningApps, tellsChanges } from "./running-apps.ts";
+import { runningApps, tellsChanges, untilInstalled } from "./running-apps.ts";
 
 const log = createLogger("app_run");
 
@@ -35,9 +35,12 @@ export async function showChanges(appId: number, paths?: readonly string[]): Pro
   try {
     await finishCloudSandboxSync(appId);
     const run = runningApps.get(appId);
-    // A start that has yet to install the packages takes those of the new files.
-    if (run && (!run.isInstalled || run.isStopping)) return;
     const mayLackPackages = !paths || paths.some((path) => basename(path) === "package.json");
+    if (run && (!run.isInstalled || run.isStopping)) {
+      // The installation may have begun with the former files. Nobody waits for its end.
+      if (mayLackPackages) void untilInstalled(run).then(() => installMissingPackages(appId));
+      return;
+    }
     if (mayLackPackages && (await installMissingPackages(appId))) return;
     const change = tellsChanges(appId) ? "none" : findPageChange(paths);
     if (change !== "none") run?.output.announceChangedFiles({ reachPages: change === "modules" });

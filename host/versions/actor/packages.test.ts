@@ -14,7 +14,7 @@ const host = startTestHost();
 
 const manifest = (dependencies: Record<string, string>) => JSON.stringify({ dependencies });
 
-/** Installs exactly what package.json names, and never gets done with "endless". */
+/** Installs exactly what package.json names, after a while with "slow", and never gets done with "endless". */
 const installer = `
 const fs = require("node:fs");
 const { dependencies } = JSON.parse(fs.readFileSync("package.json", "utf8"));
@@ -22,6 +22,7 @@ const names = Object.keys(dependencies);
 fs.appendFileSync("installs", names.join() + "\\n");
 if ("endless" in dependencies) setInterval(() => {}, 1000);
 else {
+  if ("slow" in dependencies) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000);
   fs.rmSync("node_modules", { recursive: true, force: true });
   for (const name of names) {
     fs.mkdirSync("node_modules/" + name, { recursive: true });
@@ -110,4 +111,14 @@ test("a change of a package.json installs what it names, also in a part of a wor
   const files = await host.window.request(gitContracts.getUncommittedFiles, { appId });
   await host.window.request(gitContracts.discardChanges, { appId, files });
   await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b", "a,b"]));
+});
+
+test("a change of package.json while packages are installed is followed, too", async () => {
+  const { app, installs, look } = await setUp({ slow: "^1.0.0" }, { a: "^1.0.0" });
+  await look(0);
+  await vi.waitFor(() => expect(installs()).toEqual(["a", "slow"]));
+  const content = manifest({ b: "^1.0.0" });
+  const file = { appId: app.appId, filePath: "package.json", content };
+  await host.window.request(appContracts.editAppFile, file);
+  await vi.waitFor(() => expect(installs()).toEqual(["a", "slow", "b"]));
 });
