@@ -267,6 +267,11 @@ async function rebase(path: string, step: string, message: string): Promise<void
     if (!couldNotSign(error)) throw error;
     // There git keeps what the rebase was begun with.
     await removeProjectEntry(gitFolderOf(path), "rebase-merge/gpg_sign_opt");
+    // New versions pick this commit again, and refuse to while its changes are staged.
+    if (hasEntry(path, "CHERRY_PICK_HEAD")) {
+      const commit = await commitAuthorArgs(["commit", "--reuse-message=REBASE_HEAD"]);
+      await runGitChecked([...unsigned, ...commit], path, message);
+    }
     await runGitChecked([...unsigned, ...args, "--continue"], path, message);
     tellUnsigned(path);
   }
