@@ -2,9 +2,11 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
+import { findMisspelled } from "#host/base/spelling.ts";
 import type { Repository } from "./arguments.ts";
 import { selectIgnored } from "./ignored-files.ts";
 import { gitConflictedFiles, isMergeInProgress, listMergedFiles } from "./merges.ts";
+import { gitUntrackPaths } from "./stage-paths.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
@@ -42,10 +44,16 @@ export async function gitCommitUpon({
  * them in: it may hold one in another form, as with other line ends or encrypted.
  */
 function takeFiles(path: string, commit: string, files: string[], folder = path): Promise<string> {
-  const update = ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"];
-  const stdin = files.map((file) => `${file}\0`).join("");
+  const misspelled = findMisspelled(folder, files);
   return withTemporaryIndex(path, commit, async (env) => {
-    await runGitChecked([`--work-tree=${folder}`, ...update], path, failure, { env, stdin });
+    const update = (some: Iterable<string>, ...options: string[]) => {
+      const args = [`--work-tree=${folder}`, "update-index", ...options, "-z", "--stdin"];
+      const stdin = Array.from(some, (file) => `${file}\0`).join("");
+      return runGitChecked(args, path, failure, { env, stdin });
+    };
+    const others = files.filter((file) => !misspelled.has(file));
+    await update(others, "--add", "--replace", "--remove");
+    if (misspelled.size > 0) await update(misspelled, "--force-remove");
     return (await readGit(["write-tree"], path, failure, { env })).trim();
   });
 }
@@ -148,6 +156,8 @@ export async function gitUnstagePaths({
   const kept = new Set([...merged, ...(await compareWithDisk(path, "HEAD", conflicted)).keys()]);
   const others = files.filter((file) => !kept.has(file));
   await unstagePaths(path, others);
+  // Git would find a renamed file by its former spelling, and go on with that.
+  await gitUntrackPaths({ path, filepaths: [...findMisspelled(path, others)] });
 }
 
 /**

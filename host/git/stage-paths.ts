@@ -77,7 +77,14 @@ export async function stagedOnlyForCommit<T>(path: string, commit: () => Promise
 }
 
 /** Takes these paths out of the index and leaves the disk alone. */
-export async function gitUntrackPaths({ path, filepaths }: PathsOfRepository): Promise<void> {
+export async function gitUntrackPaths({
+  path,
+  filepaths,
+}: {
+  path: string;
+  filepaths: readonly string[];
+}): Promise<void> {
+  if (filepaths.length === 0) return;
   await updateIndex(path, ["--force-remove"], await listFiles(path, ["--cached"], filepaths));
 }
 

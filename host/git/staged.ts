@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { findEntrySync } from "#host/base/safe-paths.ts";
+import { isMisspelled } from "#host/base/spelling.ts";
 import { findEmptyTree } from "./refs.ts";
 import { ignoreInsideSubmodules, pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
 import type { TreeEntry } from "./temporary-index.ts";
@@ -35,7 +36,9 @@ export async function listStagedInPart(path: string, staged: readonly TreeEntry[
   const changed = (await readGit(args, path, "Failed to list changes")).split("\0");
   // What `git rm --cached` has left on the disk is in no index, so git does not compare it.
   const isLeft = ({ state, file }: TreeEntry) =>
-    state.startsWith("000000") && findEntrySync(join(path, file))?.isDirectory() === false;
+    state.startsWith("000000") &&
+    findEntrySync(join(path, file))?.isDirectory() === false &&
+    !isMisspelled(path, file);
   const isInPart = (entry: TreeEntry) => changed.includes(entry.file) || isLeft(entry);
   return namesOf(staged.filter((entry) => isStaged(entry) && isInPart(entry)));
 }

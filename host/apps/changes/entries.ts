@@ -6,6 +6,7 @@ import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
+import { findMisspelled } from "#host/base/spelling.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
 import { packagesAndCaches, screenshotFolder } from "../files/packages-and-caches.ts";
@@ -192,8 +193,10 @@ async function listEntries(
   const above = new Set(places.flatMap(foldersAbove));
   // What a link leads to lies elsewhere.
   const links = new Set([...above].filter((path) => statusOf(folder, path)?.isSymbolicLink()));
+  const misspelled = findMisspelled(folder, [...above, ...places]);
   const isHere = (path: string) =>
-    links.size === 0 || !foldersAbove(path).some((one) => links.has(one));
+    !misspelled.has(path) &&
+    (links.size === 0 || !foldersAbove(path).some((one) => links.has(one)));
   const queue = new Set(places.filter(isHere));
   const find = (path: string): boolean => {
     const status = statusOf(folder, path);

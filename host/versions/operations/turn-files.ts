@@ -8,6 +8,7 @@ import { type EntryChange, isSameEntry } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
+import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
@@ -142,7 +143,9 @@ export async function takeBackFiles(
     const revertCommit =
       isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack, own }) : null;
     if (isVersioned) {
-      await gitUnstagePaths({ path, files: files.filter((file) => !staged.has(file)) });
+      const respelled = listRespelled(files);
+      const isToUnstage = (file: string) => !staged.has(file) || respelled.includes(file);
+      await gitUnstagePaths({ path, files: files.filter(isToUnstage) });
       await gitUnstageMissing({ path, files });
       await gitReopenConflicts(path, files);
     }

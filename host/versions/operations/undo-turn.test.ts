@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -985,6 +985,37 @@ test("an answer exchanges a file and a folder, also when it is undone and redone
   expect([status(), files()]).toEqual(["", "lists\nnotes/a.txt"]);
   await redo();
   expect([status(), files()]).toEqual(["", "lists/b.txt\nnotes"]);
+});
+
+// Shows its faults on a disk that ignores case, as on macOS and Windows.
+test("a file has one name in all versions after only its case has changed", async () => {
+  const { app, status, undo, redo, send, buildWrites } = await setUp({ "page.txt": "one\n" });
+  const names = () => [
+    readdirSync(app.folder)
+      .filter((name) => name !== ".git")
+      .toSorted(),
+    app.git("ls-tree", "-r", "--name-only", "HEAD").split("\n"),
+    status(),
+  ];
+  const former = [["page.txt"], ["page.txt"], ""];
+  const renamed = [["Page.txt"], ["Page.txt"], ""];
+  const change = { from: "page.txt", to: "Page.txt" };
+  model.reply(formatResponseTag("rename", change, ""));
+  await send("Rename", "build");
+  expect(names()).toEqual(renamed);
+  await undo();
+  expect(names()).toEqual(former);
+  await redo();
+  expect(names()).toEqual(renamed);
+  await undo();
+
+  model.reply({ tools: { rename_file: change } }, "Done.");
+  await send("Rename", "local-agent");
+  await undo();
+  expect(names()).toEqual(former);
+  await redo();
+  await buildWrites("new.txt", "new");
+  expect(names()).toEqual([["Page.txt", "new.txt"], ["Page.txt", "new.txt"], ""]);
 });
 
 test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {
