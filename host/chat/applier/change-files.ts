@@ -1,9 +1,10 @@
+import { join } from "node:path";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { findEntry } from "#host/base/safe-paths.ts";
+import { findEntry, findEntrySync } from "#host/base/safe-paths.ts";
 import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { readPresentTexts } from "../known-files/file-news.ts";
@@ -83,10 +84,19 @@ export async function changeFiles(response: string, context: Context): Promise<F
  * are kept, unless the new text can be merged with theirs.
  */
 async function keepLaterFiles(
-  { writes, copies, deletions }: FileTags,
+  { writes, copies, deletions, renames }: FileTags,
   { appPath, shownTexts, report }: Context,
 ) {
   const written = new Set(writes.map(({ path }) => path));
+  for (const path of written) {
+    const isExpected = shownTexts[path] && tags.findFormerPath(path, renames) === path;
+    if (isExpected && !findEntrySync(join(appPath, path)))
+      report.add(
+        "warning",
+        `${path} was gone, and has been written anew`,
+        "Somebody has deleted or moved it since the answer was begun, so the app may not use it.",
+      );
+  }
   const isNoted = (path: string) => shownTexts[path] !== undefined && !written.has(path);
   const newPaths = [...written].filter((path) => shownTexts[path] === null);
   const targets = new Set([...newPaths, ...copies.flatMap(placesOfCopy).filter(isNoted)]);

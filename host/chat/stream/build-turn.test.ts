@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
@@ -247,6 +247,7 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
     "logo.png": "old",
     "old/a.csv": "a",
     "c.csv": "c",
+    "d.ts": "d",
   });
   const move = '<velkrin-studio-rename from="/a.ts" to="/new.ts"></velkrin-studio-rename>';
   const copies = ["copy.csv", "logo.png"].map(
@@ -256,7 +257,13 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
     (path) => `<velkrin-studio-delete path="${path}"></velkrin-studio-delete>`,
   );
   model.reply(
-    [move, writeTag("/new.ts", rows.replace("one", "1")), ...copies, ...deletions].join("\n"),
+    [
+      move,
+      writeTag("/new.ts", rows.replace("one", "1")),
+      writeTag("d.ts", "D"),
+      ...copies,
+      ...deletions,
+    ].join("\n"),
   );
   await chat.send("Tidy up");
   app.write({
@@ -265,12 +272,14 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
     "copy.csv": "mine",
     "old/new.csv": "mine",
   });
+  renameSync(join(app.folder, "d.ts"), join(app.folder, "e.ts"));
   const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };
   await host.window.request(proposalContracts.approveProposal, answer);
 
   expect(app.git("show", "HEAD:new.ts")).toBe("1\n\n\n\nmine");
   const text = await chat.answer();
   expect(text.match(/message="[^"]+/g)).toEqual([
+    'message="d.ts was gone, and has been written anew',
     'message="copy.csv had changed since the answer was begun, and was replaced',
     'message="Deleted, though changed since the answer was begun: b.csv, old/new.csv',
   ]);
