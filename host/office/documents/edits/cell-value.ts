@@ -35,6 +35,14 @@ const hasDigit = (text: string) => /\d/.test(text);
 const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");
 const hasShapeOf = (text: string) => (other: string) => shapeOf(other) === shapeOf(text);
 
+/**
+ * Where a point parts thousands, 1.215 is 1215. But among prices such as 0.685, the model writes it as it has
+ * read these.
+ */
+const isThousandth = (text: string, others: unknown[]) =>
+  /^-?\d+\.\d{3}$/.test(text) &&
+  others.some((value) => typeof value === "number" && /\.\d{3}/.test(String(value)));
+
 function readText(
   text: string,
   { style }: SheetCell,
@@ -50,7 +58,9 @@ function readText(
   const hasNumbers =
     isNumberFormat(style?.numberFormat ?? "") || others.some((value) => typeof value === "number");
   const texts = others.filter((value) => typeof value === "string");
-  const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
+  const read = isThousandth(typed, others)
+    ? { value: Number(typed) }
+    : readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined)[0]?.[0];
   const isText =
     style?.numberFormat === textFormat ||
     // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end.

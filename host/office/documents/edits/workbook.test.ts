@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
 import { readForeignFile } from "../test-support/office-files.ts";
@@ -72,6 +73,19 @@ test("the model is told which of its formulas has a mistake", async () => {
   expect(replaced[0]).toBe(
     'D3 of "Kosten 2026" is a text now, since this formula has a mistake: =SUM(B3:C3',
   );
+});
+
+test("a price in thousandths stays one where a point parts thousands", async () => {
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  setUserCountry("nl-BE");
+  const rows = ["Prijs", 0.685, 18.4].map((value) => ({ cells: [{ value }, { value: 900 }] }));
+  const file = await generateOfficeWorkbook({ worksheets: [{ name: "Mout", rows }] });
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [
+    { cell: "A3", value: "1.215" },
+    { cell: "B3", value: "1.215" },
+  ]);
+  expect(officeTreeToText(tree)).toContain("A3: 1.215 | B3: 1215");
 });
 
 test("a sheet is found, and named in formulas, whatever the form of its letters", async () => {
