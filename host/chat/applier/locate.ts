@@ -1,5 +1,7 @@
+import { realpathSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { basename, dirname, join, posix } from "node:path";
+import { homedir } from "node:os";
+import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { locateEntry, type ProjectEntry } from "#host/base/project-folder.ts";
@@ -7,7 +9,7 @@ import { findEntry, findEntrySync, safeJoin } from "#host/base/safe-paths.ts";
 
 /** Where a write to the path lands, links followed. */
 export async function locateFile(appPath: string, path: string): Promise<ProjectEntry> {
-  return outsideRepository(await locateEntry(appPath, fromAppRoot(appPath, path)));
+  return assertChangeable(await locateEntry(appPath, fromAppRoot(appPath, path)));
 }
 
 /**
@@ -23,7 +25,7 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
     const locating = firstNewFileOf.get(folder) ?? locateFile(appPath, path);
     firstNewFileOf.set(folder, locating);
     const sibling = await locating;
-    return outsideRepository({
+    return assertChangeable({
       relativePath: posix.join(posix.dirname(sibling.relativePath), name),
       fullPath: join(dirname(sibling.fullPath), name),
     });
@@ -32,7 +34,7 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
 
 /** What is to be deleted or moved: a link stands for itself. */
 export async function locateRemovable(appPath: string, path: string): Promise<ProjectEntry> {
-  return outsideRepository(
+  return assertChangeable(
     await locateEntry(appPath, fromAppRoot(appPath, path), { followFinalSymlink: false }),
   );
 }
@@ -56,13 +58,27 @@ export async function locateUndoable(appPath: string, path: string): Promise<Pro
   return entry;
 }
 
-/** An answer could otherwise erase the app's history, or plant a hook that its own commit runs. */
-function outsideRepository(entry: ProjectEntry): ProjectEntry {
+/**
+ * An answer could otherwise erase the app's history, or plant a hook that its own commit runs, or a line in the
+ * user's `.bashrc`.
+ */
+function assertChangeable(entry: ProjectEntry): ProjectEntry {
   if (/(^|\/)\.git(\/|$)/i.test(entry.relativePath)) {
     throw new VelkrinStudioError(
       `Cannot modify git's own files: ${entry.relativePath}`,
       ErrorKind.Validation,
     );
   }
+  const inHome = relative(realpathSync.native(homedir()), entry.fullPath).replaceAll(sep, "/");
+  // Whoever has chosen such a folder itself wants it changed.
+  const isFromHome = `/${entry.relativePath}`.endsWith(`/${inHome}`);
+  if (isFromHome && settingsOfPrograms.test(inHome))
+    throw new VelkrinStudioError(
+      `Programs obey what lies in ~/${inHome}, so nothing was changed. Use execute_command, which the user sees before it runs.`,
+      ErrorKind.Precondition,
+    );
   return entry;
 }
+
+/** In the home folder, which some choose for their documents. Only the first two are ours. */
+const settingsOfPrograms = /^(?!\.(morvint|velkrinStudio)\/)(\.|(AppData|Library)(\/|$))/;

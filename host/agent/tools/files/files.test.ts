@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -10,11 +11,13 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, join, relative } from "node:path";
+import { eq } from "drizzle-orm";
 import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
+import { apps, db } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -487,6 +490,25 @@ test("hostile calls return a text, and read or change nothing outside the app", 
   expect(readdirSync(outside)).toEqual([".git", "main.log", "secret.ts"]);
   expect(readFileSync(secret, "utf8")).toContain("TOP_SECRET");
   expect(existsSync(join(app.folder, "b.txt"))).toBe(false);
+});
+
+test("in the home folder, no tool changes what programs obey", async () => {
+  const { id } = host.addApp();
+  const work = async (directory: string) => {
+    db.update(apps).set({ type: "chat", directory }).where(eq(apps.id, id)).run();
+    return startTestTurn(host, { id });
+  };
+  writeFileSync(join(host.home, ".bashrc"), "");
+  const inHome = await work(host.home);
+  const file = { file_path: ".bashrc", content: "x" };
+  expect(await inHome.call("write_file", file)).toMatch(/Programs obey/);
+  expect(await inHome.call("delete_file", file)).toMatch(/Programs obey/);
+  expect(await inHome.call("rename_file", { from: ".bashrc", to: "a" })).toMatch(/Programs obey/);
+  const inFolder = { file_path: "letters/.notes", content: "x" };
+  expect(await inHome.call("write_file", inFolder)).toMatch(/^Wrote/);
+  mkdirSync(join(host.home, ".config", "editor"), { recursive: true });
+  const chosen = await work(join(host.home, ".config", "editor"));
+  expect(await chosen.call("write_file", file)).toMatch(/^Wrote/);
 });
 
 test("code_search covers the whole app, also after an earlier write, and follows each change", async () => {
