@@ -8,6 +8,8 @@ import { browserHostLabel } from "./addresses.ts";
 const storageKey = "morvint.browser.history";
 const mostEntries = 30;
 const mostSuggestions = 6;
+/** A page can give itself one of a megabyte, and a few would fill the storage, which all of the window shares. */
+const longest = { url: 4_000, title: 200 };
 
 const entrySchema = z.object({ url: z.string(), title: z.string(), visitedAt: z.number() });
 export type BrowserHistoryEntry = z.infer<typeof entrySchema>;
@@ -35,12 +37,13 @@ export function useBrowserHistory() {
   return {
     entries,
     record(url: string, title = "") {
+      if (url.length > longest.url) return;
       // Read afresh: another window may have added to them, or cleared them.
       const known = readHistory();
       const knownTitle = known.find((one) => one.url === url)?.title;
       const visit = {
         url,
-        title: title || knownTitle || browserHostLabel(url),
+        title: title.slice(0, longest.title) || knownTitle || browserHostLabel(url),
         visitedAt: Date.now(),
       };
       const next = withoutRepeats([visit, ...known]).slice(0, mostEntries);

@@ -104,10 +104,14 @@ test("the history keeps thirty sites, each once, until it is cleared", async () 
   const { arrive } = await openPanel();
   for (let n = 0; n < 35; n++) arrive(`https://site${n}.test/`, `Site ${n}`);
   arrive("https://site20.test/", "Again");
+  // All of the window shares the storage.
+  arrive(`https://full.test/${"a".repeat(100_000)}`, "Full");
+  arrive("https://site21.test/", "Full".repeat(100_000));
   const stored = JSON.parse(localStorage.getItem("morvint.browser.history") ?? "") as {
     url: string;
   }[];
   expect(new Set(stored.map(({ url }) => url)).size).toBe(30);
+  expect(JSON.stringify(stored).length).toBeLessThan(10_000);
   await button("Website history").click();
   await expect.element(button("Again")).toBeVisible();
   await button("Clear").click();
