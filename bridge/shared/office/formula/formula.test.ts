@@ -117,6 +117,12 @@ test("what is beyond the grid counts as empty, and as no other cell", () => {
   expect(sums[0]?.[2]).toBe(30);
 });
 
+test("the sum of thousands of amounts has no fraction of a cent", () => {
+  const cents = Array.from({ length: 30_000 }, (_, index) => (index * 7919) % 1_000_003);
+  const rows = cents.map((amount, index) => [String(amount / 100), index ? "" : "=SUM(A:A)"]);
+  expect(compute(rows)[0]?.[1]).toBe(cents.reduce((a, b) => a + b) / 100);
+});
+
 test("every formula in a loop says so", () => {
   const values = compute([["=B1+1", "=A1", "=IFERROR(A1,0)"], ["=SUM(A2:A3)"], ["2"]]);
   expect([...values[0]!.slice(0, 3), values[1]![0]].map((value) => valueToText(value!))).toEqual(

@@ -10,8 +10,20 @@ import {
 import { defineForRanges, type FormulaFunction, type FunctionTable } from "./call.ts";
 
 const mostArguments = 255;
-export const sum = (numbers: number[]): number =>
-  numbers.reduce((total, number) => total + number, 0);
+
+/** With what each addition loses. Over thousands of amounts that would become a fraction of a cent. */
+export function sum(numbers: number[]): number {
+  let total = 0;
+  let lost = 0;
+  for (const number of numbers) {
+    const next = total + number;
+    const [larger, smaller] =
+      Math.abs(total) < Math.abs(number) ? [number, total] : [total, number];
+    lost += larger - next + smaller;
+    total = next;
+  }
+  return Number.isFinite(total) ? total + lost : total;
+}
 
 const ofNumbers = (combine: (numbers: number[]) => number): FormulaFunction =>
   defineForRanges(1, mostArguments, (args) => combine(args.numbers()));
