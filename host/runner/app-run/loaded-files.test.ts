@@ -20,6 +20,7 @@ writeFiles(folder, {
   "main.py": "from .shop import books\nimport flask\nimport tax.rates",
   "shop/__init__.py": "",
   "tax/rates.py": "",
+  "app.py": "",
   "node_modules/tsx/loader.mjs": "",
   ".yarn/releases/yarn.cjs": "",
 });
@@ -36,6 +37,8 @@ test.each([
   ["node $/.yarn/releases/yarn.cjs run dev", ["postcss.config.js"]],
   ["/usr/bin/python3.13 main.py", ofPython],
   ["python3 /usr/lib/python3/site-packages/uvicorn main:app", ofPython],
+  ["python3 -m gunicorn tax.rates:create()", ["tax/rates.py", ".env"]],
+  ["python3 /usr/bin/flask run --port 5000", ["app.py", ".env"]],
   ["esbuild --service", []],
 ])("%s has read these files of the project", (command, files) => {
   const args = command.replaceAll("$", folder).split(" ");

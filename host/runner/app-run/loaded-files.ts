@@ -81,8 +81,13 @@ export function listLoadedFiles(
     addSettings(toolSettings);
     return [...files];
   }
-  // As in "uvicorn main:app".
-  for (const word of words) add(resolve(start, word.replace(/:\w+$/, "")));
+  for (const word of words) {
+    // As in "uvicorn shop.main:app", but not in "C:\\".
+    const name = word.replace(/(?<!^\w):.*$/, "");
+    add(resolve(start, name), resolve(start, name.replaceAll(".", "/")));
+  }
+  // Flask looks for these by itself.
+  if (files.size === 0 && /\bflask$/.test(script)) add(join(start, "wsgi"), join(start, "app"));
   if (files.size === 0) return [];
   for (const file of files) {
     const text = readProjectTextSync(folder, relative(folder, file)) ?? "";

@@ -54,7 +54,7 @@ async function runsOldCode(run: LocalRun, folder: string): Promise<boolean> {
       : await describeProcesses(await listProcessTree(run.process));
   const servers = processes.flatMap(({ args, startedAt, folder: start }) => {
     const files = listLoadedFiles({ args, folder: start ?? folder }, folder);
-    const isWatcher = args.some((arg) => arg.startsWith("--watch"));
+    const isWatcher = args.some((arg) => /^--(?:reload|watch)/.test(arg));
     return files.length > 0 ? [{ files, isWatcher, startedAt }] : [];
   });
   return servers.some(({ files: [script, ...others], isWatcher, startedAt }) => {
