@@ -14,11 +14,20 @@ export function readFileText(body: string, path = ""): string {
 
 /** As `readFileText`, for a text that is handed to a tool: any other stays as it is. */
 export function withoutWrapping(text: string, path: string): string {
-  const whole = text.trim();
+  const whole = withLineBreaks(text).trim();
   // A document may well be a single code block, such as a diagram, or begin and end with one.
   if (proseFile.test(path) && !/^```(?:md|mdx|markdown)\s/i.test(whole)) return text;
   const inner = unwrap(whole, path);
-  return inner === whole ? text : `${inner}\n`;
+  return inner === text.trim() ? text : `${inner}\n`;
+}
+
+/** Some models escape a text twice, and all of the file would be one line. */
+function withLineBreaks(text: string): string {
+  if (text.trim().includes("\n")) return text;
+  const code = text.replace(/(?<!\\)(["'`])(?:\\.|(?!\1)[^\\])*\1/g, "");
+  if ((code.match(/[;{}>,)]\\n/g) ?? []).length < 2) return text;
+  const signs: Record<string, string> = { n: "\n", t: "\t", r: "" };
+  return text.replaceAll(/\\(.)/g, (_, sign: string) => signs[sign] ?? sign);
 }
 
 const unwrap = (text: string, path: string) =>

@@ -102,7 +102,8 @@ export class DryRun {
   /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */
   #findNamesake(path: string, leaving: string[]): Unfit | undefined {
     const namesake = this.#shown.findNamesake(path);
-    if (!namesake || leaving.includes(namesake) || this.#asked.has(path)) return undefined;
+    const isOther = namesake && ![path, ...leaving].includes(namesake);
+    if (!isOther || this.#asked.has(path)) return undefined;
     this.#asked.add(path);
     return {
       problem: `There is no such file, but there is ${namesake}, which would stay as it is. If you meant that one, write the tag again with its path. Else write it again as it was.`,

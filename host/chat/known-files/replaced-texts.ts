@@ -28,6 +28,7 @@ const plainPath = (path: string) =>
 export class ShownTexts {
   readonly #texts: Map<string, string>;
   readonly #added = new Set<string>();
+  #names: Map<string, string> | undefined;
   readonly #prompts: string;
 
   constructor({ files: codebase, systemPrompt, messages }: Prompts) {
@@ -52,8 +53,8 @@ export class ShownTexts {
 
   /** Another file that the model may mean by the path of a new one. */
   findNamesake(path: string): string | undefined {
-    const wanted = plainPath(path);
-    return [...this.#texts.keys()].find((each) => each !== path && plainPath(each) === wanted);
+    this.#names ??= new Map(Array.from(this.#texts.keys(), (each) => [plainPath(each), each]));
+    return this.#names.get(plainPath(path));
   }
 
   /** Whether there is a text that the model would replace without having seen it. */

@@ -1,10 +1,12 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { executeCopyTag, readCopySource } from "#host/chat/applier/copy-file.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
+import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { announceChange } from "./change-files.ts";
 
 export const copyFileTool = defineTool({
@@ -20,9 +22,15 @@ export const copyFileTool = defineTool({
   failure: ({ from = "file" }) => `Error copying ${from}`,
   run: ({ from, to }, call) =>
     announceChange(call, async () => {
-      await call.inFolder(async (folder) =>
-        assertHoldsNoMission(folder, await locateFile(folder, to)),
-      );
+      await call.inFolder(async (folder) => {
+        const target = await locateFile(folder, to);
+        await assertHoldsNoMission(folder, target);
+        const path = target.relativePath;
+        const isText = await findTextForPrompt(folder, path);
+        const text = { path, written: "" };
+        const refusal = isText && (await describeUnseenText(call.knownFiles, folder, text));
+        if (refusal) throw new ToolFailure(refusal);
+      });
       const { appId, requestId } = call;
       const source = isInReferencedApp(from)
         ? await inFolderOfPath(from, call, readCopySource)

@@ -269,6 +269,27 @@ test("a text that leaves code out replaces none", async () => {
   expect(read("a.ts")).toBe("one\ntwo\n");
 });
 
+test("a file comes into the folder that is named, and a copy replaces no text that was not seen", async () => {
+  const long = "mine\n".repeat(100);
+  const { call, read } = open({ "a.ts": "a", "b.ts": "b", "lib/x.ts": "x", "mine.md": long });
+  for (const [from, to] of Object.entries({ "a.ts": "lib", "b.ts": "src/" }))
+    await call("rename_file", { from, to });
+  expect([read("lib/a.ts"), read("src/b.ts")]).toEqual(["a", "b"]);
+  expect(await call("copy_file", { from: "lib/a.ts", to: "mine.md" })).toContain("not seen");
+  expect(read("mine.md")).toBe(long);
+});
+
+test("a text that a model has escaped twice gets its lines, and code keeps its strings", async () => {
+  const { call, read } = open({});
+  const write = (content: string) => call("write_file", { file_path: "a.ts", content });
+  await write(String.raw`import a from \"a\";\nexport const b = \"1\\n2\";\n`);
+  expect(read("a.ts")).toBe(`import a from "a";\nexport const b = "1\\n2";\n`);
+  expect(await call("write_file", { file_path: "A.ts", content: "" })).toMatch(/: a.ts is still/);
+  const css = String.raw`export const css = "a {}\nb {}\nc {}\n";`;
+  await write(css);
+  expect(read("a.ts").trim()).toBe(css);
+});
+
 test("what a turn writes goes wherever the app is by then", async () => {
   const { app, call } = open({ "a.txt": "a" });
   const names = Array.from({ length: 40 }, (_, n) => `${n}.txt`);

@@ -1,3 +1,4 @@
+import { basename, join } from "node:path/posix";
 import { z } from "zod";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret } from "#host/base/secret-files.ts";
@@ -22,9 +23,16 @@ export const renameFileTool = defineTool({
     changeFiles(call, async (folder) => {
       assertStaysSecret(input.from, input.to);
       const from = await locateUndoable(folder, input.from);
-      const to = await locateRemovable(folder, input.to);
-      if (!(await findEntry(from.fullPath)))
-        throw new Error(`${from.relativePath} does not exist.`);
+      const source = await findEntry(from.fullPath);
+      if (!source) throw new Error(`${from.relativePath} does not exist.`);
+      const named = await locateRemovable(folder, input.to);
+      // Models also name the folder into which a file is to come.
+      const isFolder =
+        input.to.endsWith("/") || (await findEntry(named.fullPath))?.isDirectory() === true;
+      const to =
+        isFolder && source.isFile()
+          ? await locateRemovable(folder, join(input.to, basename(from.relativePath)))
+          : named;
       if (!isOtherSpelling(from.fullPath, to.fullPath) && (await findEntry(to.fullPath)))
         throw new Error(
           `${to.relativePath} exists already. Delete it first, or choose another name.`,

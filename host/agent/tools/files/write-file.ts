@@ -1,4 +1,5 @@
-import { join } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
@@ -37,14 +38,27 @@ export const writeFileTool = defineTool({
       const isNew = !findEntrySync(place);
       const before = (await findTextForPrompt(folder, relativePath)) ?? "";
       const loss = describeMissingRows(relativePath, before, written);
+      const namesake = isNew && (await findNamesake(place));
+      const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
       const newEncoding = await writeModelText(folder, relativePath, written);
       if (isNew) await noteOwnFile(place);
       return {
         paths: [relativePath],
         knows: "the text",
-        result: [`Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`, loss, newEncoding]
+        result: [
+          `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
+          beside,
+          loss,
+          newEncoding,
+        ]
           .filter(Boolean)
           .join(" "),
       };
     }),
 });
+
+/** Beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */
+async function findNamesake(place: string): Promise<string | undefined> {
+  const names = await readdir(dirname(place)).catch(() => []);
+  return names.find((name) => name.toLowerCase() === basename(place).toLowerCase());
+}
