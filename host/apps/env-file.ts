@@ -175,7 +175,8 @@ export async function readReferenceWriter(
 export const readReferences = async (appPath: string, value: string): Promise<string> =>
   (await expandsReferences(appPath)) ? value.replaceAll(escaped, "$") : value;
 
-const secretKey = /key|secret|token|pass|pwd|credential/i;
+/** The last one is a personal access token, as in GITHUB_PAT. */
+const secretKey = /key|secret|token|pass|pwd|credential|(?<![a-z])pat(?![a-z])/i;
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
 

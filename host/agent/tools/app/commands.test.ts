@@ -413,6 +413,7 @@ test.each([
 test("what a program prints is shown without the secrets of the app and the shell", async () => {
   trustCommands();
   vi.stubEnv("LAB_API_KEY", "lab-key-5678");
+  vi.stubEnv("GITHUB_PAT", "lab-pat-5678");
   onTestFinished(() => void vi.unstubAllEnvs());
   const app = host.addApp({
     ".env.local":
@@ -429,6 +430,7 @@ test("what a program prints is shown without the secrets of the app and the shel
   expect(await call("execute_command", { command: "echo", args: [message] })).toContain(shown);
   const variables = await call("execute_command", { command: "env" });
   expect(variables).toContain("LAB_API_KEY=[redacted]\n");
+  expect(variables).not.toContain("5678");
   expect(variables).toContain(`HOME=${host.home}\n`);
 });
 
