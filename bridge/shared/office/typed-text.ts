@@ -164,7 +164,7 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     )
     // Before a currency stands a blank at which no line breaks.
     .replaceAll(/\s(?!\d)/g, " ");
-  const isNone = codes.test(typed) || hasLooseGroups(typed, groupSign);
+  const isNone = codes.test(number) || hasLooseGroups(typed, groupSign);
   const read = isNone
     ? undefined
     : parseNumber(forms.hasPairs ? withoutPairs(typed) : typed, forms);
