@@ -1,5 +1,6 @@
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
+import { reportCutSql } from "./applier/run-sql.ts";
 import { planHandoffMachine } from "./plan-handoff/definition.ts";
 import { registerPlanHandlers } from "./plans/handlers.ts";
 import type { ChatServices } from "./records/services.ts";
@@ -27,6 +28,7 @@ export function createChatSubsystem(services: ChatServices): Subsystem {
     ],
     start() {
       userInputService.onFollowUpDue((followUp) => void dispatchDueUserInputFollowUp(followUp));
+      reportCutSql();
       markInterruptedAnswers();
     },
     cleanupSteps: [

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
+import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -12,6 +13,7 @@ import { SupabaseService } from "#testing/services/supabase.ts";
 import { addAnswer, tag } from "../test-support/answers.ts";
 import { findAnswer } from "../records/find-answer.ts";
 import { processFullResponseActions } from "./apply-response.ts";
+import { reportCutSql } from "./run-sql.ts";
 
 const supabase = new SupabaseService();
 const neon = new NeonService();
@@ -50,9 +52,21 @@ test("a statement runs once, however often its answer is approved", async () => 
 
   app.git("config", "commit.cleanup", "unknown");
   expect((await approve()).error).toContain("Failed to create commit");
+  // Its file still waits for the user.
+  reportCutSql();
   app.git("config", "--unset", "commit.cleanup");
   expect(await approve()).toEqual({ updatedFiles: true });
   expect(await supabase.query(project, "select n from orders")).toEqual([{ n: 1 }]);
+});
+
+test("a rejection after a failed approval tells of the SQL that has run", async () => {
+  const { app } = await addDatabase("supabase");
+  const text = sql("create table orders (n int)") + tag("write", { path: "a.txt" }, "new");
+  const answer = addAnswer(host.addChat(app.id), text);
+  app.git("config", "commit.cleanup", "unknown");
+  await processFullResponseActions(text, answer.chatId, answer);
+  await host.window.request(proposalContracts.rejectProposal, answer);
+  expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain("had run before");
 });
 
 test.each(["supabase", "neon"])(
@@ -117,7 +131,7 @@ test.each(["supabase", "neon"])(
 );
 
 test.each(["supabase", "neon"])(
-  "SQL does not run again at %s after the application has ended in its middle",
+  "SQL during which the application has ended at %s counts as approved, and does not run again",
   async (service) => {
     const { app, query } = await addDatabase(service);
     await query("CREATE TABLE orders AS SELECT 100 AS price");
@@ -132,9 +146,12 @@ test.each(["supabase", "neon"])(
     });
     await processFullResponseActions(text, answer.chatId, answer);
     db.update(messages).set(atItsEnd!).where(ofAnswer).run();
+    reportCutSql();
+    reportCutSql();
+    const { content, approvalState } = findAnswer(answer.chatId, answer.messageId)!;
+    expect(content.split("so this SQL may have run")).toHaveLength(2);
+    expect(approvalState).toBe("approved");
     await processFullResponseActions(text, answer.chatId, answer);
     expect(await query("TABLE orders")).toEqual([{ price: 200 }]);
-    const { content } = findAnswer(answer.chatId, answer.messageId)!;
-    expect(content).toContain("so this SQL may have run");
   },
 );

@@ -1,4 +1,4 @@
-import { eq } from "drizzle-orm";
+import { and, eq, isNotNull, isNull } from "drizzle-orm";
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
@@ -16,8 +16,39 @@ import { answerLost } from "#host/cloud/sql/lost-answer.ts";
 import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
 import { canTakeBack, sqlPlaceOf } from "#host/cloud/sql-place.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
-import type { SqlTag } from "../response-tags/parsers.ts";
-import { type ApplyReport, logger } from "./report.ts";
+import { asksOnlyForSql, parseExecuteSqlTags, type SqlTag } from "../response-tags/parsers.ts";
+import { updateMessage } from "../records/update-message.ts";
+import { ApplyReport, logger } from "./report.ts";
+
+const mayHaveRun = (query: string) =>
+  `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`;
+
+/**
+ * Runs at the start. An approval during which the application has ended may have changed the database: the
+ * user and the model must not take the answer for one of which nothing was done.
+ */
+export function reportCutSql(): void {
+  const isCut = and(isNull(messages.approvalState), isNotNull(messages.executedSql));
+  const cutAnswers = db.select().from(messages).where(isCut).all();
+  for (const { id, content, executedSql, sqlRun } of cutAnswers) {
+    const tags = parseExecuteSqlTags(content);
+    const cut = tags[sqlRun?.running ?? -1];
+    const report = new ApplyReport();
+    if (cut)
+      report.add(
+        "error",
+        mayHaveRun(cut.content),
+        "The application ended before the database had answered.",
+      );
+    // Anything else that it asks for still waits.
+    const hasEnded = executedSql?.length === tags.length && asksOnlyForSql(content);
+    updateMessage(id, {
+      content: cut ? `${content}\n\n${report.format()}` : content,
+      ...(sqlRun && { sqlRun: { ...sqlRun, running: undefined } }),
+      ...(hasEnded && { approvalState: "approved" }),
+    });
+  }
+}
 
 /**
  * Runs each tag on the app's database, also after a failed one. Returns the migration files written,
@@ -53,17 +84,12 @@ export async function runSqlTags(
     transactions = { before: moment.transaction, own: [] };
   }
   for (const [index, { content: query, description }] of tags.entries()) {
-    const mayHaveRun = `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`;
-    if (executed.includes(index)) {
-      if (earlier?.sqlRun?.running === index)
-        report.add("error", mayHaveRun, "The application ended before the database had answered.");
-      continue;
-    }
+    if (executed.includes(index)) continue;
     const verdict = verdicts[index]!;
     const readOnly = verdict.effect === "reads";
     const isLost = (error: unknown) => !readOnly && errorMessage(error).includes(answerLost);
     const describeFailure = (error: unknown) =>
-      isLost(error) ? mayHaveRun : `Failed to execute SQL query: ${query}`;
+      isLost(error) ? mayHaveRun(query) : `Failed to execute SQL query: ${query}`;
     const guard = verdict.guard ? [verdict.guard] : [];
     const remember = (running?: number) => {
       const run = { at: Date.now(), version, transactions, running };

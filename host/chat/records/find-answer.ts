@@ -13,6 +13,7 @@ export function findAnswer(chatId: number, messageId: number) {
       approvalState: messages.approvalState,
       requestId: messages.requestId,
       knownFiles: messages.knownFiles,
+      executedSql: messages.executedSql,
     })
     .from(messages)
     .where(

@@ -4,10 +4,11 @@ import { workingTreeOf } from "#bridge/contracts/scopes.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { readAttempts } from "#host/apps/changes/record.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
-import { withApprovalLock } from "../applier/apply-response.ts";
+import { appendToMessage, withApprovalLock } from "../applier/apply-response.ts";
 import { takeBackRejected } from "../applier/take-back-attempt.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
 import type { ChatServices } from "../records/services.ts";
@@ -36,6 +37,16 @@ export function registerRejectProposal({ returnToBranch }: ChatServices): void {
         .set({ approvalState: "rejected" })
         .where(eq(messages.id, messageId))
         .run();
+      // An approval has failed after it. The files go back, and no database does by itself.
+      if (answer.executedSql?.length)
+        appendToMessage(
+          messageId,
+          formatResponseTag(
+            "output",
+            { type: "warning", message: "SQL of this answer had run before it was rejected" },
+            "The database keeps what it has changed. Where that can be taken back, undo the answer.",
+          ),
+        );
     }),
   );
 }
