@@ -122,7 +122,9 @@ export function CopyFileCard({
           <ToolCardStatus pending={t("transcript.cards.copying")} aborted={didNotFinish} />
         }
       >
-        <ToolCardTitle>{fileNameOf(to)}</ToolCardTitle>
+        <ToolCardTitle>
+          {fileNameOf(to) || fileNameOf(from.replace("attachments:", ""))}
+        </ToolCardTitle>
         <ToolCardBadge>{t("transcript.cards.copy")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
