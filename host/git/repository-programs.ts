@@ -15,7 +15,7 @@ type Setting = readonly [key: string, value: string];
  * to run, send a token astray, or have a file overwritten. For these settings the repository's word does not count, only the
  * user's own; without one, this value holds.
  */
-const neutralValues: [key: RegExp, value: string][] = [
+const neutralValues: [key: RegExp, value: string, otherKey?: string][] = [
   [/^filter\..*\.(clean|smudge|process)$/, ""],
   [/^diff\..*\.textconv$/, "cat"],
   [/^diff\.(.*\.command|external)$/, "true"],
@@ -37,7 +37,9 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^gpg\.(.*\.)?program$/, "gpg"],
   [/^lfs\.(customtransfer|extension)\..*\.(clean|path|smudge)$/, "false"],
   [/^(gc\.recentobjectshook|lfs\.(.*\.)?standalonetransferagent)$/, ""],
-  [/^remote\..*\.(proxy|receivepack|uploadpack|vcs)$/, ""],
+  [/^remote\..*\.(proxy|vcs)$/, ""],
+  // Of these git takes the first value, the repository's. They run here where the remote is a folder.
+  [/^remote\..*\.(receivepack|uploadpack)$/, "never", "protocol.file.allow"],
   [/^submodule\..*\.update$/, "checkout"],
   [/^trailer\..*\.(cmd|command)$/, ""],
   [/^tar\.(tar\.gz|tgz)\.command$/, "gzip -cn"],
@@ -305,6 +307,7 @@ function findOverride(entries: Entry[]): Override {
   const settings = entries.flatMap(({ isOfRepository, key, value }): Setting[] => {
     const neutral = isOfRepository && neutralValues.find(([pattern]) => pattern.test(key));
     if (!neutral || knownProgram.test(value)) return [];
+    if (neutral[2]) return [[neutral[2], neutral[1]]];
     return [[key, neutral[1]], ...ownValues(key).map((own): Setting => [key, own.value])];
   });
   return {

@@ -295,6 +295,8 @@ test("programs that a repository names are not run, those of the user are", asyn
 });
 
 test.each<[key: string, ...args: string[]]>([
+  ["remote.origin.uploadpack", "fetch", "origin"],
+  ["remote.origin.receivepack", "push", "origin", "HEAD:refs/heads/other"],
   ["core.pager", "grep", "-O", "ä"],
   ["pager.grep", "grep", "-O", "ä"],
   ["man.man.path", "help", "status"],
@@ -305,6 +307,7 @@ test.each<[key: string, ...args: string[]]>([
   const program = join(app.home, "program");
   writeFileSync(program, `#!/bin/sh\ntouch ${app.home}/ran`, { mode: 0o755 });
   for (const name of ["man.viewer", "web.browser"]) app.git("config", name, "own");
+  app.git("config", "remote.origin.url", app.path);
   app.git("config", key, program);
   await runGit(args, app.path);
   expect(existsSync(join(app.home, "ran"))).toBe(false);
