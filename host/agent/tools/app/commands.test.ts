@@ -244,6 +244,10 @@ test("the user is told once what a command may obey in a folder of documents", a
     expect([command, await obeysOf(command)]).toEqual([command, undefined]);
   writeFiles(folder, { "old/tidy.py": "" });
   expect(await obeysOf("sh -c 'cd old; python3 old/tidy.py'")).toEqual(["old/tidy.py"]);
+  writeFiles(folder, { "papers.tar.gz": "" });
+  expect(await obeysOf("tar xzf papers.tar.gz")).toBeUndefined();
+  const look = "sh -c 'tar xzf papers.tar.gz; cd papers && git status'";
+  expect(await obeysOf(look)).toEqual(["papers.tar.gz"]);
   await turn.call("write_file", { file_path: "own.py", content: "" });
   expect(await obeysOf("python3 own.py")).toBeUndefined();
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);
