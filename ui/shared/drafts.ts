@@ -144,3 +144,6 @@ export function restoreWhenRefused(store: WindowStateStore, chatId: number, draf
     },
   } satisfies Partial<ChatSubmitRequest>;
 }
+
+/** The deleted chat that the window still shows: what was typed there goes into the next new chat. */
+export const shownDeletedChatAtom = atom<number | null>(null);

@@ -17,6 +17,7 @@ import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
 import { DeletedChat } from "./deleted-chat.tsx";
 import { ChatSplit } from "./chat-split.tsx";
 import { SideArea } from "./side-area.tsx";
@@ -26,8 +27,12 @@ function RoutedChat() {
   const { id = null, appId = null } = useSearch({ strict: false });
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const { isChatProject, isDeleted } = useRoutedChat(id, appId);
+  const { startChat } = useChatActions(selectedAppId);
   return isDeleted && id !== null ? (
-    <DeletedChat chatId={id} appId={selectedAppId} />
+    <>
+      <DeletedChat chatId={id} appId={selectedAppId} />
+      <button onClick={() => void startChat()}>In the sidebar</button>
+    </>
   ) : (
     <p>Chat project: {String(isChatProject)}</p>
   );
@@ -72,21 +77,24 @@ test.each<[string, (chat: TestChat) => void, string]>([
   await expect.poll(address).toBe(target);
 });
 
-test("in place of a chat that was deleted stands the way into a new one, which takes the draft", async () => {
-  const chat = new TestChat();
-  const { store, host, chatId, appId } = chat;
-  host.answer(chatContracts.getChat, (id) => {
-    throw new VelkrinStudioError(`Chat not found: ${id}`, ErrorKind.NotFound);
-  });
-  writeDraftText(store, chatId, "Half a thought");
-  const { screen, address } = await openAt(chat, chat.path);
-  await expect.element(screen.getByText("This chat was deleted")).toBeVisible();
-  const newChatId = chatId + 100;
-  host.answer(chatContracts.createChat, () => newChatId);
-  await screen.getByRole("button", { name: "New chat" }).click();
-  await expect.poll(address).toBe(`/chat?id=${newChatId}&appId=${appId}`);
-  expect(readDraft(store, newChatId).text).toBe("Half a thought");
-});
+test.each(["New chat", "In the sidebar"])(
+  "a new chat takes the draft of the deleted one that is shown: %s",
+  async (button) => {
+    const chat = new TestChat();
+    const { store, host, chatId, appId } = chat;
+    host.answer(chatContracts.getChat, (id) => {
+      throw new VelkrinStudioError(`Chat not found: ${id}`, ErrorKind.NotFound);
+    });
+    writeDraftText(store, chatId, "Half a thought");
+    const { screen, address } = await openAt(chat, chat.path);
+    await expect.element(screen.getByText("This chat was deleted")).toBeVisible();
+    const newChatId = chatId + 100;
+    host.answer(chatContracts.createChat, () => newChatId);
+    await screen.getByRole("button", { name: button }).click();
+    await expect.poll(address).toBe(`/chat?id=${newChatId}&appId=${appId}`);
+    expect(readDraft(store, newChatId).text).toBe("Half a thought");
+  },
+);
 
 test("the way back to a chat of a deleted app ends at home, with the draft", async () => {
   const chat = new TestChat();

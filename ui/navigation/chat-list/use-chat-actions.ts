@@ -4,11 +4,13 @@ import { useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
+import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { appsQuery } from "#ui/base/data/use-apps.ts";
 import { useChats } from "#ui/base/data/use-chats.ts";
+import { readDraft, shownDeletedChatAtom, writeDraftText } from "#ui/shared/drafts.ts";
 import { useForgetChats } from "./use-forget-chats.ts";
 
 /** Starts and deletes chats of an app. */
@@ -21,17 +23,19 @@ export function useChatActions(appId: number | null) {
   const forgetChats = useForgetChats();
   const queryClient = useQueryClient();
 
-  /** Returns the new chat's id, if there is one. */
-  const startChat = async (): Promise<number | undefined> => {
+  const startChat = async (): Promise<void> => {
+    const deletedChatId = store.get(shownDeletedChatAtom);
+    const draft = deletedChatId === null ? "" : readDraft(store, deletedChatId).text;
     if (appId === null) {
+      if (draft) store.set(homeChatInputValueAtom, draft);
       void navigate({ to: "/" });
-      return undefined;
+      return;
     }
     try {
-      return await openNewChat({ appId });
+      const chatId = await openNewChat({ appId });
+      if (draft) writeDraftText(store, chatId, draft);
     } catch (error) {
       showError(t("failedCreateChat", { error: errorMessage(error) }));
-      return undefined;
     }
   };
 
