@@ -2,7 +2,8 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { refreshes } from "./scopes.ts";
 
-export const promptSlugPattern = /^[\p{L}\p{M}\p{N}-]*$/u;
+/** Joiners also at the end: some keyboards type them before the letter that they join. */
+export const promptSlugPattern = /^[\p{L}\p{M}\p{N}\-\u200C\u200D]*$/u;
 
 /** The word under which a prompt is mentioned; an empty one counts as none. */
 const slug = z

@@ -1,4 +1,5 @@
 /** How names that people type become names of apps, folders and repositories, on both sides. */
+import { betweenWords } from "./word-joiners.ts";
 
 export const maxFolderNameLength = 80;
 /** File systems allow 255 bytes; the rest is left for a number that makes the name unique. */
@@ -51,7 +52,7 @@ export function slugifyAppName(name: string): string {
     .replace(/(?<=\p{Script=Latin})[\u0300-\u036f]+/gu, "")
     .normalize("NFC")
     .toLowerCase()
-    .replace(/(?:[^\p{L}\p{M}\p{N}]|[\uFE0E\uFE0F\u20E3])+/gu, "-")
+    .replace(betweenWords, "-")
     .replace(/^-|-$/g, "");
   const slug = truncateFolderName(words).replace(/-$/, "") || "untitled-app";
   return isReservedDeviceName(slug) ? `${slug}-app` : slug;

@@ -10,7 +10,7 @@ const window = new TestWindow();
 const { list, create, update, delete: remove } = promptContracts;
 
 test("a prompt is kept, changed and deleted", async () => {
-  const prompt = { title: "Tidy", content: "Tidy up.", slug: "tidy" };
+  const prompt = { title: "Tidy", content: "Tidy up.", slug: "පත්‍රිකාව" };
   const { id } = await window.request(create, prompt);
   const stored = async () => (await window.request(list, undefined))[0];
   expect(await stored()).toMatchObject({ id, ...prompt, description: null });

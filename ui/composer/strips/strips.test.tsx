@@ -164,6 +164,11 @@ test("what would hide a part of a command shows as a sign", () => {
   );
 });
 
+test("joiners show as a sign only where they belong to no word or emoji", () => {
+  const text = "ශ්‍රී می‌خواهم 👩‍🎓 👩🏽‍🎓 ❤️‍🔥";
+  expect(revealHidden(`${text} a\u200db\u200c`)).toBe(`${text} a⟨U+200D⟩b⟨U+200C⟩`);
+});
+
 test("no text of what waits for approval can look like another one", async () => {
   const trick = "logo\u202egnp.exe";
   const host = hostWithProposal({

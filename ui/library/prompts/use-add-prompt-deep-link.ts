@@ -6,17 +6,11 @@ import { showInfo } from "#ui/base/toasts/toasts.tsx";
 import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
-/** The user must see what a model would read. Joiners belong to emoji and to Persian words. */
-const visible = (text: string) =>
-  text
-    .split(/([\u200c\u200d])/)
-    .map((part) => (/^[\u200c\u200d]$/.test(part) ? part : revealHidden(part)))
-    .join("");
-
+/** The user must see what a model would read. */
 const offeredPrompt = promptOfferSchema.transform(({ title, description, content }) => ({
-  title: visible(title),
-  description: visible(description),
-  content: visible(content),
+  title: revealHidden(title),
+  description: revealHidden(description),
+  content: revealHidden(content),
 }));
 
 /**

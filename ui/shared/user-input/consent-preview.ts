@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isRecord, parseJson } from "#bridge/shared/json.ts";
 import { longGap } from "#bridge/shared/outside-text.ts";
 import { commandLine } from "#bridge/shared/command-line.ts";
+import { joinerOfWord } from "#bridge/shared/word-joiners.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
@@ -124,8 +125,16 @@ const signOf = (character: string) =>
 export const revealTurned = (name: string): string =>
   name.replace(/[\u202a-\u202e\u2066-\u2069]/g, signOf);
 
-/** What is invisible, or turns the text after it round. Line feeds and tabs show as they are. */
-const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
+const joinerOfEmoji = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\uFE0F?)\u200D(?=\p{Extended_Pictographic})`;
+
+/**
+ * What is invisible, or turns the text after it round. Line feeds and tabs show as they are, and so do the
+ * words of many languages, of which each other one holds a joiner.
+ */
+const hidden = new RegExp(
+  String.raw`(?!${joinerOfWord}|${joinerOfEmoji}|[\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]`,
+  "gv",
+);
 
 /**
  * Gives what could make a text look like another one a visible sign: a character such as ⟨U+202E⟩,

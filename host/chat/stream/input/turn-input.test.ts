@@ -177,16 +177,17 @@ test("a chat goes on after a prompt that looks like a broken attachment", async 
 });
 
 test("references to the prompt library are expanded", async () => {
+  const slug = "පත්‍රිකාව";
   const { id } = db
     .insert(prompts)
-    .values({ title: "Review", slug: "review", content: "Find $1 faults" })
+    .values({ title: "Review", slug, content: "Find $1 faults" })
     .returning()
     .get();
   const { chat } = await openChat();
-  await chat.send(`/review in src/review /other, @prompt:${id} @prompt:999`);
-  expect(sentText()).toBe("Find $1 faults in src/review /other, Find $1 faults @prompt:999");
+  await chat.send(`/${slug} in src/${slug} /other, @prompt:${id} @prompt:999`);
+  expect(sentText()).toBe(`Find $1 faults in src/${slug} /other, Find $1 faults @prompt:999`);
 
-  await chat.send("/review", { attachments: [logo] });
+  await chat.send(`/${slug}`, { attachments: [logo] });
   await chat.send("Go on");
   expect(model.requests.at(-1)?.messages.at(-3)).toEqual(model.requests.at(-2)?.messages.at(-1));
 });
