@@ -1009,10 +1009,15 @@ test("a file has one name in all versions after only its case has changed", asyn
   expect(names()).toEqual(renamed);
   await undo();
 
-  model.reply({ tools: { rename_file: change } }, "Done.");
-  await send("Rename", "local-agent");
-  await undo();
-  expect(names()).toEqual(former);
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  const move = { command: "sh", args: ["-c", "mv page.txt moved && mv moved Page.txt"] };
+  for (const [tool, input] of Object.entries({ rename_file: change, execute_command: move })) {
+    model.reply({ tools: { [tool]: input } }, "Done.");
+    await send("Rename", "local-agent");
+    expect(status()).toContain("?? Page.txt");
+    await undo();
+    expect(names()).toEqual(former);
+  }
   await redo();
   await buildWrites("new.txt", "new");
   expect(names()).toEqual([["Page.txt", "new.txt"], ["Page.txt", "new.txt"], ""]);

@@ -4,15 +4,17 @@ import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { trimLines } from "#bridge/shared/trim-lines.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
-import { folderOfApp, mayRunToolsOf } from "#host/apps/app-records.ts";
+import { folderOfApp, hasVersions, mayRunToolsOf } from "#host/apps/app-records.ts";
 import { listUnkept } from "#host/apps/changes/entries.ts";
 import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { findMisspelled } from "#host/base/spelling.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { withSafeGit } from "#host/git/run.ts";
+import { gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import {
   choosePackageManager,
@@ -167,6 +169,14 @@ function runCommand(
       };
       const place = { folder, record: requestId, command: words };
       const { result, changes } = await recordChange(place, wholeProject, run);
+      if (hasVersions(appId, folder)) {
+        // Git would find a file by its former spelling, and go on with that.
+        const respelled = findMisspelled(
+          folder,
+          changes.map(({ path }) => path),
+        );
+        await gitUntrackPaths({ path: folder, filepaths: [...respelled] });
+      }
       if (mayRunToolsOf(appId)) return result;
       for (const { path } of changes) await noteOwnFile(join(folder, path));
       await rememberObeyed({ command, args }, folder);
