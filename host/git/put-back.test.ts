@@ -1,3 +1,5 @@
+import { readdirSync, renameSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitPutBack } from "./put-back.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
@@ -20,6 +22,17 @@ test("exactly the named files go back, and what was in them is kept", async () =
   await putBack(...Object.keys(changed), "d.txt");
   expect(kept.read()).toEqual(changed);
   expect(app.git("status", "--porcelain")).toBe("M b.txt\n?? g.txt");
+});
+
+// Shows its fault on a disk that ignores case, as on macOS and Windows.
+test("a folder gets back the spelling of its name", async () => {
+  renameSync(join(app.path, "c"), join(app.path, "C"));
+  app.git("rm", "--quiet", "--cached", "c/[x].txt");
+  await putBack("c/[x].txt", "C/[x].txt");
+  expect([readdirSync(app.path), app.git("status", "--porcelain")]).toEqual([
+    expect.arrayContaining(["c"]),
+    "",
+  ]);
 });
 
 test("what another program saves in the same moment stays", async () => {

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
+import { listRespelled } from "#host/base/spelling.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, moveSubmodule } from "./refs.ts";
@@ -45,6 +46,8 @@ export async function gitPutBack({
     const others = files.filter((file) => !(repositories.has(file) && submodules.has(file)));
     if (others.length === 0) return;
     await keepFiles(others, { move: true });
+    // Where case is ignored, a renamed folder would take the files, and keep its name.
+    for (const file of listRespelled(others)) await removeEmptyFolders(path, file);
     await writeCommitted(path, others);
     for (const file of others) await removeEmptyFolders(path, file);
   };
