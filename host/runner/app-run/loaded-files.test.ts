@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -25,6 +25,8 @@ writeFiles(folder, {
   ".yarn/releases/yarn.cjs": "",
 });
 
+symlinkSync(folder, join(folder, "link"));
+
 const ofServer = ["server/index.ts", "server/routes.ts", "shared/schema.ts", "data.json", ".env"];
 const ofPython = ["main.py", "shop/__init__.py", "tax/rates.py", ".env"];
 
@@ -32,6 +34,7 @@ test.each([
   ["node --import tsx server/index.ts", ofServer],
   ["node --require $/node_modules/tsx/loader.mjs server/index.ts", ofServer],
   ["node $/node_modules/.bin/ts-node server/index", ofServer],
+  ["node link/data.json server/index.ts", ["link/data.json", ...ofServer]],
   ["node $/node_modules/.bin/tsx watch server/index.ts", ["postcss.config.js"]],
   ["node $/node_modules/vite/bin/vite.js --port 3000", ["postcss.config.js"]],
   ["node $/.yarn/releases/yarn.cjs run dev", ["postcss.config.js"]],

@@ -51,6 +51,15 @@ const takesValue = /^(?:-[Cer]|--(?:conditions|eval|import|loader|require))$/;
 const isInstalled = (path: string) => /[\\/](?:node_modules|site-packages|\.yarn)[\\/]/.test(path);
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 
+/** Empty for a link, and for what holds too much, or no text: that imports nothing. */
+function readCode(folder: string, file: string): string {
+  try {
+    return readProjectTextSync(folder, relative(folder, file)) ?? "";
+  } catch {
+    return "";
+  }
+}
+
 /**
  * The files of the project that a process has read since it was started, and does not follow: a script
  * with what it imports, or the settings of a tool.
@@ -90,8 +99,7 @@ export function listLoadedFiles(
   if (files.size === 0 && /\bflask$/.test(script)) add(join(start, "wsgi"), join(start, "app"));
   if (files.size === 0) return [];
   for (const file of files) {
-    const text = readProjectTextSync(folder, relative(folder, file)) ?? "";
-    for (const [, name = ""] of text.matchAll(language.imports))
+    for (const [, name = ""] of readCode(folder, file).matchAll(language.imports))
       add(...language.locate(name, file, [start, folder]));
   }
   addSettings(/^\.env/);
