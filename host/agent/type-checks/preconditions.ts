@@ -1,4 +1,5 @@
-import { existsSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
+import { createRequire } from "node:module";
 import { dirname, join, relative, resolve } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -13,6 +14,7 @@ import {
   readTypeScriptPackage,
   tsconfigNames,
 } from "#host/apps/find-typescript.ts";
+import type { Diagnostic } from "./diagnostics.ts";
 
 /** The project lacks what a type check needs. */
 class TypeCheckPreconditionError extends VelkrinStudioError {
@@ -82,6 +84,22 @@ export function readConfig(appPath: string, path: string): string {
     // A link, which the compiler follows.
     return "";
   }
+}
+
+/**
+ * Whether the compiler misses a part of a workspace only because nobody has built it yet: that is no fault
+ * of the code, and a model would mend it in vain.
+ */
+export function lacksOnlyBuild({ absolutePath, message }: Diagnostic): boolean {
+  const [, name] = /^Cannot find module '((?:@[^/']+\/)?[^./'][^/']*)/.exec(message) ?? [];
+  if (!name) return false;
+  const places = createRequire(absolutePath).resolve.paths("any") ?? [];
+  const link = places.map((place) => join(place, name)).find((place) => existsSync(place));
+  const part = link && realpathSync(link);
+  if (!part || /[\\/]node_modules[\\/]/.test(part)) return false;
+  const manifest = readConfig(part, join(part, "package.json"));
+  const files = Array.from(manifest.matchAll(/"([\w./-]+\.[cm]?[jt]sx?)"/g), ([, file]) => file!);
+  return files.some((file) => !existsSync(join(part, file)));
 }
 
 const namesFiles = (appPath: string, path: string) =>

@@ -18,7 +18,7 @@ import {
   isConfigProblem,
   parseTypeScriptDiagnostics,
 } from "./diagnostics.ts";
-import { findTypeCheckConfigs, resolveTypeScriptCli } from "./preconditions.ts";
+import { findTypeCheckConfigs, lacksOnlyBuild, resolveTypeScriptCli } from "./preconditions.ts";
 import { standInFor } from "./stand-in-config.ts";
 
 const log = createLogger("tsc");
@@ -118,9 +118,11 @@ async function checkConfig(
       skipped.slice(0, 3).map((line) => line.slice(0, 300)),
     );
   }
+  const faults = diagnostics.filter((one) => !lacksOnlyBuild(one));
+  if (faults.length === 0) return { problems: [], outcome: "passed" };
   return {
-    problems: await attachProblemSnippets(diagnostics, appPath),
-    outcome: diagnostics.some(isConfigProblem) ? "incomplete" : "errors",
+    problems: await attachProblemSnippets(faults, appPath),
+    outcome: faults.some(isConfigProblem) ? "incomplete" : "errors",
   };
 }
 

@@ -154,6 +154,19 @@ test.each([6, 7] as const)(
   },
 );
 
+test("a part that nobody has built yet is no problem of the code that imports it", async () => {
+  const app = host.addApp({
+    "tsconfig.json": tsconfig,
+    "src/a.ts": 'import { b } from "@x/shop";\nimport "missing";\nexport const a = b;',
+    "shop/package.json": JSON.stringify({ name: "@x/shop", types: "./dist/b.d.ts" }),
+  });
+  installTypeScript(app.folder, 7);
+  mkdirSync(join(app.folder, "node_modules/@x"));
+  symlinkSync(join(app.folder, "shop"), join(app.folder, "node_modules/@x/shop"));
+  const { problems } = await check(app.id);
+  expect(problems.map(({ line, code }) => [line, code])).toEqual([[2, 2882]]);
+});
+
 test("a Vue app is checked with the compiler that reads its components", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/main.ts": 'import "./App.vue";' });
   installTypeScript(app.folder, 6);
