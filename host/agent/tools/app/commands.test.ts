@@ -246,8 +246,10 @@ test("the user is told once what a command may obey in a folder of documents", a
   expect(await obeysOf("sh -c 'cd old; python3 old/tidy.py'")).toEqual(["old/tidy.py"]);
   writeFiles(folder, { "papers.tar.gz": "" });
   expect(await obeysOf("tar xzf papers.tar.gz")).toBeUndefined();
-  const look = "sh -c 'tar xzf papers.tar.gz; cd papers && git status'";
-  expect(await obeysOf(look)).toEqual(["papers.tar.gz"]);
+  for (const next of ["git status", "python3 tidy.py", "make"])
+    expect(await obeysOf(`sh -c 'tar xzf papers.tar.gz; cd papers && ${next}'`)).toContain(
+      "papers.tar.gz",
+    );
   await turn.call("write_file", { file_path: "own.py", content: "" });
   expect(await obeysOf("python3 own.py")).toBeUndefined();
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);

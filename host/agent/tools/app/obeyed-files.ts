@@ -113,14 +113,17 @@ export async function rememberObeyed(program: Program, folder: string): Promise<
 
 const script = /\.([cm]?[jt]s|bat|cmd|command|jl|lua|php|pl|ps1|py|r|rb|(ba|z)?sh)$/i;
 
-/** Git obeys a repository of which nobody knew before the same command unpacked it. */
+/** What the same command unpacks, nobody knows before. Even git and Python may then run or obey some of it. */
 const archive = /\.(7z|rar|t[bgx]z2?|tar(\.\w+)?|zip)$/i;
 
 /** The scripts of the folder that a command names. The user may take a stranger's for one of the model. */
 function findScripts({ command, args = [] }: Program, folder: string): string[] {
   const words = [command, ...args].flatMap((word) => [word, ...word.split(/[\s"'`;|&()<>=]+/)]);
-  const isObeyed = (word: string) =>
-    script.test(word) || (words.includes("git") && archive.test(word));
+  const startsMore =
+    shell.test(basename(command)) &&
+    (findObeyed({ command, args }) === obeyed ||
+      words.some((word) => /^(git|python3?)$/.test(word)));
+  const isObeyed = (word: string) => script.test(word) || (startsMore && archive.test(word));
   const paths = words.filter(isObeyed).map((word) => resolve(folder, word));
   return [...new Set(paths)].filter((path) => isWithin(folder, path) && existsSync(path));
 }
