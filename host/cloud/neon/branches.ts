@@ -3,6 +3,7 @@ import { externalError, notFoundError, preconditionError } from "#bridge/shared/
 import type { AppRecord } from "#host/core/database/index.ts";
 import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
 import { statusOf } from "../rate-limit.ts";
+import { explainLostAnswer, isAnswerLost } from "../sql/lost-answer.ts";
 import { type BranchRecord, getNeonClient } from "./client.ts";
 import { retryOnLocked } from "./retry.ts";
 
@@ -95,11 +96,20 @@ export async function restoreNeonBranch({
     source_timestamp: timestamp,
     preserve_under_name: preserveUnderName,
   };
-  const restored = await retryOnLocked(
+  const restored = retryOnLocked(
     () => client.restoreBranch(branch, source),
     `Restore branch ${branch.branchId}`,
   );
-  return { parentId: restored.branch?.parent_id };
+  return restored.then(
+    (answer) => ({ parentId: answer.branch?.parent_id }),
+    async (error: unknown) => {
+      if (!isAnswerLost(error)) throw error;
+      // It went back if its former data are there, however Neon's answer was lost.
+      const branches = await listNeonBranches(branch.projectId).catch(() => []);
+      const preserved = branches.find(({ name }) => name === preserveUnderName);
+      return preserved ? { parentId: preserved.id } : explainLostAnswer(error);
+    },
+  );
 }
 
 const preservedPrefix = "preserve_";

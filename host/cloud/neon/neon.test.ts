@@ -182,7 +182,13 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
       timestamp,
       preserveUnderName: `before ${timestamp}`,
     });
-  await restore(marked?.neonDbTimestamp ?? "");
+  // A gateway gave up before Neon had answered.
+  server.script(/\/restore$/, async (request) => {
+    await neon.respond(request, new URL(request.url).pathname.replace("/neon", ""));
+    return new Response(null, { status: 504 });
+  });
+  const { parentId } = await restore(marked?.neonDbTimestamp ?? "");
+  expect(neon.branches.get(parentId ?? "")?.name).toMatch(/^before/);
   expect(await getNeonContext(app.branch)).toContain("## Tables\nNone yet.\n");
   expect(await restore("2001-01-01T00:00:00Z").catch(neonRetentionWindowText)).toBe("6 hours");
 });

@@ -14,7 +14,7 @@ export function explainLostAnswer(error: unknown): never {
   throw externalError(`${answerLost}: ${errorMessage(error)}`, error);
 }
 
-function isAnswerLost(error: unknown): boolean {
+export function isAnswerLost(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   // Our own error and that of Neon's driver each keep the request's in a field.
   const ours = isVelkrinStudioError(error) && error.cause instanceof Error ? error.cause : error;
