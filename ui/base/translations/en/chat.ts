@@ -344,7 +344,7 @@ export const chat = {
       "These were created or changed in the database since, and go back or are lost with their data: {{names}}",
     leaveDatabase: "Leave the database as it is",
     stays:
-      "SQL has changed the database at {{place}}. That can't be taken back here: only the code goes back, and the database stays as it is.",
+      "SQL has changed the database at {{place}}. That can't be taken back here: this database stays as it is.",
     isMissing:
       "The data of this version are no longer kept: only the code comes back, and the database stays as it is. The app may not fit it.",
     runsWithoutUndo: "Changes the database at {{place}}. Undo can't take that back.",

@@ -332,7 +332,7 @@ export const chat: Translation<typeof english> = {
       "Desde entonces se crearon o cambiaron en la base de datos, y vuelven atrás o se pierden con sus datos: {{names}}",
     leaveDatabase: "Dejar la base de datos como está",
     stays:
-      "El SQL ha cambiado la base de datos en {{place}}. Eso no se puede deshacer aquí: solo vuelve atrás el código, y la base de datos queda como está.",
+      "El SQL ha cambiado la base de datos en {{place}}. Eso no se puede deshacer aquí: esa base de datos queda como está.",
     isMissing:
       "Ya no se conservan los datos de esta versión: solo vuelve el código, y la base de datos queda como está. Puede que la app no encaje con ella.",
     runsWithoutUndo: "Cambia la base de datos en {{place}}. Deshacer no puede revertirlo.",

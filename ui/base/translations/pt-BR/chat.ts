@@ -333,7 +333,7 @@ export const chat: Translation<typeof english> = {
       "Foram criados ou alterados no banco de dados desde então, e voltam atrás ou se perdem com os dados: {{names}}",
     leaveDatabase: "Deixar o banco de dados como está",
     stays:
-      "O SQL alterou o banco de dados em {{place}}. Isso não pode ser desfeito aqui: só o código volta, e o banco de dados fica como está.",
+      "O SQL alterou o banco de dados em {{place}}. Isso não pode ser desfeito aqui: esse banco de dados fica como está.",
     isMissing:
       "Os dados desta versão não são mais guardados: só o código volta, e o banco de dados fica como está. O app pode não combinar com ele.",
     runsWithoutUndo: "Altera o banco de dados em {{place}}. Desfazer não reverte isso.",
