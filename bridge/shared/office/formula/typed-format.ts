@@ -3,13 +3,13 @@ import { formatForUser } from "./cell-values.ts";
 import { general, hasOtherNumerals } from "./number-formats.ts";
 import { raise, uncalculated } from "./values.ts";
 
-/** For the day and the year, where these are not D and Y. */
+/** For the day, the year and the hour, where these are not D, Y and H. */
 const dateLetters: Record<string, string> = {
   de: "tj",
   es: "da",
   fr: "ja",
   it: "ga",
-  nl: "dj",
+  nl: "dju",
   pt: "da",
 };
 
@@ -18,18 +18,21 @@ const dateLetters: Record<string, string> = {
  * signs that files have. A model writes those, and both mean the same.
  */
 function toFileFormat(typed: string): string {
-  const [day = "d", year = "y"] = dateLetters[userForms.locale.slice(0, 2)] ?? "";
+  const [day = "d", year = "y", hour = "h"] = dateLetters[userForms.locale.slice(0, 2)] ?? "";
   const change = /[#0?]/.test(typed)
     ? (text: string) =>
         withoutApostrophes(text).replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
     : (text: string) =>
         /y/i.test(typed)
           ? text
-          : text.replaceAll(new RegExp(year, "gi"), "y").replaceAll(new RegExp(day, "gi"), "d");
+          : text
+              .replaceAll(new RegExp(year, "gi"), "y")
+              .replaceAll(new RegExp(day, "gi"), "d")
+              .replaceAll(new RegExp(hour, "gi"), "h");
   return typed
     .replace("G/通用格式", general)
-    .split(/("[^"]*")/)
-    .map((piece) => (piece.startsWith('"') ? piece : change(piece)))
+    .split(/("[^"]*"|AM\/PM)/i)
+    .map((piece, index) => (index % 2 === 1 ? piece : change(piece)))
     .join("");
 }
 

@@ -40,7 +40,10 @@ test.each([
   expect(fromLocalFormula(typed)).toBe("=ROUND(A1*1.5,2)");
 });
 
-test("a Dutch format has J for the year", () => {
-  setUserCountry("nl-BE");
-  expect(formatAsTyped("dd/mm/jjjj", 46_096)).toBe("15/03/2026");
+test.each([
+  ["nl-BE", "dd/mm/jjjj uu:mm", "15/03/2026 18:00"],
+  ["it-IT", "gg/mm/aaaa h:mm AM/PM", "15/03/2026 6:00 PM"],
+])("in %s, people type the format %s", (locale, typed, shown) => {
+  setUserCountry(locale);
+  expect(formatAsTyped(typed, 46_096.75)).toBe(shown);
 });

@@ -37,11 +37,11 @@ const hasShapeOf = (text: string) => (other: string) => shapeOf(other) === shape
 
 /**
  * Where a point parts thousands, 1.215 is 1215. But among prices such as 0.685, the model writes it as it has
- * read these.
+ * read these. A result such as 33.333333333333336 is no such price.
  */
 const isThousandth = (text: string, others: unknown[]) =>
   /^-?\d+\.\d{3}$/.test(text) &&
-  others.some((value) => typeof value === "number" && /\.\d{3}/.test(String(value)));
+  others.some((value) => typeof value === "number" && /\.\d{3,6}$/.test(String(value)));
 
 function readText(
   text: string,

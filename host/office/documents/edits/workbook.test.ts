@@ -79,7 +79,7 @@ test("a price in thousandths stays one where a point parts thousands", async () 
   const { locale } = userForms;
   onTestFinished(() => setUserCountry(locale));
   setUserCountry("nl-BE");
-  const rows = ["Prijs", 0.685, 18.4].map((value) => ({ cells: [{ value }, { value: 900 }] }));
+  const rows = ["Prijs", 0.685, 18.4].map((value) => ({ cells: [{ value }, { value: 100 / 3 }] }));
   const file = await generateOfficeWorkbook({ worksheets: [{ name: "Mout", rows }] });
   const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [
     { cell: "A3", value: "1.215" },
