@@ -16,7 +16,7 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
-import { describeGap, describeMissingRows, findOmission } from "./omitted-code.ts";
+import { describeGap, describeLostLines, findOmission } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
 export interface ChangeIssue {
@@ -63,13 +63,15 @@ export class DryRun {
         file &&
         ((await this.#findUnseen(appPath, realPath)) ??
           (await findOmission(appPath, written)) ??
-          (present === "" ? this.#findNamesake(realPath, leaving) : undefined));
+          (present === ""
+            ? this.#findNamesake(realPath, leaving)
+            : this.#findLostLines(realPath, present, content)));
       if (issue) {
         unfit.push({ ...issue, tag: { path, content, isWhole: true } });
         continue;
       }
       this.#texts.set(presentPath, content);
-      this.#lacks.set(path, describeMissingRows(path, present, content));
+      this.#lacks.set(path, describeGap(path, present, content));
     }
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
@@ -108,6 +110,16 @@ export class DryRun {
     return {
       problem: `There is no such file, but there is ${namesake}, which would stay as it is. If you meant that one, write the tag again with its path. Else write it again as it was.`,
     };
+  }
+
+  /** Asks once: what is left out may be meant to go. */
+  #findLostLines(path: string, fileText: string, written: string): Unfit | undefined {
+    const loss = this.#asked.has(path) ? undefined : describeLostLines(path, fileText, written);
+    if (loss === undefined) return undefined;
+    this.#asked.add(path);
+    const orElse =
+      "Or replace only the lines that change. If nothing is missing, answer only with the word: complete.";
+    return { problem: `${loss} ${orElse}`, fileText };
   }
 
   async #findUnseen(appPath: string, path: string): Promise<Unfit | undefined> {

@@ -131,9 +131,24 @@ test.each([
 test("a list that has lost most of its rows is noted, a page that is written anew is not", () => {
   const rows = (count: number, text: string) =>
     Array.from({ length: count }, (_, index) => `${index},${text}\n`).join("");
-  const describe = (after: string) => describeMissingRows("a.csv", rows(46, "Anna"), after);
+  const describe = (after: string) => describeMissingRows("a.txt", rows(46, "Anna"), after);
   expect(describe(`${rows(12, "Anna")}60,Bob\n`)).toContain("had 46 lines, and now has 13.");
   expect(describe(rows(12, "Bob"))).toBeUndefined();
   expect(describe(rows(30, "Anna"))).toBeUndefined();
   expect(describe("")).toBeUndefined();
+});
+
+test.each([
+  ["a.ts", "[", '{ id: 1, name: "Anna" },', '{ id: 7, name: "Bob" },', true],
+  ["a.md", "# Shop", "## Prices\n\nText", "## New\n\nText", true],
+  ["a.ts", "", "export const load = () => 1;", "export const save = () => 2;", true],
+  ["package.json", "{", '"react": "19.0.0",', '"dayjs": "1.11.0",', true],
+  ["a.css", "", ".card {\n  margin: 0;\n}", "h1 {\n  margin: 0;\n}", true],
+  ["a.csv", "name;phone", "Anna;1", "Bob;2", true],
+  ["a.tsx", "", '<Card title="One" />', '<Card title="Two" />', false],
+])("in %s, a single new row in place of many is noted", (path, first, row, written, isNoted) => {
+  const text = (rows: string) => `${first}\n${rows}\n`;
+  const before = text(Array.from({ length: 8 }, () => row).join("\n"));
+  expect(describeMissingRows(path, before, text(written)) !== undefined).toBe(isNoted);
+  expect(describeMissingRows(path, before, before.replace(`${row}\n`, ""))).toBeUndefined();
 });

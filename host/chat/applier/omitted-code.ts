@@ -102,15 +102,47 @@ const manyLines = 20;
  * Says what a text that replaces all of a file may lack: weak models write only the first rows of a list,
  * and tell the user that all are there. This is no reason to refuse it, as the user may want just that.
  */
-export function describeMissingRows(path: string, before: string, after: string) {
+export const describeMissingRows = (path: string, before: string, after: string) =>
+  describeLostLines(path, before, after) ?? describeGap(path, before, after);
+
+/** As `describeMissingRows`, without a word of it in the text. */
+export function describeLostLines(path: string, before: string, after: string): string | undefined {
+  // Nobody empties a file by mistake.
+  if (after.trim() === "") return undefined;
   const [old, present] = [before, after].map((text) => text.trimEnd().split("\n"));
   const known = new Set(old);
   const isShort = old!.length - present!.length >= manyLines && present!.length < old!.length / 2;
   const written = present!.filter((line) => !known.has(line));
-  // Nobody empties a file by mistake.
-  return isShort && written.length < present!.length / 4 && after.trim() !== ""
-    ? `It had ${old!.length} lines, and now has ${present!.length}. If you have left out any that the user needs, write the whole file again.`
-    : describeGap(path, before, after);
+  return isShort && written.length < present!.length / 4
+    ? `It had ${old!.length} lines, and now has ${present!.length}. ${writeAll}`
+    : describeLostRows(path, old!, present!);
+}
+
+const writeAll = "If you have left out any that the user needs, write the whole file again.";
+
+/** Weak models write the new row alone, or the changed function, as if it were added to the others. */
+function describeLostRows(path: string, old: string[], present: string[]): string | undefined {
+  const [rows, rest] = [old, present].map((lines) =>
+    Map.groupBy(lines, (line) => kindOfRow(path, line.trim())),
+  );
+  for (const [kind, { length, 0: row = "" }] of rows!) {
+    const left = rest!.get(kind)?.length ?? 0;
+    // One that is gone as a whole has made room for something else.
+    if (!kind || left === 0 || length < 3 || left >= length * 0.6) continue;
+    if (length - left >= 5 || left < length / 2)
+      return `It had ${length} lines such as "${row.trim().slice(0, 80).toWellFormed()}", and now has ${left}. ${writeAll}`;
+  }
+  return undefined;
+}
+
+/** What a line is one of: the rows of a list, the rules of a style sheet, or what a module exports. */
+function kindOfRow(path: string, line: string): string | undefined {
+  if (/\.[ct]sv$/i.test(path)) return "row";
+  if (/\.s?css$/i.test(path)) return line.endsWith("{") ? "rule" : undefined;
+  if (prose.test(path) && /^#+ /.test(line)) return "heading";
+  const start = /^(?:export\b|<(?:li|tr|option)\b|[-|] )/.exec(line)?.[0];
+  if (start || !/^[[{("'`\d]/.test(line)) return start;
+  return line.replaceAll(/(["'`]).*?\1|[\d.]+|,$/g, "").slice(0, 8) || undefined;
 }
 
 /** Rows of a table or a list have no comments: "... 48 more". */

@@ -166,6 +166,26 @@ test("rows that a list lacks are asked for once", async () => {
   expect(model.requests).toHaveLength(4);
 });
 
+test("a new row in place of all others is asked about, and may replace them", async () => {
+  const rows = Array.from({ length: 9 }, (_, id) => `  { id: ${id}, name: "Anna" },`).join("\n");
+  const list = (text: string) => `export const all = [\n${text}\n];\n`;
+  const { app, chat } = await openChat({ "a.ts": list(rows) });
+  const alone = writeTag("a.ts", list('  { id: 9, name: "Bob" },').trim());
+  const last = '  { id: 8, name: "Anna" },';
+  model.reply(alone, searchReplaceTag("a.ts", last, `${last}\n  { id: 9, name: "Bob" },`));
+  await chat.send("Add Bob");
+  expect(sentText()).toMatch(/It had 9 lines such as .* and now has 1[^]*present text[^]*id: 7/);
+  expect(app.git("show", "HEAD:a.ts").trim()).toBe(
+    list(`${rows}\n  { id: 9, name: "Bob" },`).trim(),
+  );
+
+  model.reply(alone, "complete", "Never asked for");
+  await chat.send("Only Bob is left");
+  expect(await chat.answer()).toBe(alone);
+  expect(app.git("show", "HEAD:a.ts")).not.toContain("Anna");
+  expect(model.requests).toHaveLength(4);
+});
+
 test("a file that the model has not seen is shown to it before it replaces that", async () => {
   const path = "src/components/ui/a.ts";
   const { app, chat } = await openChat({ [path]: "one\ntwo\n" });

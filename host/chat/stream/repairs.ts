@@ -159,6 +159,9 @@ const repeatUnread: Repair = async (answering, end) => {
 const isOnlyWord = (word: string, reply: string) =>
   new RegExp(`^\\W*${word}\\W*$`, "i").test(stripModelMarkup(reply));
 
+const saysComplete = (reply: string) =>
+  !hasActed(reply) && /^\W*complete\b/i.test(stripModelMarkup(reply));
+
 const hasActed = (answer: string) =>
   summarizeResponseActions(answer) !== "" || answer.includes("<velkrin-studio-mcp-tool-call");
 
@@ -223,8 +226,7 @@ const askForMissingRows: Repair = async (answering, end) => {
   answer.append("\n\n");
   const start = answer.text.length;
   const next = await askAgain(answering, conversation);
-  const reply = answer.text.slice(start);
-  if (hasActed(reply) || !/^\W*complete\b/i.test(stripModelMarkup(reply))) return next;
+  if (!saysComplete(answer.text.slice(start))) return next;
   answer.truncate(length);
   return end;
 };
@@ -257,6 +259,7 @@ const repairFileChanges: Repair = async (answering, end) => {
     const details = issues
       .map(({ tag, error }) => `File path: ${tag.path}\nError: ${error}`)
       .join("\n\n");
+    const { length } = answer.text;
     const notice = { type: "warning", message: RETRIED_EDIT };
     answer.append(formatResponseTag("output", notice, details));
 
@@ -273,6 +276,10 @@ const repairFileChanges: Repair = async (answering, end) => {
     end = await askAgain(answering, conversation);
     if (!canGoOn(end)) break;
     const repaired = answer.text.slice(start);
+    if (saysComplete(repaired)) {
+      answer.truncate(length);
+      break;
+    }
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));
     asked.push(...issues);
     const repeated = findRepeated(asked, repaired);
