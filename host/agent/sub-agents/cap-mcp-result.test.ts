@@ -19,3 +19,12 @@ test("a small result stays as it is", () => {
   const result = { content, structuredContent: { count: 1 }, isError: true };
   expect(capMcpResult(result, 100)).toEqual(result);
 });
+
+test.each([
+  ["as JSON", '{ "names": ["Ada"], "count": 1 }', { names: ["Ada"], count: 1 }],
+  ["without the name of its member", '["Ada"]', { names: ["Ada"] }],
+  ["as the only member", "Ada", { content: "Ada" }],
+])("a text that stands there once more %s is sent once", (_, text, structuredContent) => {
+  const content = [{ type: "text", text }];
+  expect(capMcpResult({ content, structuredContent }, 100)).toEqual({ content });
+});
