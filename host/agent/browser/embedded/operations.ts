@@ -8,7 +8,7 @@ import { notPublic } from "../../tools/public-page.ts";
 import { acceptsDialog, asText, type OperationArgs } from "../vocabulary.ts";
 import { clickAt, sendKeys } from "./input.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
-import type { CurrentPage } from "./sessions.ts";
+import { type CurrentPage, describeRefusedDownload } from "./sessions.ts";
 
 /** `current` is where the agent works once the operation has opened or closed a page. */
 type Operation<Result = unknown> = (
@@ -47,10 +47,7 @@ async function effectsOf(
   const notes: string[] = [];
   const follow = (page: EmbeddedView): (() => void)[] => [
     page.on("page-opened", (opened) => stops.push(...follow(opened))),
-    page.on("download-refused", (name) =>
-      // The page has chosen the name, and a long one could pass for words of ours.
-      notes.push(`${name.slice(0, 40)} is a download, and this browser keeps none.`),
-    ),
+    page.on("download-refused", (name) => notes.push(describeRefusedDownload(name))),
     page.on("file-wanted", () =>
       notes.push("The page wants a file, and only the user can choose one. He is being asked."),
     ),

@@ -38,3 +38,19 @@ test("the agent may not follow where a page has led the user in his own network"
   sessions.noteEnteredAddress(router);
   expect(await isForAgent(router)).toBe(true);
 });
+
+test("a user who clicks on a download learns that this browser keeps none", async () => {
+  const refuse: ((name: string) => void)[] = [];
+  const on = (name: string, listener: (name: string) => void) => {
+    if (name === "download-refused") refuse.push(listener);
+    return () => {};
+  };
+  const view = { id: "1", on, load: async () => {} } as Partial<EmbeddedView> as EmbeddedView;
+  const send = vi.fn<WindowEndpoint["send"]>();
+  const isNot = () => false;
+  const endpoint = { isDestroyed: isNot, isCrashed: isNot, on, send } as Partial<WindowEndpoint>;
+  await new BrowserSessions(async () => view).ensureWindowWorkSession(endpoint as WindowEndpoint);
+  refuse[0]?.("marks.csv");
+  const message = "marks.csv is a download, and this browser keeps none.";
+  expect(send).toHaveBeenCalledWith("toast:error", { message });
+});

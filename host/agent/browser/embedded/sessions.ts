@@ -1,5 +1,7 @@
+import { miscEvents } from "#bridge/contracts/misc.ts";
 import { browserEvents, type BrowserProfile } from "#bridge/contracts/browser.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
+import { truncateCodePoints } from "#bridge/shared/app-names.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
@@ -204,14 +206,20 @@ export class BrowserSessions {
       opened,
       ledByUserUntil: 0,
     };
-    const followPresses = (page: EmbeddedView) => {
+    const followUser = (page: EmbeddedView) => {
       page.on("pressed-by-user", () => {
         followPress(session);
         if (profile === workProfile) noteUsedSite(page.url());
       });
-      page.on("page-opened", followPresses);
+      // Else the user's click would do nothing.
+      page.on("download-refused", (name) => {
+        if (owner) return;
+        const message = describeRefusedDownload(name);
+        safeSend(window, miscEvents.errorToast.channel, { message });
+      });
+      page.on("page-opened", followUser);
     };
-    followPresses(view);
+    followUser(view);
     this.#sessions.set(session.id, session);
     const stopFollowingWindow = window.on("destroyed", () => view.close());
     view.on("destroyed", () => {
@@ -227,6 +235,10 @@ export class BrowserSessions {
     return session;
   }
 }
+
+/** The page has chosen the name, and a long one could pass for words of ours. */
+export const describeRefusedDownload = (name: string) =>
+  `${truncateCodePoints(name, 40)} is a download, and this browser keeps none.`;
 
 export function emitBrowserChanged({ id, view, window }: BrowserSession): void {
   const event = { sessionId: id, url: view.url(), title: view.title(), loading: view.isLoading() };
