@@ -15,7 +15,7 @@ const currencies = new Set(Intl.supportedValuesOf("currency"));
  * anything else beside a number, as "3 TL" and "5 Ft" do.
  */
 const everydayCurrency =
-  /(?<!\p{L})(?:kr\.?|Kč|zł|lei|R\$|Rs\.?|руб\.?|грн\.?|лв\.?|Rp|đ|円|元|원)(?![\p{L}-])/u;
+  /(?<!\p{L})(?:kr\.?|Kč|zł|lei|R\$|Rs\.?|රු\.?|ரூ\.?|रु\.?|руб\.?|грн\.?|лв\.?|Rp|đ|円|元|원)(?![\p{L}-])/u;
 const withoutCents = new Set(["Rp", "đ", "円", "원"]);
 /** By the user's own currency: to others these are teaspoons and Fridays. */
 const namesAtHome: Partial<Record<string, RegExp>> = {
@@ -27,8 +27,8 @@ const hasDigit = (text: string) => /[\d０-９]/.test(text);
 /** Everybody reads it in the same way. */
 const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
 
-/** In place of the cents, as in "5,-", "5.–" and "5:-". */
-const noCents = /(?<=\d)[.,:][-–]{1,2}(?!\d)/;
+/** In place of the cents, as in "5,-", "5.–" and "5:-", and in "500/-" and "500/=" in India and Sri Lanka. */
+const noCents = /(?<=\d)(?:[.,:][-–]{1,2}|\/[-=])(?!\d)/;
 
 /** A value, or an amount in any currency. */
 function readValue(written: string, forms: CountryForms): TypedText {
