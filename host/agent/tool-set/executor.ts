@@ -59,10 +59,11 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       if (!tool.beginsItself) begin();
-      const output = stringifyToolOutput(await tool.run(input, call));
-      return tool.effect === "reads"
+      const output = await tool.run(input, call);
+      // A record is read as JSON.
+      return typeof output === "string"
         ? output + describeIgnoredFields(tool.input, unchecked)
-        : output;
+        : stringifyToolOutput(output);
     } catch (error) {
       const reason = error instanceof ToolFailure ? error.reason : {};
       if (toolCallId) options.onToolCallFailed?.(toolCallId, reason);

@@ -109,15 +109,18 @@ describe("the choice of tools", () => {
 });
 
 describe("a call", () => {
-  test("tells which fields a reading tool has ignored", async () => {
-    const [tool] = catalog.filter(({ name }) => name === "git_diff");
-    const { call } = build({}, [
-      defineTool({ ...tool!, input: z.object({ path: z.string() }), run: () => "Changes" }),
-    ]);
-    expect(await call("git_diff", { path: "a", from: "main", to: "cart", staged: null })).toBe(
-      "Changes\n[Ignored, since this tool does not take it: from, to]",
-    );
-  });
+  test.each(["git_diff", "write_file"])(
+    "tells which fields the tool has ignored: %s",
+    async (toolName) => {
+      const [tool] = catalog.filter(({ name }) => name === toolName);
+      const { call } = build({}, [
+        defineTool({ ...tool!, input: z.object({ path: z.string() }), run: () => "Changes" }),
+      ]);
+      expect(await call(toolName, { path: "a", from: "main", to: "cart", staged: null })).toBe(
+        "Changes\n[Ignored, since this tool does not take it: from, to]",
+      );
+    },
+  );
 
   test("reads what the calls before it have changed, and sub-agents run side by side", async () => {
     const ended: string[] = [];

@@ -113,7 +113,7 @@ export const editSpreadsheetTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", and formulas as "=B4*2"; the cell keeps its format. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
+        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", and formulas as "=B4*2"; the cell keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

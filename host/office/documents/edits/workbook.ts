@@ -115,7 +115,7 @@ function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
     const position = parseCellAddress(cell ?? "");
     if (!position || value === undefined)
       throw new Error(
-        'A change is { "cell": "C4", "value" }, { "after_row", "cells" } or { "delete_row" }.',
+        'A change is { "cell": "C4", "value" }, where "" empties the cell, { "after_row", "cells" } or { "delete_row" }.',
       );
     steps.push({ kind: "set", sheet, row: position.row + 1, position, value });
   }
