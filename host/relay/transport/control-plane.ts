@@ -33,11 +33,12 @@ export interface DeviceRegistration {
 interface Failures {
   unreachable: string;
   refused: string;
-  /** The first of these that a refusal's body has is shown in place of the body. */
-  detailKeys?: string[];
   kinds: Record<number, ErrorKind>;
   otherKind?: ErrorKind;
 }
+
+/** The first of these that a refusal's body has is shown in place of the body. */
+const detailKeys = ["error", "detail", "message"];
 
 const denied = { 401: ErrorKind.Auth, 403: ErrorKind.Auth };
 const deniedOrInvalid = { ...denied, 400: ErrorKind.Validation };
@@ -95,7 +96,6 @@ export class ControlPlaneClient {
       {
         unreachable: `Failed to reach Morvint Control Plane at ${this.baseUrl}`,
         refused: "Login failed",
-        detailKeys: ["error", "detail", "message"],
         kinds: denied,
         otherKind: ErrorKind.Validation,
       },
@@ -113,7 +113,6 @@ export class ControlPlaneClient {
       {
         unreachable: `Failed to reach Morvint Control Plane at ${this.baseUrl}`,
         refused: "Device registration failed",
-        detailKeys: ["error", "detail", "message"],
         kinds: deniedOrInvalid,
       },
     );
@@ -140,7 +139,6 @@ export class ControlPlaneClient {
       {
         unreachable: "Failed to reach Morvint Control Plane to approve pairing",
         refused: "Pairing approval failed",
-        detailKeys: ["error", "detail"],
         kinds: deniedOrInvalid,
       },
     );
@@ -167,7 +165,7 @@ export class ControlPlaneClient {
   }
 
   async #call<T>(request: ControlPlaneRequest, schema: z.ZodType<T>, failures: Failures) {
-    const { unreachable, refused, detailKeys = [], kinds, otherKind } = failures;
+    const { unreachable, refused, kinds, otherKind } = failures;
     const { ok, status, text } = await fetchControlPlane(this.baseUrl, request).catch(
       (cause: unknown) => {
         const message = `${unreachable}: ${errorMessage(cause)}`;

@@ -29,7 +29,8 @@ function PairingRow({ pairing: { pairingId, controllerDevice } }: { pairing: Pai
   const { t } = useTranslator("settings");
   const fieldId = useId();
   const [code, setCode] = useState("");
-  const verificationCode = code.trim();
+  // Devices show it in groups.
+  const verificationCode = code.replaceAll(/\s/g, "");
   const approve = useHostAction(
     () => ipcClient.morvint.approvePairing({ pairingId, verificationCode }),
     {
