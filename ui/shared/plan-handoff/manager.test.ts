@@ -72,6 +72,16 @@ test("a plan that did arrive is accepted, though its answer was lost", async () 
   await vi.waitFor(() => expect(shown()).toEqual(["accepted", null]));
 });
 
+test("a plan that another window has just accepted is accepted", async () => {
+  host.answer = (envelope) => {
+    host.change(envelope, () => ({ handoffId: "theirs", planHash: "abc", phase: "accepted" }));
+    return { kind: "ignored", reason: "already-running" };
+  };
+  manager.subscribeKey(7, () => {});
+  await accept();
+  expect(shown()).toEqual(["accepted", null]);
+});
+
 test("a chat whose state can't be read shows that, until it can", async () => {
   const refuse = vi.spyOn(host, "subscribe").mockRejectedValue(new Error("Not authorized"));
   manager.subscribeKey(7, () => {});

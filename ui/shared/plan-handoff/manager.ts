@@ -137,9 +137,14 @@ class PlanHandoff {
   async #deliver(intent: PlanHandoffRequest): Promise<void> {
     await this.#actor.resync();
     const receipt = await this.#actor.dispatch({ type: "ACCEPT", intent });
+    if (receipt.kind === "applied") return;
+    if (receipt.kind === "ignored") {
+      // Another window may have accepted it first: a failure would lead the user to pay for it twice.
+      await this.#actor.resync();
+      if (this.#actor.getSnapshot().planHash === intent.planHash) return;
+    }
     // Not translated: a fault of the program.
-    if (receipt.kind !== "applied")
-      throw new Error(`Plan handoff ${receipt.kind}: ${String(receipt.reason)}`);
+    throw new Error(`Plan handoff ${receipt.kind}: ${String(receipt.reason)}`);
   }
 
   #forgetFailure(source: LocalFailure["source"]): void {
