@@ -18,6 +18,8 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
+import { readContent } from "./contents.ts";
+import { keepEntries } from "./entries.ts";
 import { replaceFiles } from "./kept-files.ts";
 import {
   installation,
@@ -151,6 +153,28 @@ test("a command is taken back, with what git ignores, and what others did stays"
     "mine",
     null,
   ]);
+});
+
+test("a text that only git holds can be read, and is merged", async () => {
+  const names = Array.from({ length: 150 }, (_, index) => `${index}.txt`);
+  const texts = (end: string) =>
+    Object.fromEntries(names.map((name) => [name, `${name}\n\n\n\n${end}\n`]));
+  const git = (...args: string[]) => execFileSync("git", ["-C", folder, ...args]);
+  write(texts("old"));
+  git("init", "-q");
+  git("add", ".");
+  // With so many, git is asked what they hold.
+  await change(wholeProject, () => {
+    write(texts("new"));
+    git("add", ".");
+  });
+
+  const kept = await keepEntries(folder, ["1.txt"], { mustKeepAll: false });
+  expect(String(await readContent(kept.get("1.txt")!.id))).toBe("1.txt\n\n\n\nnew\n");
+
+  write({ "2.txt": "mine\n\n\n\nnew\n" });
+  expect(await takeBack()).toMatchObject({ overlapping: [], lost: [] });
+  expect(["2.txt", "3.txt"].map(read)).toEqual(["mine\n\n\n\nold\n", "3.txt\n\n\n\nold\n"]);
 });
 
 test("a deleted link comes back, also one that leads out of the project", async () => {

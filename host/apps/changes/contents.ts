@@ -15,9 +15,11 @@ import { copyFile, mkdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { smallBytes, writeWholeFile } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
+import { gitReadBlobs } from "#host/git/blobs.ts";
 
 /** A larger file is copied without being held in memory. */
 const maxReadBytes = 16 * 1024 * 1024;
@@ -79,7 +81,7 @@ function readSmallFile(path: string | Buffer): Buffer {
 }
 
 /** Whether a content is there, and whole after a power cut. It is then not cleared away for a while. */
-function isKept(id: string, size?: number): boolean {
+export function isKept(id: string, size?: number): boolean {
   const kept = statSync(locateContent(id), { throwIfNoEntry: false });
   if (!kept || (size !== undefined && kept.size !== size)) return false;
   if (Date.now() - kept.mtimeMs > dayMs) utimesSync(locateContent(id), new Date(), new Date());
@@ -94,6 +96,21 @@ export async function listMissing(ids: readonly string[]): Promise<Set<string>> 
     if (!isKept(id)) missing.add(id);
   }
   return missing;
+}
+
+const blobsAtOnce = 100;
+
+/** Copies the contents that only git has. */
+export async function keepFromRepository(folder: string, ids: readonly string[]): Promise<void> {
+  const missing = [...(await listMissing(ids))].filter((id) => /^\w+$/.test(id));
+  for (let start = 0; start < missing.length; start += blobsAtOnce) {
+    const blobs = missing.slice(start, start + blobsAtOnce);
+    const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity });
+    // The disk is waited for, which takes many of them as long as one.
+    await mapConcurrently([...contents.values()], blobsAtOnce, async (bytes) => {
+      if (bytes) await keepBytes(bytes);
+    });
+  }
 }
 
 /** Returns null for a content that was cleared away. */

@@ -10,7 +10,7 @@ import { findMisspelled } from "#host/base/spelling.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
 import { packagesAndCaches, screenshotFolder } from "../files/packages-and-caches.ts";
-import { changesFolder, keepBytes, keepFile } from "./contents.ts";
+import { changesFolder, isKept, keepBytes, keepFile } from "./contents.ts";
 
 export interface EntryState {
   /** Tells a file from a link or a folder, too. */
@@ -197,13 +197,21 @@ async function listEntries(
   const isHere = (path: string) =>
     !misspelled.has(path) &&
     (links.size === 0 || !foldersAbove(path).some((one) => links.has(one)));
+  // Their contents are read next, also where git has told what they are.
+  const named = new Set(places);
   const queue = new Set(places.filter(isHere));
   const find = (path: string): boolean => {
     const status = statusOf(folder, path);
     const isDirectory = status?.isDirectory() === true;
     const last = stamps.get(path);
     if (isDirectory) states.set(path, folderState);
-    else if (last && status && hasStamp(status, last)) states.set(path, last.state);
+    else if (
+      last &&
+      status &&
+      hasStamp(status, last) &&
+      (!named.has(path) || isKept(last.state.id))
+    )
+      states.set(path, last.state);
     else if (status?.isFile() || status?.isSymbolicLink()) unread.push([path, status]);
     return isDirectory;
   };

@@ -5,16 +5,14 @@ import { isUtf8 } from "node:buffer";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
-import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
-import { gitReadBlobs } from "#host/git/blobs.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
 import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
-import { changesFolder, keepBytes, listMissing, nameOf, readContent } from "./contents.ts";
+import { changesFolder, keepFromRepository, nameOf, readContent } from "./contents.ts";
 import {
   compareEntries,
   type EntryChange,
@@ -262,7 +260,11 @@ async function storeChanges(
   { file, folder }: Pick<Step, "file" | "folder">,
   changes: EntryChange[],
 ): Promise<void> {
-  await keepFromRepository(folder, changes);
+  // Some day git's own clean-up may remove them.
+  await keepFromRepository(
+    folder,
+    changes.flatMap(({ before }) => before?.id || []),
+  );
   if (changes.length > 0) await store(file, { changes });
   else await rm(file, { force: true });
 }
@@ -282,22 +284,6 @@ async function mayBeOfOthers({ path, after }: EntryChange, words = ""): Promise<
 }
 
 const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stringify(step));
-
-/** Copies former contents that only git has: some day its own clean-up may remove them. */
-async function keepFromRepository(folder: string, changes: EntryChange[]): Promise<void> {
-  const ids = changes.flatMap(({ before }) => before?.id || []);
-  const missing = [...(await listMissing(ids))].filter((id) => /^\w+$/.test(id));
-  for (let start = 0; start < missing.length; start += blobsAtOnce) {
-    const blobs = missing.slice(start, start + blobsAtOnce);
-    const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity });
-    // The disk is waited for, which takes many of them as long as one.
-    await mapConcurrently([...contents.values()], blobsAtOnce, async (bytes) => {
-      if (bytes) await keepBytes(bytes);
-    });
-  }
-}
-
-const blobsAtOnce = 100;
 
 /**
  * What was changed, the oldest first; null for a turn without a record, as after its contents were

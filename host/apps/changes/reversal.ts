@@ -6,7 +6,13 @@ import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
-import { copyContent, keepBytes, listMissing, readContent } from "./contents.ts";
+import {
+  copyContent,
+  keepBytes,
+  keepFromRepository,
+  listMissing,
+  readContent,
+} from "./contents.ts";
 import {
   type EntryChange,
   type EntryState,
@@ -56,6 +62,12 @@ export async function planReversal(
   const present = (path: string) => states.get(path) ?? null;
   const targets = new Map(paths.map((path) => [path, present(path)]));
   const overlapping = new Set<string>();
+  // A merge reads what a change has left.
+  const isChangedSince = ({ path, after }: EntryChange) => !isAlike(present(path), after);
+  await keepFromRepository(
+    folder,
+    changes.filter(isChangedSince).flatMap(({ after }) => after?.id || []),
+  );
   const missing = await listMissing(changes.flatMap(({ before }) => before?.id || []));
   const lost = new Set<string>();
   for (const { path, before, after } of changes.toReversed()) {
