@@ -45,6 +45,11 @@ export default defineConfig(shared);`,
     `import react from '@vitejs/plugin-react'\r\n${taggerImport.replaceAll('"', "'").slice(0, -1)}\r\nexport default { plugins: [velkrinStudioComponentTagger(), react()] }\r\n`,
   ],
   [
+    "where the list has a type",
+    `${taggerImport}\nexport default { plugins: [react()] as PluginOption[] };`,
+    `${taggerImport}\nexport default { plugins: [velkrinStudioComponentTagger(), react()] as PluginOption[] };`,
+  ],
+  [
     "to no other tool's plugins",
     `import react from "@vitejs/plugin-react";
 // plugins: []

@@ -73,6 +73,8 @@ export function findPlugins(config: ObjectExpression): ArrayExpression | undefin
 
 function arrayOf(node: Node): ArrayExpression | undefined {
   if (node.type === "ArrayExpression") return node;
+  if (node.type === "TSAsExpression" || node.type === "TSSatisfiesExpression")
+    return arrayOf(node.expression);
   if (node.type !== "CallExpression" || node.callee.type !== "MemberExpression") return undefined;
   return arrayOf(node.callee.object);
 }
