@@ -6,6 +6,8 @@ const longOperations: Partial<Record<string, string>> = {
   "app-runtime:install": "the installation of packages",
   "app-runtime:start": "the start of its server",
   "app-runtime:restart": "the restart of its server",
+  "create Neon project": "the creation of its database",
+  "set Neon project": "the connection of its database",
   "upgrade-app": "an upgrade",
   "create-migration-file": "the creation of a migration file",
   "sync-capacitor": "the build of its mobile apps",

@@ -24,6 +24,8 @@ export type AppResource =
   | "database"
   /** The links to outside services. */
   | "provider"
+  /** Which database the app has. A turn of a chat reads it before it begins, and waits for nothing else. */
+  | "database-link"
   /** The messages of the app's chats. */
   | "chat-content"
   /** Which chats belong to the app. */

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import {
   appendInterruptionMarker,
@@ -9,6 +10,7 @@ import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/erro
 import { followApproval } from "#host/apps/app-blueprints.ts";
 import { assertFolderExists, markAsBuilt } from "#host/apps/app-records.ts";
 import { beginRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
@@ -95,6 +97,7 @@ async function admitTurn(
     throw new VelkrinStudioError(message, ErrorKind.Validation);
   }
   const { chatId, signal } = stream;
+  await waitForDatabaseLink(loadChat(chatId).appId, signal);
   await waitForStreamStartHolds({ chatId, appId: loadChat(chatId).appId }, signal);
   if (signal.aborted) return undefined;
 
@@ -192,6 +195,17 @@ async function admitTurn(
     warnings,
     toolReports,
   };
+}
+
+/** A model would build an app without a database while the user's is being created. */
+async function waitForDatabaseLink(appId: number, signal: AbortSignal): Promise<void> {
+  if (signal.aborted) return;
+  const resources = [readResourceClaim("database-link")];
+  const linked = appOperationCoordinator.run(
+    { appId, operation: "begin-turn", resources },
+    () => {},
+  );
+  await Promise.race([linked, once(signal, "abort")]);
 }
 
 async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {

@@ -29,6 +29,7 @@ const handle = createLoggedContractHandler("neon_utils");
 const linkResources: AppOperationRequest["resources"] = [
   readResourceClaim("app-path"),
   "provider",
+  "database-link",
   "repository",
   "runtime-config",
 ];

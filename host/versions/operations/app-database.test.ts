@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
@@ -57,6 +58,31 @@ async function setUp() {
   }
   return { app, first, development, connection, preview: await openPreview(host.window, app.id) };
 }
+
+test("a turn waits for the database that is being created, and can be stopped meanwhile", async () => {
+  writeSettings({ neon: accountTokens() });
+  const { id: appId } = host.addApp({ "next.config.ts": "", ".gitignore": ".env*.local\n" });
+  const chat = await TestChat.open(host.openWindow(), host.addChat(appId));
+  const [begun, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  server.script(/POST .*\/projects$/, async (request) => {
+    begun.resolve();
+    await released.promise;
+    return neon.respond(request, "/projects");
+  });
+  const creation = host.window.request(neonContracts.createProject, { appId, name: "shop" });
+  await begun.promise;
+  const stopped = await chat.submit("Build a shop");
+  await chat.cancel();
+  await chat.completionOf(stopped);
+
+  const turn = await chat.submit("Build a shop");
+  await Promise.race([chat.completionOf(turn), setTimeout(1000)]);
+  expect(model.requests).toEqual([]);
+  released.resolve();
+  await creation;
+  await chat.completionOf(turn);
+  expect(JSON.stringify(model.requests[0])).toContain("# Neon Project Info");
+});
 
 const unchanged = { isDevelopment: true, canPush: true, hasOrders: true };
 
