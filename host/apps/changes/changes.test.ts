@@ -18,7 +18,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
-import { readContent } from "./contents.ts";
+import { changesFolder, readContent } from "./contents.ts";
 import { keepEntries } from "./entries.ts";
 import { replaceFiles } from "./kept-files.ts";
 import {
@@ -175,6 +175,15 @@ test("a text that only git holds can be read, and is merged", async () => {
   write({ "2.txt": "mine\n\n\n\nnew\n" });
   expect(await takeBack()).toMatchObject({ overlapping: [], lost: [] });
   expect(["2.txt", "3.txt"].map(read)).toEqual(["mine\n\n\n\nold\n", "3.txt\n\n\n\nold\n"]);
+});
+
+test("a file stays once its former content was cleared away, also outside of a repository", async () => {
+  write({ "a.txt": "old" });
+  await change(["a.txt"], () => write({ "a.txt": "new" }));
+  rmSync(changesFolder("contents"), { recursive: true });
+  write({ "a.txt": "mine" });
+  expect(await takeBack()).toMatchObject({ lost: ["a.txt"] });
+  expect(read("a.txt")).toBe("mine");
 });
 
 test("a deleted link comes back, also one that leads out of the project", async () => {

@@ -100,12 +100,14 @@ export async function listMissing(ids: readonly string[]): Promise<Set<string>> 
 
 const blobsAtOnce = 100;
 
-/** Copies the contents that only git has. */
+/** Copies the contents that only git has, if the folder is a repository at all. */
 export async function keepFromRepository(folder: string, ids: readonly string[]): Promise<void> {
   const missing = [...(await listMissing(ids))].filter((id) => /^\w+$/.test(id));
   for (let start = 0; start < missing.length; start += blobsAtOnce) {
     const blobs = missing.slice(start, start + blobsAtOnce);
-    const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity });
+    const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity }).catch(
+      () => new Map<string, null>(),
+    );
     // The disk is waited for, which takes many of them as long as one.
     await mapConcurrently([...contents.values()], blobsAtOnce, async (bytes) => {
       if (bytes) await keepBytes(bytes);
