@@ -86,6 +86,7 @@ test("Enter takes the highlighted suggestion, and a page that changes leaves the
   await address().fill("https://news.test/");
   await userEvent.keyboard("{Enter}");
   expect(visited.at(-1)).toBe("https://news.test/");
+  await expect.element(page.getByRole("textbox", { name: "Web page" })).toHaveFocus();
 
   await button("Back").click();
   await shows("No way back");

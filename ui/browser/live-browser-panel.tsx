@@ -35,7 +35,13 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
   const isLoading = session ? session.loading : !browser.status;
   const [showsRecentSites, setShowsRecentSites] = useState(false);
   const addressRef = useRef<HTMLInputElement>(null);
-  const go = (text: string) => void browser.go(text);
+  const pageRef = useRef<HTMLDivElement>(null);
+
+  function go(text: string) {
+    void browser.go(text);
+    // Else a password for the page that comes would be typed as an address, and sent to a search engine.
+    pageRef.current?.querySelector("textarea")?.focus();
+  }
 
   // Tab stays inside the page, so the keyboard needs a way out.
   function takesKey(event: KeyboardEvent): boolean {
@@ -105,7 +111,10 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
       )}
       {elements.length > 0 && <ElementMap elements={elements} />}
 
-      <div className="relative flex min-h-0 flex-1 items-center justify-center bg-sunken">
+      <div
+        ref={pageRef}
+        className="relative flex min-h-0 flex-1 items-center justify-center bg-sunken"
+      >
         {session ? (
           <PageArea sessionId={session.sessionId} takesKey={takesKey} onEnd={browser.reopen} />
         ) : (
