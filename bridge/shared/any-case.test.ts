@@ -9,6 +9,8 @@ test.each([
   ["এই বিষ\u09dfে", "বিষয\u09bc", "বিষ\u09df"],
   ["এই বিষয\u09bcে", "বিষ\u09df", "বিষয\u09bc"],
   ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
+  ["ශ්\u200dරී ලංකා", "ශ්රී", "ශ්\u200dරී"],
+  ["من می\u200cخواهم", "میخواهم", "می\u200cخواهم"],
   ["서울 한국".normalize("NFD"), "한국", "한국".normalize("NFD")],
 ])("in %j, %j finds %j", (text, wanted, match) => {
   expect(anyCase(text)).toContain(anyCase(wanted));

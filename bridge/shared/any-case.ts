@@ -37,10 +37,15 @@ for (const [first, end] of [
  * A text as searches compare it: in small letters without accents, since people type "estudio" and "porton"
  * for "Estúdio" and "portón", and in narrow ones, for "ＷｉＦｉ" as well. Turkish writes "i" as "İ" and "ı" as
  * "I", so all four count as one letter. An accent, or the dot of the Bengali "য়", may be a character of its own.
+ * The invisible joiners in "می‌خواهم" and "ශ්‍රී" are often left away.
  */
 export function anyCase(text: string): string {
   const plain = (letter: string) => plainOf.get(letter) ?? letter;
-  return text.normalize().replaceAll(withOtherForms, plain).toLowerCase();
+  return text
+    .normalize()
+    .replaceAll(withOtherForms, plain)
+    .replaceAll(/\u200c|\u200d/g, "")
+    .toLowerCase();
 }
 
 /** Where a text first holds another one, in whichever case and form. */
@@ -73,9 +78,10 @@ export function anyCasePattern(text: string): string {
   const toPattern = (letter: string) => {
     const others = othersOf.get(letter);
     if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}`;
-    return patternOfLetter(letter);
+    return patternOfLetter(letter) + (/[\u0600-\u1cff]/.test(letter) ? joiners : "");
   };
   return Array.from(composeLetters(anyCase(text)), toPattern).join("");
 }
 
 const accents = "[\u0300-\u036f]*";
+const joiners = "[\u200c\u200d]*";
