@@ -60,6 +60,7 @@ const usualColumns = 100;
  * the window busy for hours whenever a cell changes.
  */
 const usualReads = 250_000_000;
+const mostRanges = 8;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
@@ -82,6 +83,8 @@ class Recalculation {
   readonly #pending: Task[] = [];
   #depth = 0;
   #readsLeft: number;
+  /** Those that were read last: in a long list, the formula of each row reads the same ones. */
+  readonly #ranges = new Map<string, FormulaValue[][]>();
 
   constructor(workbook: Workbook, earlier: WorkbookValues, mostReads: number) {
     this.#readsLeft = mostReads;
@@ -154,7 +157,10 @@ class Recalculation {
     const { minRow, maxRow, minCol, maxCol } = this.#filledPart(range);
     this.#readsLeft -= (maxRow - minRow + 1) * (maxCol - minCol + 1);
     if (this.#readsLeft < 0) raise(uncalculated);
-    const rows = [];
+    const key = [this.#sheets.indexOf(source), minRow, maxRow, minCol, maxCol, !counts].join();
+    const known = this.#ranges.get(key);
+    if (known) return known;
+    const rows: FormulaValue[][] = [];
     for (let row = minRow; row <= maxRow; row++) {
       const values = [];
       for (let col = minCol; col <= maxCol; col++)
@@ -165,6 +171,9 @@ class Recalculation {
         );
       rows.push(values);
     }
+    // What could be read is final. Growing totals read another range in each row.
+    if (this.#ranges.size === mostRanges) this.#ranges.clear();
+    this.#ranges.set(key, rows);
     return rows;
   }
 
