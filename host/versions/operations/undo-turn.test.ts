@@ -1151,8 +1151,15 @@ test.each([
   await app.start();
   await expect.poll(app.phase).toBe("ready");
   const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const countNews = async () => {
+    const { fileChanges, previewReloadEpoch } = await app.snapshot();
+    return fileChanges + previewReloadEpoch;
+  };
+  const earlier = await countNews();
   model.reply({ tools: { write_file: { file_path: path, content: "[]" } } }, "Done.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
+  // The pages hear of a turn after its end.
+  await expect.poll(countNews).toBe(earlier + 1);
   const messageId = (await chat.load()).messages.at(-1)!.id;
   const { fileChanges, previewReloadEpoch } = await app.snapshot();
   const preview = await openPreview(host.window, app.id);
