@@ -14,6 +14,7 @@ export function findAnswer(chatId: number, messageId: number) {
       requestId: messages.requestId,
       knownFiles: messages.knownFiles,
       executedSql: messages.executedSql,
+      sqlRun: messages.sqlRun,
     })
     .from(messages)
     .where(

@@ -38,7 +38,7 @@ export function registerRejectProposal({ returnToBranch }: ChatServices): void {
         .where(eq(messages.id, messageId))
         .run();
       // An approval has failed after it. The files go back, and no database does by itself.
-      if (answer.executedSql?.length)
+      if (answer.executedSql?.length && answer.sqlRun)
         appendToMessage(
           messageId,
           formatResponseTag(
