@@ -133,6 +133,13 @@ test.each(["NFC", "NFD"])("finds letters with accents in the form %s, and keeps 
   );
 });
 
+test("joiners that the model has left away stay in the file", () => {
+  const edit = block("ශ්රී ලංකා 9.00", "ශ්රී ලංකා 9.30");
+  expect(applySearchReplaceBlocks("ශ්\u200dරී ලංකා 9.00, می\u200cخواهم", edit).content).toBe(
+    "ශ්\u200dරී ලංකා 9.30, می\u200cخواهم",
+  );
+});
+
 test("a file that has its letters in several forms keeps each where no word has changed", () => {
   const [one, two] = ["\u09dc", "\u09dc".normalize()];
   const edit = block(`শা${two}ি, বা${two}ি, গা${two}ি`, `শা${two}ি, বা${two}ি, নতুন গা${two}ি`);

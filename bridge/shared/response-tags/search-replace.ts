@@ -187,7 +187,8 @@ function placeInForm(text: string, splitPlace: number): number {
   return low;
 }
 
-const inOneForm = (text: string) => text.normalize("NFD");
+/** Without the joiners in "ශ්‍රී" and "می‌خواهم", too: models leave them away, as people do. */
+const inOneForm = (text: string) => text.normalize("NFD").replaceAll(/\u200c|\u200d/g, "");
 
 /** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
 const fixedBlanks = /[\u00a0\u2009\u202f]/g;
@@ -211,7 +212,7 @@ function keepBlanks(old: string, replace: string): string {
   return keepWords(old, written, withPlainBlanks);
 }
 
-const toWords = (text: string) => text.split(/([^\p{L}\p{M}\p{N}])/u);
+const toWords = (text: string) => text.split(/([^\p{L}\p{M}\p{N}\u200c\u200d])/u);
 
 /** The replacement, with the characters of the old text in all that is the same but for its form. */
 function keepWords(old: string, replace: string, withoutForm: (text: string) => string): string {
