@@ -84,13 +84,13 @@ function decryptSecrets(record: PlainRecord, preserved: PreservedSecret[] | null
 
 /** What only a newer version lets people choose must not cost them all settings in this one. */
 function withoutUnknownChoices(record: PlainRecord, { issues }: z.ZodError): PlainRecord {
-  const known: PlainRecord = { ...record };
-  for (const { code, path } of issues) {
-    const key = path.length === 1 ? String(path[0]) : "";
-    if (code === "invalid_value" && typeof known[key] === "string")
-      known[key] = valueAt(defaults, [key]);
+  const known = structuredClone(record);
+  for (const issue of issues) {
+    const path = issue.path.map(String);
+    if (issue.code === "invalid_value" && typeof valueAt(known, path) === "string")
+      removeAt(known, path);
   }
-  return known;
+  return { ...defaults, ...known };
 }
 
 const retiredKeys = ["enableNativeGit", "enableAutoFixProblems", "thinkingBudget"];

@@ -54,8 +54,13 @@ describe("reading", () => {
     ["keys of a newer version", { fromTheFuture: [1] }, { fromTheFuture: [1] }],
     [
       "choices of a newer version",
-      { releaseChannel: "nightly", lastKnownPerformance: {}, zoomLevel: "110" },
-      { releaseChannel: "stable", zoomLevel: "110" },
+      {
+        releaseChannel: "nightly",
+        lastKnownPerformance: {},
+        zoomLevel: "110",
+        agentToolConsents: { read_file: "once", write_file: "never" },
+      },
+      { releaseChannel: "stable", zoomLevel: "110", agentToolConsents: { write_file: "never" } },
     ],
   ])("brings %s to the current form", (_, file, expected) => {
     store(file);
