@@ -11,6 +11,7 @@ import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { SupabaseService } from "#testing/services/supabase.ts";
 import { addAnswer, tag } from "../test-support/answers.ts";
+import { readAnswerTags } from "../history/answer-tags.ts";
 import { findAnswer } from "../records/find-answer.ts";
 import { processFullResponseActions } from "./apply-response.ts";
 import { reportCutSql } from "./run-sql.ts";
@@ -66,7 +67,11 @@ test("a rejection after a failed approval tells of the SQL that has run", async 
   app.git("config", "commit.cleanup", "unknown");
   await processFullResponseActions(text, answer.chatId, answer);
   await host.window.request(proposalContracts.rejectProposal, answer);
-  expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain("had run before");
+  const { content } = findAnswer(answer.chatId, answer.messageId)!;
+  expect(readAnswerTags(content, "rejected", { writesTags: true }).outcomes).toEqual([
+    expect.stringContaining("nothing of them was done but the SQL"),
+    expect.stringMatching(/had run before.*create table orders/s),
+  ]);
 });
 
 test.each(["supabase", "neon"])(

@@ -25,8 +25,6 @@ export const RETRIED_EDIT =
 
 const verdicts = {
   approved: "Carried out from your last answer",
-  // An edit that was skipped is among the changes, too: its own line tells that.
-  partly: "Asked for in your last answer, and carried out but for the failures below",
   rejected: "The user rejected these changes of your last answer, so nothing of them was done",
   undecided:
     "Not carried out, since the user has not approved them. If they are still wanted, they must be made anew",
@@ -34,7 +32,16 @@ const verdicts = {
     "Not carried out yet, since the user has not approved them. They still can, so do not write them again unless asked",
 };
 
-export type Verdict = Exclude<keyof typeof verdicts, "partly">;
+export type Verdict = keyof typeof verdicts;
+
+/** Where lines follow that tell of single changes. */
+const verdictsWithReports: Partial<Record<Verdict, string>> = {
+  // An edit that was skipped is among the changes, too: its own line tells that.
+  approved: "Asked for in your last answer, and carried out but for the failures below",
+  // An approval may have failed after its SQL.
+  rejected:
+    "The user rejected these changes of your last answer, so nothing of them was done but the SQL that is said below to have run",
+};
 
 /** The text without the tags that changed something, and what became of those. */
 export function readAnswerTags(
@@ -67,8 +74,8 @@ export function readAnswerTags(
       return "";
     })
     .replace(cards, "");
-  const outcome = verdict === "approved" && failures.length > 0 ? "partly" : verdict;
-  const changed = told.length > 0 ? [`${verdicts[outcome]}: ${told.join("; ")}.`] : [];
+  const outcome = (failures.length > 0 && verdictsWithReports[verdict]) || verdicts[verdict];
+  const changed = told.length > 0 ? [`${outcome}: ${told.join("; ")}.`] : [];
   const all = shown + rest;
   const prose = () => stripVelkrinTags(all).replaceAll(/\n{3,}/g, "\n\n");
   return { text: writesTags ? all : prose(), outcomes: [...changed, ...failures] };

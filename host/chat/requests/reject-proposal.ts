@@ -12,6 +12,7 @@ import { appendToMessage, withApprovalLock } from "../applier/apply-response.ts"
 import { takeBackRejected } from "../applier/take-back-attempt.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
 import type { ChatServices } from "../records/services.ts";
+import { parseExecuteSqlTags } from "../response-tags/parsers.ts";
 
 export function registerRejectProposal({ returnToBranch }: ChatServices): void {
   registerContractHandler(proposalContracts.rejectProposal, (_event, { chatId, messageId }) =>
@@ -38,15 +39,18 @@ export function registerRejectProposal({ returnToBranch }: ChatServices): void {
         .where(eq(messages.id, messageId))
         .run();
       // An approval has failed after it. The files go back, and no database does by itself.
-      if (answer.executedSql?.length && answer.sqlRun)
+      if (answer.executedSql?.length && answer.sqlRun) {
+        const tags = parseExecuteSqlTags(response);
+        const executed = answer.executedSql.map((index) => tags[index]?.content);
         appendToMessage(
           messageId,
           formatResponseTag(
             "output",
             { type: "warning", message: "SQL of this answer had run before it was rejected" },
-            "The database keeps what it has changed. Where that can be taken back, undo the answer.",
+            `The database keeps what it has changed. Where that can be taken back, undo the answer.\n${executed.join(";\n")}`,
           ),
         );
+      }
     }),
   );
 }
