@@ -108,7 +108,7 @@ export class DryRun {
     if (!isOther || this.#asked.has(path)) return undefined;
     this.#asked.add(path);
     return {
-      problem: `There is no such file, but there is ${namesake}, which would stay as it is. If you meant that one, write the tag again with its path. Else write it again as it was.`,
+      problem: `There is no such file, but there is ${namesake}, which would stay as it is. If you meant that one, write the tag again with its path. ${orKeep}`,
     };
   }
 
@@ -117,9 +117,7 @@ export class DryRun {
     const loss = this.#asked.has(path) ? undefined : describeLostLines(path, fileText, written);
     if (loss === undefined) return undefined;
     this.#asked.add(path);
-    const orElse =
-      "Or replace only the lines that change. If nothing is missing, answer only with the word: complete.";
-    return { problem: `${loss} ${orElse}`, fileText };
+    return { problem: `${loss} Or replace only the lines that change. ${orKeep}`, fileText };
   }
 
   async #findUnseen(appPath: string, path: string): Promise<Unfit | undefined> {
@@ -146,6 +144,8 @@ export class DryRun {
     return findFormerPath(nameFromAppRoot(appPath, path), this.#renames);
   }
 }
+
+const orKeep = "If it is right as it was, answer only with the word: complete.";
 
 const replacesUnseenText =
   "This replaces all of a file that you had not seen. Change only the lines that have to change, or write the file with all that is to stay, if it has no [redacted] values.";

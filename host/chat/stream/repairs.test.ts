@@ -145,7 +145,7 @@ test("a new file that may be a present one under another name is asked about onc
   expect(sentText()).toContain("but there is src/Index.tsx, which would stay as it is");
   expect(app.git("ls-files")).toBe("src/Index.tsx");
 
-  model.reply(page("Index.tsx"), page("Index.tsx"), "Never asked for");
+  model.reply(page("Index.tsx"), "complete", "Never asked for");
   await chat.send("Show the number outside, too");
   expect(app.git("ls-files")).toBe("Index.tsx\nsrc/Index.tsx");
   expect(model.requests).toHaveLength(4);
