@@ -10,7 +10,7 @@ import { readProjectFile } from "#host/base/project-folder.ts";
 import { isSecretPath } from "#host/base/secret-files.ts";
 import { bytesPerToken, countTokens } from "#host/models/local/window.ts";
 import { fitNames, nameLengthOf } from "./fit-names.ts";
-import { collectCodebaseFiles, filesAtOnce, type SelectedFile } from "./select-files.ts";
+import { collectCodebaseFiles, type SelectedFile } from "./select-files.ts";
 
 const logger = createLogger("utils/codebase");
 
@@ -54,6 +54,8 @@ const inSystemPrompt = "AI_RULES.md";
 
 /** Of the room for a codebase. The names of its files may take more where its texts leave that. */
 const shareOfNames = 0.25;
+
+const filesAtOnce = 64;
 
 /** Every request of the chat holds it. */
 const maxMentionedBytes = 100 * 1024;

@@ -1,13 +1,12 @@
-import { lstat } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { AppChatContext, ContextPathEntry } from "#bridge/contracts/context.ts";
 import { installedFiles } from "#host/apps/changed-files.ts";
+import { statusOf } from "#host/apps/changes/entries.ts";
 import { listAppFiles } from "#host/apps/files/list-files.ts";
 import { buildMode } from "#host/base/build-mode.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { expandBraces, globToRegExp } from "#host/base/glob.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitListProjectFiles } from "#host/git/history.ts";
 import { untilChanged } from "#host/git/repository-stamp.ts";
@@ -20,7 +19,6 @@ const excludedFiles = [
   ...installedFiles.filter((name) => name !== "package.json"),
 ];
 const maxFileBytes = 1000 * 1024;
-export const filesAtOnce = 64;
 
 const ignoreCase = process.platform === "win32" || process.platform === "darwin";
 
@@ -52,30 +50,27 @@ export async function collectCodebaseFiles(
   const includesAll = context.contextPaths.length === 0;
   const paths = (await listCandidates(appPath)).filter((path) => !isExcluded(path));
 
-  const files = await mapConcurrently(paths, filesAtOnce, async (path) => {
-    const fullPath = join(appPath, path);
-    const status = await lstat(fullPath).catch((error: unknown) => {
-      // Git still lists a file whose deletion is not staged.
-      if (!isMissing(error)) logger.warn(`Failed to read file ${fullPath}:`, error);
-    });
-    if (!status?.isFile() || status.size > maxFileBytes) return [];
+  const files: SelectedFile[] = [];
+  for (const path of paths) {
+    // Waiting for each of 10,000 files would take several times as long as asking for it.
+    await pauseWhenBusy();
+    const status = statusOf(appPath, path);
+    if (!status?.isFile() || status.size > maxFileBytes) continue;
     const { mtimeMs, size } = status;
     const force = isForced(path);
-    return [
-      {
-        path,
-        fullPath,
-        mtimeMs,
-        size,
-        force,
-        isIncluded: includesAll || isIncluded(path) || force,
-      },
-    ];
-  });
+    files.push({
+      path,
+      fullPath: join(appPath, path),
+      mtimeMs,
+      size,
+      force,
+      isIncluded: includesAll || isIncluded(path) || force,
+    });
+  }
   const ignoresTime = settings.isTestMode || buildMode() === "test";
-  return files
-    .flat()
-    .toSorted((a, b) => (ignoresTime ? 0 : a.mtimeMs - b.mtimeMs) || compareText(a.path, b.path));
+  return files.toSorted(
+    (a, b) => (ignoresTime ? 0 : a.mtimeMs - b.mtimeMs) || compareText(a.path, b.path),
+  );
 }
 
 /**
