@@ -64,8 +64,11 @@ export class AppRunOutputSink {
   }
 }
 
-/** As Vite and Nuxt print it, also when they load the pages anew because their settings have changed. */
-const updateLine = /\b(?:hmr update|page reload) |\[vite\] server restarted/;
+/**
+ * As Vite and Nuxt print it, also when they load the pages anew because their settings have changed, and
+ * Eleventy once it has written the pages: one that was loaded a moment before would stay as it was.
+ */
+const updateLine = /\b(?:hmr update|page reload) |\[vite\] server restarted|\[11ty\] Wrote /;
 /** Nitro answers as before until it has built the code of a changed API, and tells no page of it. */
 const rebuiltLine = /\[nitro\].* built\b/;
 

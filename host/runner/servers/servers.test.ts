@@ -491,10 +491,11 @@ test("what a server prints tells of its updates and asks the user, but never mov
   await print("calling http://localhost:5432/\n");
   await print(`GET http://localhost:${app.port}/ 200\n`);
   await print("[vite] (client) hmr update /src/App.tsx\n");
+  await print("[11ty] Wrote 1 file in 0.05 seconds (v3.1.2)\n");
   expect(await app.snapshot()).toMatchObject({
     url: before.url,
     previewReloadEpoch: before.previewReloadEpoch,
-    hotUpdates: before.hotUpdates + 1,
+    hotUpdates: before.hotUpdates + 2,
   });
   await print("[nitro] ✔ Nuxt Nitro server built in 695ms\n");
   expect(await app.snapshot()).toMatchObject({
