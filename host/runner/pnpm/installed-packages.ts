@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from "node:fs";
+import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join, relative } from "node:path";
@@ -82,13 +82,14 @@ const manifestSchema = z.object({
 export async function lacksPackages(path: string, manifest?: string | null): Promise<boolean> {
   // Yarn's Plug'n'Play keeps them elsewhere.
   if (existsSync(join(path, ".pnp.cjs"))) return false;
+  const record = await readProjectText(path, recordOfPnpm).catch(() => null);
   const folders = manifest === undefined ? [".", ...(await listPackageFolders(path))] : ["."];
   const lacking = folders.map(async (folder) => {
     const file = join(folder, "package.json");
     const text = manifest === undefined ? await readProjectText(path, file) : manifest;
     // A template for others need not be valid.
     const { data } = manifestSchema.safeParse(parseJson(text ?? ""));
-    if (!data || (folder !== "." && !isPart(path, folder, data.name))) return false;
+    if (!data || (folder !== "." && !isPart(path, folder, data.name, record))) return false;
     const { dependencies, devDependencies } = data;
     const wanted = Object.entries({ ...devDependencies, ...dependencies });
     const found = wanted.map(([one, range]) => isInstalled(path, folder, one, range));
@@ -98,14 +99,14 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
 }
 
 /**
- * Whether the packages of this folder are installed with the project's. pnpm puts them there; the others
+ * Whether the packages of this folder are installed with the project's: pnpm records that, and the others
  * have a link to it among their packages.
  */
-const isPart = (path: string, folder: string, name: string): boolean =>
-  existsSync(join(path, "pnpm-workspace.yaml"))
-    ? existsSync(join(path, folder, "node_modules"))
-    : lstatSync(join(path, "node_modules", name), { throwIfNoEntry: false })?.isSymbolicLink() ===
-      true;
+function isPart(path: string, folder: string, name: string, record: string | null): boolean {
+  if (record !== null) return record.includes(JSON.stringify(join(realpathSync(path), folder)));
+  const link = lstatSync(join(path, "node_modules", name), { throwIfNoEntry: false });
+  return link?.isSymbolicLink() === true;
+}
 
 async function isInstalled(
   path: string,

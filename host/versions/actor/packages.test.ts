@@ -1,4 +1,5 @@
-import { dirname } from "node:path";
+import { realpathSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
@@ -104,8 +105,12 @@ test("a change of a package.json installs what it names, also in a part of a wor
   await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b"]));
   await isReady();
 
-  commit(app, { "pnpm-workspace.yaml": "", "web/package.json": manifest({ c: "^1.0.0" }) });
-  app.write({ "web/package.json": "{}", "web/node_modules/a/package.json": "{}" });
+  commit(app, { "web/package.json": manifest({ c: "^1.0.0" }) });
+  const projects = { [realpathSync(join(app.folder, "web"))]: {} };
+  app.write({
+    "web/package.json": "{}",
+    "node_modules/.pnpm-workspace-state-v1.json": JSON.stringify({ projects }),
+  });
   // Its packages are not installed with the project's.
   await save("tool/package.json", { d: "^1.0.0" });
   const files = await host.window.request(gitContracts.getUncommittedFiles, { appId });
