@@ -152,9 +152,10 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
   if (number.includes("€") || (/\p{L}/u.test(number) && !/^[^\p{L}]+E[-+]/iu.test(number)))
     return undefined;
-  // Before decimals, and in French, a blank can part nothing but thousands, also where browsers have a dot.
-  const isClear = forms.locale.startsWith("fr") || /\d{3},\d+\D*$/.test(number);
-  const blankGroups = isClear ? /[\s.]/ : /\s/;
+  // Before decimals, and in French, a blank can part nothing but thousands, also where browsers have another sign.
+  const isClear =
+    forms.locale.startsWith("fr") || /\d{3}([.,])\d+\D*$/.exec(number)?.[1] === decimalSign;
+  const blankGroups = isClear ? /./ : /\s/;
   // Banks write the sign behind, and people the signs that their keyboard has.
   const typed = number
     .replace(/^−/, "-")
