@@ -114,7 +114,15 @@ export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<
     await assertReadsSettings(git.program, { cwd, env: ownEnv });
     const others = await findRepositoriesAround(cwd);
     const read = readWith(git.program, ownEnv);
-    return await withoutRepositoryPrograms(cwd, env, read, false, others);
+    const safe = await withoutRepositoryPrograms(cwd, env, read, false, others);
+    // Where a remote is a folder, git runs its hooks here, and hands on none of our variables.
+    const count = Number(safe.GIT_CONFIG_COUNT);
+    return {
+      ...safe,
+      GIT_CONFIG_COUNT: String(count + 1),
+      [`GIT_CONFIG_KEY_${count}`]: "protocol.file.allow",
+      [`GIT_CONFIG_VALUE_${count}`]: "never",
+    };
   } catch {
     // For git there is no repository then.
     return { ...env, GIT_DIR: devNull };
