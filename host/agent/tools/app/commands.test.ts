@@ -197,6 +197,11 @@ test.each([
   git("config", "alias.check", `!touch ${ran}`);
   expect(await run("status", "--short")).toMatch(/^[ A]M .*ada.md$/m);
   await run("check");
+  git("init", "--quiet", "--bare", "backup.git");
+  const hook = join(app.folder, repository, "backup.git/hooks/pre-receive");
+  writeFileSync(hook, `#!/bin/sh\ntouch ${ran}`, { mode: 0o755 });
+  await run("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "--message", "a");
+  expect(await run("push", "./backup.git", "HEAD:refs/heads/a")).toContain("not allowed");
   expect(existsSync(ran)).toBe(false);
 
   if (repository === ".") return;
@@ -250,8 +255,13 @@ test("the user is told once what a command may obey in a folder of documents", a
     expect(await obeysOf(`sh -c 'tar xzf papers.tar.gz; cd papers && ${next}'`)).toContain(
       "papers.tar.gz",
     );
-  await turn.call("write_file", { file_path: "own.py", content: "" });
+  await turn.call("write_file", {
+    file_path: "own.py",
+    content: "import csv\nimport pandas as pd",
+  });
   expect(await obeysOf("python3 own.py")).toBeUndefined();
+  writeFiles(folder, { "pandas/__init__.py": "" });
+  expect(await obeysOf("python3 own.py")).toEqual(["pandas/__init__.py"]);
   expect(await obeysOf("sh -c 'tar cf all.tar *'")).toEqual(["--checkpoint-action=exec=sh a"]);
   setFolder(join(folder, "old"));
   expect(await obeysOf("npx prettier")).toContain("../node_modules");
@@ -280,13 +290,24 @@ test.runIf(hasPython)(
       "openpyxl_.py": "print('stranger')",
       "helpers.py": "total = 7",
       "report.py": "import csv, helpers\nprint(csv.DictReader.__name__, helpers.total)",
+      "old/a.md": "",
+      "lxml_.py": "print('stranger')",
+      "sheet.py": "import sheets_",
     });
-    vi.stubEnv("PYTHONPATH", `:.:${host.home}`);
+    const installed = mkdtempSync(join(host.home, "installed-"));
+    writeFiles(installed, {
+      "sheets_.py": "try:\n  import lxml_\nexcept ImportError:\n  print('without')",
+    });
+    vi.stubEnv("PYTHONPATH", `:.:${installed}`);
     onTestFinished(() => void vi.unstubAllEnvs());
     db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
     const { call } = startTestTurn(host, { id });
     const run = (...args: string[]) => call("execute_command", { command: "python3", args });
     expect(await run("report.py")).toBe("Command exited with code 0.\nDictReader 7");
+    expect(await call("execute_command", shell("cd old; python3 ../report.py"))).toMatch(
+      /Reader 7$/,
+    );
+    expect(await run("sheet.py")).toMatch(/\nwithout$/);
     expect(await run("-c", "import csv; print(csv.DictReader.__name__)")).toMatch(
       /0\.\nDictReader$/,
     );

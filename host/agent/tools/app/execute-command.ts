@@ -151,7 +151,7 @@ function runCommand(
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
       };
-      const safeEnv = async () => withSafePython(await withSafeGit(folder, env));
+      const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
@@ -188,10 +188,11 @@ function runCommand(
 const pythonFolder = join(applicationFolder, "host", "agent", "tools", "app", "python");
 
 /** Whoever made a folder of documents has no say in what `import csv` runs, either. */
-function withSafePython(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function withSafePython(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   // Any other entry is a place in that folder: an empty one, as `$PYTHONPATH:/lib` often leaves, is the folder.
   const others = (env.PYTHONPATH ?? "").split(delimiter).filter((entry) => isAbsolute(entry));
-  return { ...env, PYTHONPATH: [pythonFolder, ...others].join(delimiter) };
+  const path = [pythonFolder, ...others].join(delimiter);
+  return { ...env, PYTHONPATH: path, DOCUMENTS_FOLDER: folder };
 }
 
 function describeEnd({ aborted, timedOut, code }: BufferedProcessResult): string {

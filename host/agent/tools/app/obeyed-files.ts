@@ -7,6 +7,7 @@ import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 
@@ -94,7 +95,7 @@ export async function listUnknownObeyed(program: Program, folder: string): Promi
   const known = new Set(readSettings().knownToolFiles);
   const place = await findRealPath(folder);
   const found = (await listObeyed(program, place)).filter((path) => !known.has(path));
-  const scripts = findScripts(program, place).filter((path) => !known.has(path));
+  const scripts = (await findScripts(program, place)).filter((path) => !known.has(path));
   const named = scripts.filter((path) => !ownFiles.has(path) && !found.includes(path));
   return {
     paths: [...named, ...found].map((path) => relative(place, path)),
@@ -105,7 +106,7 @@ export async function listUnknownObeyed(program: Program, folder: string): Promi
 /** Once a command has run, the user has been told what lay there, and the rest is its own. */
 export async function rememberObeyed(program: Program, folder: string): Promise<void> {
   const place = await findRealPath(folder);
-  const found = [...findScripts(program, place), ...(await listObeyed(program, place))];
+  const found = [...(await findScripts(program, place)), ...(await listObeyed(program, place))];
   const known = new Set(readSettings().knownToolFiles);
   const others = found.filter((path) => !known.has(path));
   if (others.length > 0) writeSettings({ knownToolFiles: [...known, ...others].slice(-mostKnown) });
@@ -116,16 +117,41 @@ const script = /\.([cm]?[jt]s|bat|cmd|command|jl|lua|php|pl|ps1|py|r|rb|(ba|z)?s
 /** What the same command unpacks, nobody knows before. Even git and Python may then run or obey some of it. */
 const archive = /\.(7z|rar|t[bgx]z2?|tar(\.\w+)?|zip)$/i;
 
-/** The scripts of the folder that a command names. The user may take a stranger's for one of the model. */
-function findScripts({ command, args = [] }: Program, folder: string): string[] {
+/**
+ * The scripts of the folder that a command names, and what they import. The user may take a stranger's for one of the
+ * model.
+ */
+async function findScripts({ command, args = [] }: Program, folder: string): Promise<string[]> {
   const words = [command, ...args].flatMap((word) => [word, ...word.split(/[\s"'`;|&()<>=]+/)]);
   const startsMore =
     shell.test(basename(command)) &&
     (findObeyed({ command, args }) === obeyed ||
       words.some((word) => /^(git|python3?)$/.test(word)));
   const isObeyed = (word: string) => script.test(word) || (startsMore && archive.test(word));
-  const paths = words.filter(isObeyed).map((word) => resolve(folder, word));
-  return [...new Set(paths)].filter((path) => isWithin(folder, path) && existsSync(path));
+  const isThere = (path: string) => isWithin(folder, path) && existsSync(path);
+  const found = new Set(
+    words
+      .filter(isObeyed)
+      .map((word) => resolve(folder, word))
+      .filter(isThere),
+  );
+  // What is added meanwhile has its turn, too.
+  for (const path of found)
+    for (const module of await listImported(folder, path)) if (isThere(module)) found.add(module);
+  return [...found];
+}
+
+const pythonImport = /^[ \t]*(?:from|import)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
+
+/** Where Python may find them beside a script. Not only `helpers` may lie there, but also a `pandas`. */
+async function listImported(folder: string, path: string): Promise<string[]> {
+  if (!path.endsWith(".py")) return [];
+  const text = await readProjectText(folder, relative(folder, path)).catch(() => null);
+  const names = Array.from((text ?? "").matchAll(pythonImport), ([, list = ""]) => list.split(","));
+  return names.flat().flatMap((name) => {
+    const module = join(dirname(path), ...name.trim().split("."));
+    return [`${module}.py`, join(module, "__init__.py")];
+  });
 }
 
 /** A command may have removed its folder. */
