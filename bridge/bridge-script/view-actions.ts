@@ -45,9 +45,6 @@ function requireDropdown(index: number): HTMLSelectElement {
 const sendsNothing =
   "select, summary, textarea, input:not([type=submit], [type=image], [type=button], [role=switch])";
 
-/** Some pages save these at once, too. */
-const choices = "select, [type=checkbox], [type=radio]";
-
 /** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
@@ -173,11 +170,10 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describePress(index, { isText, maySaveChoices }) {
+  describePress(index, { isText, saved }) {
     const element = index === null ? findFocus() : requireElement(index);
     if (isText && element && takesText(element)) return null;
-    const isSaved = maySaveChoices && element?.matches(choices);
-    if (index !== null && !isSaved && element?.matches(sendsNothing)) return null;
+    if (index !== null && element?.matches(sendsNothing) && !element.matches(saved)) return null;
     if (index !== null && element?.matches(plainLink)) {
       const { href } = element as HTMLAnchorElement;
       if (/^https?:/.test(href)) return { opens: href };

@@ -99,11 +99,11 @@ export interface PageActions {
   locate(index: number): ViewPoint;
   /**
    * What a click on an element opens or could send, or a key where the focus is; null for nothing, as
-   * for a text that is only written into a field.
+   * for a text that is only written into a field. Pages may save at once what is changed in a field that `saved` selects.
    */
   describePress(
     index: number | null,
-    how: { isText: boolean; maySaveChoices: boolean },
+    how: { isText: boolean; saved: string },
   ): { page: string; element: string; fields: string[] } | { opens: string } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;

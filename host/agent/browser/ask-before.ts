@@ -49,6 +49,8 @@ export interface Press {
   keys?: unknown;
   /** Of a dropdown. */
   option?: unknown;
+  /** For a field. */
+  text?: unknown;
 }
 
 /** A text that the model has read may tell it to press "Pay" or "Delete" where the user is signed in. */
@@ -57,13 +59,14 @@ export const mustAskToPress = (page: URL | null, call: ToolCall): boolean =>
 
 export async function askBeforePressing(
   page: URL | null,
-  { element, question, keys, option, fields = [] }: Press,
+  { element, question, fields = [], ...args }: Press,
   call: ToolCall,
 ): Promise<void> {
+  const written = [args.keys, args.option, args.text].map(asText);
   await askForSite(page, call, {
     description: "Press something where the user may be signed in.",
     shown: {
-      text: [element, question, asText(keys), asText(option), ...fields].filter(Boolean).join("\n"),
+      text: [element, question, ...written, ...fields].filter(Boolean).join("\n"),
       pressesOn: page?.host,
     },
   });

@@ -308,15 +308,11 @@ export class BrowserAutomation {
     const page = URL.parse(currentPage.get().url());
     const callHere = { ...call, ask: (question: Question) => onSamePage(call.ask(question)) };
     const asksToPress = beforeSubmission ?? (name !== "execute_js" && mustAskToPress(page, call));
+    // A mission asks each time, and its workers fill in whole forms.
+    const saved = beforeSubmission ? undefined : findSaved(name, args);
     const press =
-      asksToPress && mayPress(name, args)
-        ? await describePress(currentPage.get(), {
-            name,
-            args,
-            appId,
-            // A mission asks each time, and its workers fill in whole forms.
-            maySaveChoices: !beforeSubmission,
-          })
+      asksToPress && (saved || mayPress(name, args))
+        ? await describePress(currentPage.get(), { name, args, appId, saved })
         : null;
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
@@ -392,10 +388,24 @@ const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
   if (name === "send_keys") return presses(asText(keys)) || writesText(asText(keys));
-  return ["execute_js", "answer_dialog"].includes(name) || actsOnElement.has(name);
+  return ["click_element", "execute_js", "answer_dialog"].includes(name);
 }
 
-const actsOnElement = new Set(["click_element", "select_dropdown_option"]);
+const actsOnElement = new Set(["click_element", "input_text", "select_dropdown_option"]);
+
+/** Keys that only lead through a page, select or copy. */
+const leadingKey =
+  /^\s*((alt|option|control|ctrl|meta|cmd|command|shift)\s*\+\s*)*(tab|esc(ape)?|(arrow|page)?(left|right|up|down)|home|end)\s*$|\+\s*[ac]\s*$/i;
+
+/**
+ * The fields, as a selector, of which some pages save at once what the operation changes: notes that are emptied are
+ * lost then, and so is a file for which Delete is pressed.
+ */
+function findSaved(name: string, { keys }: OperationArgs): string | undefined {
+  if (name === "click_element") return "[type=checkbox], [type=radio], [type=range]";
+  const changes = name === "send_keys" ? !leadingKey.test(asText(keys)) : actsOnElement.has(name);
+  return changes ? "*" : undefined;
+}
 
 /**
  * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
@@ -407,8 +417,8 @@ async function describePress(
     name,
     args,
     appId,
-    maySaveChoices,
-  }: { name: string; args: OperationArgs; appId: number; maySaveChoices: boolean },
+    saved,
+  }: { name: string; args: OperationArgs; appId: number; saved: string | undefined },
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
   if (address && isPreviewOf(appId, address)) return null;
@@ -416,8 +426,8 @@ async function describePress(
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   // Without a field that takes it, each letter may be a shortcut of the page.
-  const isText = name === "send_keys" && !presses(asText(args.keys));
-  const target = await page.act("describePress", index, { isText, maySaveChoices });
+  const isText = !saved && name === "send_keys" && !presses(asText(args.keys));
+  const target = await page.act("describePress", index, { isText, saved: saved ?? ":not(*)" });
   return target && "opens" in target ? target : target && { operation: name, ...args, ...target };
 }
 

@@ -428,11 +428,12 @@ describe("the agent's tool", () => {
   test("a press asks once where the user may be signed in", async () => {
     const html = `<a href="letter">Letter</a>
       <input type="checkbox" role="switch" aria-label="Public" onclick="document.title += '!'">
-      <select aria-label="Readers" onchange="document.title += this.value"><option>1<option>2</select>`;
+      <select aria-label="Readers" onchange="document.title += this.value"><option>1<option>2</select>
+      <textarea aria-label="Diary" oninput="document.title += '-'">Dear diary</textarea>`;
     server.script(/mail/, () => new Response(html, { headers: { "Content-Type": "text/html" } }), {
       times: 2,
     });
-    const answers = [false, true];
+    const answers = [false, false, false, true];
     const requestToolConsent = vi.fn(async (_question: object) => answers.shift() ?? false);
     const turn = startBrowserTurn(host, tool, 1, { requestToolConsent });
     await turn.run("go_to_url", { url: site("mail") });
@@ -441,6 +442,9 @@ describe("the agent's tool", () => {
     const all = ["select_dropdown_option", { index: 2, option: "2" }] as const;
     const toggle = ["click_element", { index: 1 }] as const;
     for (const [[name, args], title] of [
+      [["input_text", { index: 3, text: "" }], ""],
+      [["send_keys", { keys: "Tab" }], ""],
+      [["send_keys", { keys: "Delete" }], ""],
       [all, ""],
       [toggle, "!"],
       [toggle, "!!"],
@@ -449,8 +453,8 @@ describe("the agent's tool", () => {
       await turn.run(name, args);
       expect(await views.at(-1)?.evaluate("document.title")).toBe(title);
     }
-    expect(requestToolConsent).toHaveBeenCalledTimes(2);
-    expect(JSON.stringify(requestToolConsent.mock.calls)).toMatch(/Readers.*Public/);
+    expect(requestToolConsent).toHaveBeenCalledTimes(4);
+    expect(JSON.stringify(requestToolConsent.mock.calls)).toMatch(/Diary.*Readers.*Public/);
     turn.window.destroy();
   });
 
