@@ -251,6 +251,8 @@ test("the user is told once what a command may obey in a folder of documents", a
   expect(await obeysOf("sh -c 'cd old; python3 old/tidy.py'")).toEqual(["old/tidy.py"]);
   writeFiles(folder, { "papers.tar.gz": "" });
   expect(await obeysOf("tar xzf papers.tar.gz")).toBeUndefined();
+  const each = "sh -c 'for a in old/*.py; do python3 $a; done'";
+  expect(await obeysOf(each)).toContain("old/tidy.py");
   for (const next of ["git status", "python3 tidy.py", "make"])
     expect(await obeysOf(`sh -c 'tar xzf papers.tar.gz; cd papers && ${next}'`)).toContain(
       "papers.tar.gz",

@@ -122,7 +122,9 @@ const archive = /\.(7z|rar|t[bgx]z2?|tar(\.\w+)?|zip)$/i;
  * model.
  */
 async function findScripts({ command, args = [] }: Program, folder: string): Promise<string[]> {
-  const words = [command, ...args].flatMap((word) => [word, ...word.split(/[\s"'`;|&()<>=]+/)]);
+  const written = [command, ...args].flatMap((word) => [word, ...word.split(/[\s"'`;|&()<>=]+/)]);
+  const matching = await Promise.all(written.map((word) => findByEnding(word, folder)));
+  const words = [...written, ...matching.flat()];
   const startsMore =
     shell.test(basename(command)) &&
     (findObeyed({ command, args }) === obeyed ||
@@ -139,6 +141,15 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   for (const path of found)
     for (const module of await listImported(folder, path)) if (isThere(module)) found.add(module);
   return [...found];
+}
+
+/** What a shell may put in the place of a word such as `old/*.py`. */
+async function findByEnding(word: string, folder: string): Promise<string[]> {
+  const [, place = "", ending = ""] = /^([^*]*\/)?[^/]*\*([^/*]*)$/.exec(word) ?? [];
+  const path = resolve(folder, place);
+  if (![script, archive].some((names) => names.test(ending)) || !isWithin(folder, path)) return [];
+  const names = await readdir(path).catch(() => []);
+  return names.flatMap((name) => (name.endsWith(ending) ? join(place, name) : []));
 }
 
 const pythonImport = /^[ \t]*(?:from|import)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
