@@ -1,7 +1,14 @@
 import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
 import type { Comparison } from "./tokenize.ts";
-import { errorNamed, FormulaError, type FormulaValue, raise, toFifteenDigits } from "./values.ts";
+import {
+  errorNamed,
+  FormulaError,
+  formulaErrors,
+  type FormulaValue,
+  raise,
+  toFifteenDigits,
+} from "./values.ts";
 
 const comparisons: Record<Comparison, (order: number) => boolean> = {
   "<=": (order) => order <= 0,
@@ -49,6 +56,8 @@ export const compareValues = (op: Comparison, left: FormulaValue, right: Formula
 
 const anyText = Symbol("*");
 const anyCharacter = Symbol("?");
+/** Other programs take no more than 255 either. To find thousands in a long text takes seconds. */
+const longestPattern = 300;
 
 /**
  * The test for a pattern with "*" for any characters, "?" for one, and "~" before either for itself.
@@ -61,6 +70,7 @@ export function wildcardTest(pattern: string): (text: string) => boolean {
     if (part === "*") return anyText;
     return part === "?" ? anyCharacter : part.slice(-1);
   });
+  if (parts.length > longestPattern) raise(formulaErrors.value);
   return (text) => {
     const characters = text.toLowerCase();
     // Where to go on when what follows the last star does not fit.

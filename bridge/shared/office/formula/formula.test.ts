@@ -193,6 +193,17 @@ test("formulas that together read more than a window can are marked, and the oth
   expect(row.slice(0, 4).map(valueToText)).toEqual(["1", "3", "Not calculated", "2"]);
 });
 
+test("a pattern is found in a long text before the user notices", () => {
+  const [row] = compute([
+    [
+      '=SEARCH("b*c?e",REPT("a",9)&"bbcdcxe")',
+      '=SEARCH("a*"&REPT("a",200)&"b",REPT("a",32000))',
+      '=COUNTIF(A1,"*"&REPT("a",16000))',
+    ],
+  ]);
+  expect(row?.slice(0, 3).map(valueToText)).toEqual(["10", "#VALUE!", "#VALUE!"]);
+});
+
 test("a chain of 20,000 references and endless brackets don't overflow the stack", () => {
   const chain = Array.from({ length: 20_000 }, (_, row) => [`=IFERROR(A${row + 2},-1)+1`]);
   expect(compute(chain)[0]?.[0]).toBe(20_000);

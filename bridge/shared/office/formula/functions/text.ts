@@ -23,6 +23,8 @@ const finding = (find: (text: string, wanted: string) => number): FormulaFunctio
 
 function search(text: string, wanted: string): number {
   if (!/[*?~]/.test(wanted)) return text.toLowerCase().indexOf(wanted.toLowerCase());
+  // Else each start would be tried to the end of the text.
+  if (!wildcardTest(`*${wanted}*`)(text)) return -1;
   const fits = wildcardTest(`${wanted}*`);
   for (let start = 0; start <= text.length; start++) if (fits(text.slice(start))) return start;
   return -1;
