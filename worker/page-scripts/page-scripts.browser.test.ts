@@ -207,11 +207,15 @@ test("reports loads and history calls, and follows only the panel, only to the w
   });
   await page.evaluate(`history.pushState(() => {}, "", "/function")`);
   expect((await next("navigation-error")).payload.urlAttempted).toBe("/function");
+  // Of a loop the window hears the beginning, and where it ends.
+  await page.evaluate(`for (let i = 50; i >= 0; i--) history.replaceState(null, "", "?tab=" + i)`);
+  await panel.waitForFunction(`received.at(-1)?.payload?.newUrl?.endsWith("?tab=0")`);
+  expect(await panel.evaluate("received.length")).toBeLessThan(20);
 
   await page.evaluate(`postMessage({ type: "navigate", payload: { url: "/forged" } }, "*")`);
   await post({ type: "navigate", payload: { url: "javascript:window.ran = true" } });
   await handled();
-  expect(await page.evaluate("[location.search, window.ran]")).toEqual(["?tab=2", undefined]);
+  expect(await page.evaluate("[location.search, window.ran]")).toEqual(["?tab=0", undefined]);
 
   await post({ type: "navigate", payload: { url: "/next" } });
   expect((await next("velkrin-studio-document-loaded")).payload).toEqual({

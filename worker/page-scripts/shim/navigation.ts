@@ -4,9 +4,24 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 
 type HistoryOperation = "pushState" | "replaceState";
 
+/** For each report the panel is drawn anew. Two pages that lead to each other in a loop would stall the window. */
+const mostReportsInSecond = 10;
+
 export function reportNavigation(): void {
   let lastUrl = location.href;
+  let reports = 0;
+  let late: HistoryOperation | undefined;
+  const endSecond = () => {
+    const type = late;
+    [reports, late] = [0, undefined];
+    if (type) report(type);
+  };
   const report = (type: HistoryOperation) => {
+    if (reports++ === 0) setTimeout(endSecond, 1000);
+    if (reports > mostReportsInSecond) {
+      late = type;
+      return;
+    }
     postToPanel({ type, payload: { oldUrl: lastUrl, newUrl: location.href } });
     lastUrl = location.href;
   };
