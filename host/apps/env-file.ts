@@ -8,7 +8,7 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { isDotenvName, maskPrinted } from "#host/base/secret-files.ts";
+import { isDotenvName, maskPastedKeys, maskPrinted } from "#host/base/secret-files.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
@@ -175,8 +175,12 @@ export async function readReferenceWriter(
 export const readReferences = async (appPath: string, value: string): Promise<string> =>
   (await expandsReferences(appPath)) ? value.replaceAll(escaped, "$") : value;
 
-/** The last one is a personal access token, as in GITHUB_PAT. */
-const secretKey = /key|secret|token|pass|pwd|credential|(?<![a-z])pat(?![a-z])/i;
+const secretKey = /key|secret|token|pass|pwd|credential/i;
+
+/** Many have another name, as GITHUB_PAT or a webhook's address. Most are long words of letters and digits. */
+const isSecret = ({ key, value }: EnvVar): boolean =>
+  secretKey.test(key) || maskPastedKeys(value) !== maskPrinted(value);
+
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
 
@@ -196,7 +200,6 @@ export async function readPrintedMask(appPath: string): Promise<(text: string) =
     ...ofApp.map(({ key, value }) => ({ key, value: value.replaceAll(escaped, "$") })),
     ...readShellVariables(),
   ];
-  const isSecret = ({ key }: EnvVar) => secretKey.test(key);
   // A local database often has "postgres" as its name, its user and its password.
   const open = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
   const secrets = entries

@@ -442,7 +442,7 @@ test.each([
 test("what a program prints is shown without the secrets of the app and the shell", async () => {
   trustCommands();
   vi.stubEnv("LAB_API_KEY", "lab-key-5678");
-  vi.stubEnv("GITHUB_PAT", "lab-pat-5678");
+  vi.stubEnv("GITHUB_PAT", "ghp_2kd83jfh47dkw92jd5678");
   onTestFinished(() => void vi.unstubAllEnvs());
   const app = host.addApp({
     ".env.local":
