@@ -110,6 +110,17 @@ test("a file that the answer copies and deletes, or moves, is copied before", as
   expect([read(app, "new/a.ts"), read(app, "e.ts")]).toEqual(["A", "b"]);
 });
 
+test("a file may come by a copy and a deletion in place of one that is renamed", async () => {
+  const app = host.addApp({ "home.ts": "home", "index.ts": "index" });
+  await apply(app, [
+    tag("rename", { from: "index.ts", to: "old.ts" }),
+    tag("copy", { from: "home.ts", to: "index.ts" }),
+    tag("delete", { path: "home.ts" }),
+  ]);
+  expect(app.git("ls-files")).toBe("index.ts\nold.ts");
+  expect([read(app, "index.ts"), read(app, "old.ts")]).toEqual(["home", "index"]);
+});
+
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
   await apply(app, [write("a.csv", "name\nBert")]);

@@ -11,7 +11,7 @@ import { readPresentTexts } from "../known-files/file-news.ts";
 import { withLaterChanges } from "../known-files/replaced-texts.ts";
 import { type FileTags, placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
 import * as tags from "../response-tags/parsers.ts";
-import { copyIntoApp } from "./copy-file.ts";
+import { copyIntoApp, type CopySource, readCopySource } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
 import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
@@ -54,17 +54,21 @@ export function listReplacedPaths(response: string): string[] {
 
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
-  const fileTags = readFileTags(context.appPath, response);
+  const { appPath } = context;
+  const fileTags = readFileTags(appPath, response);
   const { deletions, renames, writes, edits } = fileTags;
   // Before the answer itself moves or copies a file there.
   await keepLaterFiles(fileTags, context);
-  // Models also move a file by a copy and a deletion.
+  // Models also move a file by a copy and a deletion, and put it in place of one that they rename.
   const leaving = [...deletions, ...renames.map(({ from }) => from)];
   const isLeaving = ({ from }: tags.RenameTag) =>
     leaving.some((path) => `${from}/`.startsWith(path.replace(/\/?$/, "/")));
-  const saved = await copyFiles(fileTags.copies.filter(isLeaving), context);
-  const copies = fileTags.copies.filter((copy) => !isLeaving(copy));
-  const replaced = new Set([...saved, ...writes.map(({ path }) => path)]);
+  const copies: Copy[] = [];
+  for (const copy of fileTags.copies) {
+    const read = isLeaving(copy) && (await readCopySource(appPath, copy.from).catch(() => null));
+    copies.push({ ...copy, source: read || copy.from });
+  }
+  const replaced = new Set(writes.map(({ path }) => path));
   const deleted = await deleteFiles(deletions, replaced, context);
   const renamed = await renameFiles(renames, context);
   const isEdited = ({ to }: tags.RenameTag) =>
@@ -75,7 +79,7 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const otherCopies = copies.filter((copy) => !isEdited(copy));
   const copied = await copyFiles(otherCopies, context);
   const written = await writeFiles(writes, context);
-  const all = [...saved, ...editedCopies, ...edited, ...copied, ...written];
+  const all = [...editedCopies, ...edited, ...copied, ...written];
   return { deleted, renamed, written: new Set(all) };
 }
 
@@ -232,11 +236,15 @@ async function editFiles(
   return edited;
 }
 
-async function copyFiles(copies: tags.RenameTag[], { appPath, report, functions }: Context) {
+interface Copy extends tags.RenameTag {
+  source: string | CopySource;
+}
+
+async function copyFiles(copies: Copy[], { appPath, report, functions }: Context) {
   const copied: string[] = [];
-  for (const { from, to } of copies) {
+  for (const { from, to, source } of copies) {
     await report.attempt("error", `Failed to copy ${from} to ${to}`, async () => {
-      const path = await copyIntoApp(appPath, from, to);
+      const path = await copyIntoApp(appPath, source, to);
       copied.push(path);
       functions.changed(path, `Failed to deploy Supabase function after copy: ${to}`);
     });

@@ -31,7 +31,7 @@ import { logger } from "./report.ts";
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
 
 /** A file that has been read to be copied. */
-interface CopySource {
+export interface CopySource {
   realPath: string;
   content: Buffer;
 }
