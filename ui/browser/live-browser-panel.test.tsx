@@ -99,6 +99,7 @@ test("an address that is typed while the browser starts is opened once it runs",
   });
   await vi.waitFor(() => expect(visited).toEqual(["https://news.test/"]));
   await expect.element(address()).toHaveValue("https://news.test/");
+  await expect.element(page.getByRole("textbox", { name: "Web page" })).toHaveFocus();
 });
 
 test("the history keeps thirty sites, each once, until it is cleared", async () => {

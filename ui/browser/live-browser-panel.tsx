@@ -8,7 +8,7 @@ import {
   ShieldCheck,
   X,
 } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -26,6 +26,8 @@ const navigationButtons = [
   { type: "reload", label: phrase("home:browser.reload"), Icon: RotateCw },
 ] as const;
 
+const focusPage = (area: HTMLElement | null) => (area?.querySelector("textarea") ?? area)?.focus();
+
 /** The page in which the agent works, and in which the user can take over at any time. */
 export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
   const { t } = useTranslator("home");
@@ -37,10 +39,16 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
   const addressRef = useRef<HTMLInputElement>(null);
   const pageRef = useRef<HTMLDivElement>(null);
 
+  const sessionId = session?.sessionId;
+  useEffect(() => {
+    // It was asked for while the browser started.
+    if (sessionId && document.activeElement === pageRef.current) focusPage(pageRef.current);
+  }, [sessionId]);
+
   function go(text: string) {
     void browser.go(text);
     // Else a password for the page that comes would be typed as an address, and sent to a search engine.
-    pageRef.current?.querySelector("textarea")?.focus();
+    focusPage(pageRef.current);
   }
 
   // Tab stays inside the page, so the keyboard needs a way out.
@@ -113,7 +121,8 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
 
       <div
         ref={pageRef}
-        className="relative flex min-h-0 flex-1 items-center justify-center bg-sunken"
+        tabIndex={-1}
+        className="relative flex min-h-0 flex-1 items-center justify-center bg-sunken outline-none"
       >
         {session ? (
           <PageArea sessionId={session.sessionId} takesKey={takesKey} onEnd={browser.reopen} />
