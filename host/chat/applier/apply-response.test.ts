@@ -121,6 +121,23 @@ test("a file may come by a copy and a deletion in place of one that is renamed",
   expect([read(app, "index.ts"), read(app, "old.ts")]).toEqual(["home", "index"]);
 });
 
+test("a file is moved before the answer deletes its folder or its former place", async () => {
+  const app = host.addApp({
+    "old/a.ts": "a",
+    "old/b.ts": "b",
+    "c.ts": "c",
+    "d.ts": "d",
+    "e.ts": "e",
+  });
+  const move = (from: string, to: string) => tag("rename", { from, to });
+  const deletions = ["old", "c.ts", "e.ts"].map((path) => tag("delete", { path }));
+  const moves = [move("old/a.ts", "a.ts"), move("c.ts", "new.ts"), move("d.ts", "e.ts")];
+  const { outputs } = await apply(app, [...deletions, ...moves]);
+  expect(outputs).toEqual([]);
+  expect(app.git("ls-files")).toBe("a.ts\ne.ts\nnew.ts");
+  expect(read(app, "e.ts")).toBe("d");
+});
+
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
   await apply(app, [write("a.csv", "name\nBert")]);

@@ -40,6 +40,9 @@ interface Context {
   functions: EdgeFunctionSync;
 }
 
+/** Whether a path of an answer names this place, or one in it. */
+const isInside = (path: string, place: string) => `${path}/`.startsWith(place.replace(/\/?$/, "/"));
+
 /** Files and folders of which the file tags may leave nothing. */
 export function listReplacedPaths(response: string): string[] {
   return [
@@ -61,18 +64,24 @@ export async function changeFiles(response: string, context: Context): Promise<F
   await keepLaterFiles(fileTags, context);
   // Models also move a file by a copy and a deletion, and put it in place of one that they rename.
   const leaving = [...deletions, ...renames.map(({ from }) => from)];
-  const isLeaving = ({ from }: tags.RenameTag) =>
-    leaving.some((path) => `${from}/`.startsWith(path.replace(/\/?$/, "/")));
+  const isLeaving = ({ from }: tags.RenameTag) => leaving.some((path) => isInside(from, path));
   const copies: Copy[] = [];
   for (const copy of fileTags.copies) {
     const read = isLeaving(copy) && (await readCopySource(appPath, copy.from).catch(() => null));
     copies.push({ ...copy, source: read || copy.from });
   }
   const replaced = new Set(writes.map(({ path }) => path));
-  const deleted = await deleteFiles(deletions, replaced, context);
+  // They also move a file out of a folder that they delete, or delete what they have moved.
+  const isLeft = (path: string) =>
+    renames.some(({ from }) => isInside(from, path)) &&
+    !renames.some(({ to }) => isInside(to, path));
+  const { left = [], others = [] } = Object.groupBy(deletions, (path) =>
+    isLeft(path) ? "left" : "others",
+  );
+  const deletedFirst = await deleteFiles(others, replaced, context);
   const renamed = await renameFiles(renames, context);
-  const isEdited = ({ to }: tags.RenameTag) =>
-    edits.some(({ path }) => `${path}/`.startsWith(to.replace(/\/?$/, "/")));
+  const deleted = [...deletedFirst, ...(await deleteFiles(left, replaced, context))];
+  const isEdited = ({ to }: tags.RenameTag) => edits.some(({ path }) => isInside(path, to));
   // The edits of a copy are written for what its source holds before its own edits.
   const editedCopies = await copyFiles(copies.filter(isEdited), context);
   const edited = await editFiles(followRenames(edits, renamed), writes, context);
