@@ -37,14 +37,14 @@ for (const [first, end] of [
  * A text as searches compare it: in small letters without accents, since people type "estudio" and "porton"
  * for "Estúdio" and "portón", and in narrow ones, for "ＷｉＦｉ" as well. Turkish writes "i" as "İ" and "ı" as
  * "I", so all four count as one letter. An accent, or the dot of the Bengali "য়", may be a character of its own.
- * The invisible joiners in "می‌خواهم" and "ශ්‍රී" are often left away.
+ * The invisible joiners in "می‌خواهم" and "ශ්‍රී", and what parts the words in Khmer, are often left away.
  */
 export function anyCase(text: string): string {
   const plain = (letter: string) => plainOf.get(letter) ?? letter;
   return text
     .normalize()
     .replaceAll(withOtherForms, plain)
-    .replaceAll(/\u200c|\u200d/g, "")
+    .replaceAll(/[\u200b-\u200d]/g, "")
     .toLowerCase();
 }
 
@@ -84,4 +84,4 @@ export function anyCasePattern(text: string): string {
 }
 
 const accents = "[\u0300-\u036f]*";
-const joiners = "[\u200c\u200d]*";
+const joiners = "[\u200b-\u200d]*";

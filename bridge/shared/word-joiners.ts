@@ -4,6 +4,9 @@
  */
 export const joinerOfWord = String.raw`(?<=[[\p{L}\p{M}]--[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\uFE0E\uFE0F\u20E3]])[\u200C\u200D]`;
 
+/** Languages that write no blanks between their words part them by an invisible sign, at which a line can break. */
+export const breakOfLine = String.raw`(?<=[\p{Script=Khmer}\p{Script=Lao}\p{Script=Myanmar}\p{Script=Thai}])\u200B`;
+
 /** What parts the words of a name. An emoji may end with invisible signs. */
 export const betweenWords = new RegExp(
   String.raw`(?:(?!${joinerOfWord})[^\p{N}[[\p{L}\p{M}]--[\uFE0E\uFE0F\u20E3]]])+`,

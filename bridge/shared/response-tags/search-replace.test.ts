@@ -134,9 +134,10 @@ test.each(["NFC", "NFD"])("finds letters with accents in the form %s, and keeps 
 });
 
 test("joiners that the model has left away stay in the file", () => {
-  const edit = block("ශ්රී ලංකා 9.00", "ශ්රී ලංකා 9.30");
-  expect(applySearchReplaceBlocks("ශ්\u200dරී ලංකා 9.00, می\u200cخواهم", edit).content).toBe(
-    "ශ්\u200dරී ලංකා 9.30, می\u200cخواهم",
+  const edit = block("ශ්රී, ភាសាខ្មែរ 9.00", "ශ්රී, ភាសាខ្មែរ 9.30");
+  const joined = "ශ්\u200dරී, ភាសា\u200bខ្មែរ";
+  expect(applySearchReplaceBlocks(`${joined} 9.00, می\u200cخواهم`, edit).content).toBe(
+    `${joined} 9.30, می\u200cخواهم`,
   );
 });
 

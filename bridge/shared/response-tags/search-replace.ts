@@ -187,8 +187,11 @@ function placeInForm(text: string, splitPlace: number): number {
   return low;
 }
 
-/** Without the joiners in "ශ්‍රී" and "می‌خواهم", too: models leave them away, as people do. */
-const inOneForm = (text: string) => text.normalize("NFD").replaceAll(/\u200c|\u200d/g, "");
+/**
+ * Without the joiners in "ශ්‍රී" and "می‌خواهم", too, and without what parts the words in Khmer: models leave them
+ * away, as people do.
+ */
+const inOneForm = (text: string) => text.normalize("NFD").replaceAll(/[\u200b-\u200d]/g, "");
 
 /** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
 const fixedBlanks = /[\u00a0\u2009\u202f]/g;
@@ -212,7 +215,7 @@ function keepBlanks(old: string, replace: string): string {
   return keepWords(old, written, withPlainBlanks);
 }
 
-const toWords = (text: string) => text.split(/([^\p{L}\p{M}\p{N}\u200c\u200d])/u);
+const toWords = (text: string) => text.split(/([^\p{L}\p{M}\p{N}\u200b-\u200d])/u);
 
 /** The replacement, with the characters of the old text in all that is the same but for its form. */
 function keepWords(old: string, replace: string, withoutForm: (text: string) => string): string {

@@ -165,7 +165,7 @@ test("what would hide a part of a command shows as a sign", () => {
 });
 
 test("joiners show as a sign only where they belong to no word or emoji", () => {
-  const text = "ශ්‍රී می‌خواهم 👩‍🎓 👩🏽‍🎓 ❤️‍🔥";
+  const text = "ශ්‍රී می‌خواهم ភាសា\u200bខ្មែរ 👩‍🎓 👩🏽‍🎓 ❤️‍🔥";
   expect(revealHidden(`${text} a\u200db\u200c`)).toBe(`${text} a⟨U+200D⟩b⟨U+200C⟩`);
 });
 
