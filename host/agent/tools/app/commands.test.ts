@@ -239,6 +239,8 @@ test("the user is told once what a command may obey in a folder of documents", a
     "find . -name a -exec tidy {} +",
     "sh -c 'cd old && LANG=C octave'",
     "bash -c 'find . -name a | xargs -0 tidy'",
+    "sh -c 'for a in 1 2; do tidy; done'",
+    "sh -c 'if ls; then command tidy; fi'",
   ])
     expect([command, await obeysOf(command)]).toEqual([command, more]);
   for (const command of [

@@ -49,7 +49,7 @@ const shell = /^(ba|da|fi|k|z)?sh$/;
 const withModule = /(^|[\s/])python[\d.]*(\s+-\w+)*\s+-\w*m\s/;
 /** Where a shell, or a program such as `find`, takes a word for a program. */
 const started =
-  /(?:^|[;|&(`{\n]|\s-(?:exec|ok)(?:dir)?\s|\b(?:do|else|env|exec|if|sudo|then|time|while|xargs)\s)\s*(?:(?:[-_]\S*|!|[^\W_]\w*=[^\s(]*)\s+)*([^\s;|&()`{}<>=]+)(?!=)/g;
+  /(?<=^|[;|&(`{\n]|\s-(?:exec|ok)(?:dir)?\s|\b(?:command|do|else|env|exec|if|sudo|then|time|while|xargs)\s)\s*(?:(?:[-_]\S*|!|[^\W_]\w*=[^\s(]*)\s+)*([^\s;|&()`{}<>=]+)(?!=)/g;
 const hereDocument = /<<-?\s*(['"]?)(\w+)\1(.*)\n[^]*?\n\s*\2(?=\n|$)/g;
 /** What may hold the same signs, and starts nothing. */
 const inert = /'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|[<>]&|\\\n/g;
