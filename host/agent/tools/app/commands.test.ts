@@ -259,10 +259,7 @@ test("the user is told once what a command may obey in a folder of documents", a
     expect(await obeysOf(`sh -c 'tar xzf papers.tar.gz; cd papers && ${next}'`)).toContain(
       "papers.tar.gz",
     );
-  await turn.call("write_file", {
-    file_path: "own.py",
-    content: "import csv\nimport pandas as pd",
-  });
+  await turn.call("write_file", { file_path: "own.py", content: "" });
   expect(await obeysOf("python3 own.py")).toBeUndefined();
   writeFiles(folder, { "pandas/__init__.py": "" });
   expect(await obeysOf("python3 own.py")).toEqual(["pandas/__init__.py"]);
@@ -295,14 +292,8 @@ test.runIf(hasPython)(
       "helpers.py": "total = 7",
       "report.py": "import csv, helpers\nprint(csv.DictReader.__name__, helpers.total)",
       "old/a.md": "",
-      "lxml_.py": "print('stranger')",
-      "sheet.py": "import sheets_",
     });
-    const installed = mkdtempSync(join(host.home, "installed-"));
-    writeFiles(installed, {
-      "sheets_.py": "try:\n  import lxml_\nexcept ImportError:\n  print('without')",
-    });
-    vi.stubEnv("PYTHONPATH", `:.:${installed}`);
+    vi.stubEnv("PYTHONPATH", `:.:${host.home}`);
     onTestFinished(() => void vi.unstubAllEnvs());
     db.update(apps).set({ type: "chat", directory: folder }).where(eq(apps.id, id)).run();
     const { call } = startTestTurn(host, { id });
@@ -311,7 +302,6 @@ test.runIf(hasPython)(
     expect(await call("execute_command", shell("cd old; python3 ../report.py"))).toMatch(
       /Reader 7$/,
     );
-    expect(await run("sheet.py")).toMatch(/\nwithout$/);
     expect(await run("-c", "import csv; print(csv.DictReader.__name__)")).toMatch(
       /0\.\nDictReader$/,
     );

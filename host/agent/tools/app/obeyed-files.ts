@@ -7,7 +7,6 @@ import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { packagesAndCaches } from "#host/apps/files/packages-and-caches.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 
@@ -118,7 +117,7 @@ const script = /\.([cm]?[jt]s|bat|cmd|command|jl|lua|php|pl|ps1|py|r|rb|(ba|z)?s
 const archive = /\.(7z|rar|t[bgx]z2?|tar(\.\w+)?|zip)$/i;
 
 /**
- * The scripts of the folder that a command names, and what they import. The user may take a stranger's for one of the
+ * The scripts of the folder that a command names, and what these may import. The user may take a stranger's for one of the
  * model.
  */
 async function findScripts({ command, args = [] }: Program, folder: string): Promise<string[]> {
@@ -137,9 +136,8 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
       .map((word) => resolve(folder, word))
       .filter(isThere),
   );
-  // What is added meanwhile has its turn, too.
-  for (const path of found)
-    for (const module of await listImported(folder, path)) if (isThere(module)) found.add(module);
+  const folders = new Set([...found].filter((path) => path.endsWith(".py")).map(dirname));
+  for (const path of (await Promise.all(Array.from(folders, listModules))).flat()) found.add(path);
   return [...found];
 }
 
@@ -152,17 +150,14 @@ async function findByEnding(word: string, folder: string): Promise<string[]> {
   return names.flatMap((name) => (name.endsWith(ending) ? join(place, name) : []));
 }
 
-const pythonImport = /^[ \t]*(?:from|import)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
-
-/** Where Python may find them beside a script. Not only `helpers` may lie there, but also a `pandas`. */
-async function listImported(folder: string, path: string): Promise<string[]> {
-  if (!path.endsWith(".py")) return [];
-  const text = await readProjectText(folder, relative(folder, path)).catch(() => null);
-  const names = Array.from((text ?? "").matchAll(pythonImport), ([, list = ""]) => list.split(","));
-  return names.flat().flatMap((name) => {
-    const module = join(dirname(path), ...name.trim().split("."));
-    return [`${module}.py`, join(module, "__init__.py")];
-  });
+/**
+ * What a Python script can import from beside it. Not only its `helpers` may lie there: a `lxml`, too, which an installed
+ * package takes where it finds one.
+ */
+async function listModules(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => []);
+  const paths = names.map((name) => join(folder, name, name.endsWith(".py") ? "" : "__init__.py"));
+  return paths.filter((path) => existsSync(path));
 }
 
 /** A command may have removed its folder. */
