@@ -146,6 +146,9 @@ test.each([
   ["a.css", "", ".card {\n  margin: 0;\n}", "h1 {\n  margin: 0;\n}", true],
   ["a.csv", "name;phone", "Anna;1", "Bob;2", true],
   ["a.tsx", "", '<Card title="One" />', '<Card title="Two" />', false],
+  ["a.html", "<ul>", "<li>Anna</li>", "<li>Bob</li>", true],
+  ["a.tsx", "<p>", '{t("one")}', '{t("two")}', false],
+  ["a.tsx", "<ul>", "<li>Anna</li>", "{names.map((name) => (\n<li>{name}</li>\n))}", false],
 ])("in %s, a single new row in place of many is noted", (path, first, row, written, isNoted) => {
   const text = (rows: string) => `${first}\n${rows}\n`;
   const before = text(Array.from({ length: 8 }, () => row).join("\n"));

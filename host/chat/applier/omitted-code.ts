@@ -140,8 +140,10 @@ function kindOfRow(path: string, line: string): string | undefined {
   if (/\.[ct]sv$/i.test(path)) return "row";
   if (/\.s?css$/i.test(path)) return line.endsWith("{") ? "rule" : undefined;
   if (prose.test(path) && /^#+ /.test(line)) return "heading";
-  const start = /^(?:export\b|<(?:li|tr|option)\b|[-|] )/.exec(line)?.[0];
-  if (start || !/^[[{("'`\d]/.test(line)) return start;
+  // In a component, one in a loop takes the place of all, and `{name}` is no row.
+  const startOfRow = /\.html?$/i.test(path) ? /^<(?:li|tr|option)\b/ : /^(?:export\b|[-|] )/;
+  const start = startOfRow.exec(line)?.[0];
+  if (start || !/^(?:[[("'`\d]|\{\W)/.test(line)) return start;
   return line.replaceAll(/(["'`]).*?\1|[\d.]+|,$/g, "").slice(0, 8) || undefined;
 }
 
