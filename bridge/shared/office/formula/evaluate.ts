@@ -28,6 +28,8 @@ export interface EvaluationContext {
   getRange(sheet: string | null, range: CellRange): Matrix;
   /** Without subtotals. Throws when some rows are hidden, which don't count either. */
   getShownRange(sheet: string | null, range: CellRange): Matrix;
+  /** Throws once the formulas have read too much, in cells and letters. */
+  countRead(size: number): void;
 }
 
 /** A difference that is only noise of binary fractions is 0. */
@@ -99,8 +101,11 @@ function operate(
 
 type Call = Extract<FormulaNode, { type: "call" }>;
 
-const callFunction = ({ name, args }: Call, context: EvaluationContext) =>
-  run(name, new NodeArguments(args, context));
+function callFunction({ name, args }: Call, context: EvaluationContext): FormulaValue | Matrix {
+  const result = run(name, new NodeArguments(args, context));
+  if (typeof result === "string") context.countRead(result.length);
+  return result;
+}
 
 function run(name: string, args: NodeArguments): FormulaValue | Matrix {
   const result = (formulaFunctions[name] ?? raise(uncalculated)).run(args);

@@ -186,11 +186,19 @@ test("computing only what an edit affects gives the same values as computing eve
 });
 
 test("formulas that together read more than a window can are marked, and the others calculated", () => {
-  const workbook = [sheetOf([["1", "=SUM(A1:A2)", "=SUM(A1:B2)", "=A1+1"], ["2"]])];
+  const workbook = [
+    sheetOf([["1", "=SUM(A1:A2)", "=SUM(A1:B2)", "=A1+1", '=LEN(REPT("a",9))'], ["2"]]),
+  ];
   const { values } = openWorkbook(workbook);
-  const cells = [1, 2, 3].map((col) => ({ sheet: 0, row: 0, col }));
+  const cells = [1, 2, 3, 4].map((col) => ({ sheet: 0, row: 0, col }));
   const [row = []] = recompute(workbook, values, cells, 5).values.get("Sheet1") ?? [];
-  expect(row.slice(0, 4).map(valueToText)).toEqual(["1", "3", "Not calculated", "2"]);
+  expect(row.slice(0, 5).map(valueToText)).toEqual([
+    "1",
+    "3",
+    "Not calculated",
+    "2",
+    "Not calculated",
+  ]);
 });
 
 test("a pattern is found in a long text before the user notices", () => {

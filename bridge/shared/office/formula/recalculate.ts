@@ -56,7 +56,7 @@ const maxTextLength = 32_767;
 const usualRows = 1000;
 const usualColumns = 100;
 /**
- * How many cells the ranges of all formulas may read. Without a limit, a few kilobytes of somebody else's formulas keep
+ * How many cells and letters all formulas together may read. Without a limit, a few kilobytes of somebody else's formulas keep
  * the window busy for hours whenever a cell changes.
  */
 const usualReads = 250_000_000;
@@ -131,6 +131,7 @@ class Recalculation {
       position,
       getCell: (name, { row, col }) => this.#valueAt(resolve(name), row, col),
       filledPart: (range) => this.#filledPart(range),
+      countRead: (size) => this.#countRead(size),
       getRange: (name, range) => this.#valuesIn(resolve(name), range),
       getShownRange: (name, range) => {
         const source = resolve(name);
@@ -138,6 +139,11 @@ class Recalculation {
         return this.#valuesIn(source, range, (cell) => !/\bSUBTOTAL\(/i.test(cell.text));
       },
     };
+  }
+
+  #countRead(size: number): void {
+    this.#readsLeft -= size;
+    if (this.#readsLeft < 0) raise(uncalculated);
   }
 
   #filledPart({ minRow, maxRow, minCol, maxCol }: CellRange): CellRange {
@@ -155,8 +161,7 @@ class Recalculation {
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
     const { minRow, maxRow, minCol, maxCol } = this.#filledPart(range);
-    this.#readsLeft -= (maxRow - minRow + 1) * (maxCol - minCol + 1);
-    if (this.#readsLeft < 0) raise(uncalculated);
+    this.#countRead((maxRow - minRow + 1) * (maxCol - minCol + 1));
     const key = [this.#sheets.indexOf(source), minRow, maxRow, minCol, maxCol, !counts].join();
     const known = this.#ranges.get(key);
     if (known) return known;
