@@ -2,7 +2,7 @@ import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import { externalError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
-import { statusOf } from "../rate-limit.ts";
+import { statusOf, wait } from "../rate-limit.ts";
 import { explainLostAnswer, isAnswerLost } from "../sql/lost-answer.ts";
 import { type BranchRecord, getNeonClient } from "./client.ts";
 import { retryOnLocked } from "./retry.ts";
@@ -96,20 +96,23 @@ export async function restoreNeonBranch({
     source_timestamp: timestamp,
     preserve_under_name: preserveUnderName,
   };
-  const restored = retryOnLocked(
+  const restoring = retryOnLocked(
     () => client.restoreBranch(branch, source),
     `Restore branch ${branch.branchId}`,
   );
-  return restored.then(
-    (answer) => ({ parentId: answer.branch?.parent_id }),
-    async (error: unknown) => {
-      if (!isAnswerLost(error)) throw error;
-      // It went back if its former data are there, however Neon's answer was lost.
-      const branches = await listNeonBranches(branch.projectId).catch(() => []);
-      const preserved = branches.find(({ name }) => name === preserveUnderName);
-      return preserved ? { parentId: preserved.id } : explainLostAnswer(error);
-    },
-  );
+  const restored = await restoring.catch(async (error: unknown) => {
+    if (preserveUnderName && isAnswerLost(error)) {
+      // It went back if its former data are there. What broke the connection may last for some seconds.
+      for (const delayMs of [0, 1000, 3000, 9000]) {
+        await wait(delayMs);
+        const branches = await listNeonBranches(branch.projectId).catch(() => []);
+        const preserved = branches.find(({ name }) => name === preserveUnderName);
+        if (preserved) return { branch: { parent_id: preserved.id } };
+      }
+    }
+    return explainLostAnswer(error);
+  });
+  return { parentId: restored.branch?.parent_id };
 }
 
 const preservedPrefix = "preserve_";

@@ -182,9 +182,10 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
       timestamp,
       preserveUnderName: `before ${timestamp}`,
     });
-  // A gateway gave up before Neon had answered.
+  // A gateway gave up before Neon had answered, and was still away a moment later.
   server.script(/\/restore$/, async (request) => {
     await neon.respond(request, new URL(request.url).pathname.replace("/neon", ""));
+    server.script(/GET .*\/branches$/, () => new Response(null, { status: 504 }));
     return new Response(null, { status: 504 });
   });
   const { parentId } = await restore(marked?.neonDbTimestamp ?? "");
