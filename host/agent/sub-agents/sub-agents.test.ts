@@ -140,9 +140,9 @@ test("a fast role's result is reused until the app changes, and never for anothe
   const first = open();
   model.reply("one", "two", "three", "four", "the rest");
   let calls = 0;
-  // The extra field keeps the loop stop out of it.
+  // The other number keeps the loop stop out of it.
   const ask = async (turn = first) =>
-    (await turn.spawn({ description: "Check", role: "tester", call: calls++ })).outputs;
+    (await turn.spawn({ description: "Check", role: "tester", max_steps: 10 + calls++ })).outputs;
   expect([await ask(), await ask()]).toEqual([{ result: "one" }, { result: "one" }]);
   expect((await first.tasks())[0]).toMatchObject({
     status: "completed",
