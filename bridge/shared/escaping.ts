@@ -11,8 +11,9 @@ export function decodeXmlText(text: string): string {
   return text.replaceAll("&lt;", "<").replaceAll("&gt;", ">").replaceAll("&amp;", "&");
 }
 
+/** Models also escape apostrophes, which we do not. */
 export function decodeXmlAttribute(value: string): string {
-  return decodeXmlText(value.replaceAll("&quot;", '"'));
+  return decodeXmlText(value.replaceAll("&quot;", '"').replaceAll(/&(?:apos|#39);/g, "'"));
 }
 
 export function escapeRegExp(text: string): string {

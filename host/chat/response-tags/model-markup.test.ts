@@ -52,8 +52,8 @@ test.each([
   ],
   [
     "escaped signs in a value",
-    '<v-rename from="Q&amp;A.tsx" to="R&D &quot;x&quot;.tsx"/>',
-    '<v-rename from="Q&amp;A.tsx" to="R&amp;D &quot;x&quot;.tsx"></v-rename>',
+    '<v-rename from="Q&amp;A.tsx" to="Ann&apos;s R&D &quot;x&#39;&quot;.tsx"/>',
+    `<v-rename from="Q&amp;A.tsx" to="Ann's R&amp;D &quot;x'&quot;.tsx"></v-rename>`,
   ],
   [
     "a version range",
