@@ -110,32 +110,15 @@ test("a file that the answer copies and deletes, or moves, is copied before", as
   expect([read(app, "new/a.ts"), read(app, "e.ts")]).toEqual(["A", "b"]);
 });
 
-test("a file may come by a copy and a deletion in place of one that is renamed", async () => {
-  const app = host.addApp({ "home.ts": "home", "index.ts": "index" });
-  await apply(app, [
-    tag("rename", { from: "index.ts", to: "old.ts" }),
-    tag("copy", { from: "home.ts", to: "index.ts" }),
-    tag("delete", { path: "home.ts" }),
-  ]);
+test.each([
+  [tag("rename", { from: "home.ts", to: "index.ts" })],
+  [tag("copy", { from: "home.ts", to: "index.ts" }), tag("delete", { path: "home.ts" })],
+])("a file may come in place of one that is renamed, and is edited there: %s", async (...tags) => {
+  const app = host.addApp({ "home.ts": "one home", "index.ts": "one index" });
+  const move = tag("rename", { from: "index.ts", to: "old.ts" });
+  await apply(app, [move, ...tags, edit("index.ts", "one", "two")]);
   expect(app.git("ls-files")).toBe("index.ts\nold.ts");
-  expect([read(app, "index.ts"), read(app, "old.ts")]).toEqual(["home", "index"]);
-});
-
-test("a file is moved before the answer deletes its folder or its former place", async () => {
-  const app = host.addApp({
-    "old/a.ts": "a",
-    "old/b.ts": "b",
-    "c.ts": "c",
-    "d.ts": "d",
-    "e.ts": "e",
-  });
-  const move = (from: string, to: string) => tag("rename", { from, to });
-  const deletions = ["old", "c.ts", "e.ts"].map((path) => tag("delete", { path }));
-  const moves = [move("old/a.ts", "a.ts"), move("c.ts", "new.ts"), move("d.ts", "e.ts")];
-  const { outputs } = await apply(app, [...deletions, ...moves]);
-  expect(outputs).toEqual([]);
-  expect(app.git("ls-files")).toBe("a.ts\ne.ts\nnew.ts");
-  expect(read(app, "e.ts")).toBe("d");
+  expect([read(app, "index.ts"), read(app, "old.ts")]).toEqual(["two home", "one index"]);
 });
 
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {

@@ -84,7 +84,8 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const isEdited = ({ to }: tags.RenameTag) => edits.some(({ path }) => isInside(path, to));
   // The edits of a copy are written for what its source holds before its own edits.
   const editedCopies = await copyFiles(copies.filter(isEdited), context);
-  const edited = await editFiles(followRenames(edits, renamed), writes, context);
+  const present = edits.map((edit) => followRenames(appPath, edit, renamed));
+  const edited = await editFiles(present, writes, context);
   const otherCopies = copies.filter((copy) => !isEdited(copy));
   const copied = await copyFiles(otherCopies, context);
   const written = await writeFiles(writes, context);
@@ -206,9 +207,14 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
   return renamed;
 }
 
-/** A model edits a file first and renames it then as often as the other way round. */
-function followRenames(edits: tags.FileTag[], renamed: FileChanges["renamed"]): tags.FileTag[] {
-  return edits.map((edit) => ({ ...edit, path: renamed.reduce(tags.followRename, edit.path) }));
+/**
+ * A model edits a file first and renames it then as often as the other way round. Where another one has come in its
+ * place, it means that.
+ */
+function followRenames(appPath: string, edit: tags.FileTag, renamed: FileChanges["renamed"]) {
+  const path = renamed.reduce(tags.followRename, edit.path);
+  const [named, moved] = [join(appPath, edit.path), join(appPath, path)];
+  return findEntrySync(named) && !isOtherSpelling(named, moved) ? edit : { ...edit, path };
 }
 
 /** Writes each file once: with one half of its edits the app may fail, and lose what was typed there. */
