@@ -428,7 +428,9 @@ async function describePress(
   // Without a field that takes it, each letter may be a shortcut of the page.
   const isText = !saved && name === "send_keys" && !presses(asText(args.keys));
   const target = await page.act("describePress", index, { isText, saved: saved ?? ":not(*)" });
-  return target && "opens" in target ? target : target && { operation: name, ...args, ...target };
+  // A text for a link fails by itself.
+  if (target && "opens" in target) return name === "click_element" ? target : null;
+  return target && { operation: name, ...args, ...target };
 }
 
 /** The operations that do nothing with the page that is open. */

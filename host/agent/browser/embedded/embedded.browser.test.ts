@@ -442,6 +442,8 @@ describe("the agent's tool", () => {
     const all = ["select_dropdown_option", { index: 2, option: "2" }] as const;
     const toggle = ["click_element", { index: 1 }] as const;
     for (const [[name, args], title] of [
+      // A link takes no text, and is not opened for it.
+      [["input_text", { index: 0, text: "" }], ""],
       [["input_text", { index: 3, text: "" }], ""],
       [["send_keys", { keys: "Tab" }], ""],
       [["send_keys", { keys: "Delete" }], ""],
