@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
+import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -200,8 +201,10 @@ export async function readPrintedMask(appPath: string): Promise<(text: string) =
     ...ofApp.map(({ key, value }) => ({ key, value: value.replaceAll(escaped, "$") })),
     ...readShellVariables(),
   ];
-  // A local database often has "postgres" as its name, its user and its password.
-  const open = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
+  // A local database often has "postgres" as its name, its user and its password. The user's name may look
+  // like a key, and is in each path that a program prints.
+  const others = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
+  const open = [appPath, homedir(), ...others];
   const secrets = entries
     .flatMap((entry) => [...(isSecret(entry) ? [entry.value] : []), ...passwordsOf(entry.value)])
     .filter((value) => value.length >= shortestSecret && !open.some((one) => one.includes(value)));

@@ -22,6 +22,7 @@ import type { UserInputRequest } from "#bridge/contracts/user-input.ts";
 import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -453,6 +454,11 @@ test("what a program prints is shown without the secrets of the app and the shel
   expect(variables).toContain("LAB_API_KEY=[redacted]\n");
   expect(variables).not.toContain("5678");
   expect(variables).toContain(`HOME=${host.home}\n`);
+
+  // A name that looks like a key is in each path.
+  vi.stubEnv("USER", "christophermiller84");
+  const path = "/Users/christophermiller84/shop";
+  expect((await readPrintedMask(path))(path)).toBe(path);
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
