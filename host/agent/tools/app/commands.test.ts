@@ -202,8 +202,12 @@ test.each([
   const hook = join(app.folder, repository, "backup.git/hooks/pre-receive");
   writeFileSync(hook, `#!/bin/sh\ntouch ${ran}`, { mode: 0o755 });
   await run("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "--message", "a");
-  expect(await run("push", "./backup.git", "HEAD:refs/heads/a")).toContain("not allowed");
+  const push = ["push", "./backup.git", "HEAD:refs/heads/a"];
+  const allowing = ["-c", "protocol.file.allow=always"];
+  expect(await run(...push)).toContain(allowing.join(" "));
   expect(existsSync(ran)).toBe(false);
+  unlinkSync(hook);
+  expect(await run(...allowing, ...push)).toContain("code 0");
 
   if (repository === ".") return;
   git("config", "core.worktree", host.home);
@@ -242,10 +246,15 @@ test("the user is told once what a command may obey in a folder of documents", a
     "bash -c 'find . -name a | xargs -0 tidy'",
     "sh -c 'for a in 1 2; do tidy; done'",
     "sh -c 'if ls; then command tidy; fi'",
+    "timeout 60 tidy",
+    "sh -c 'ls | xargs -I {} tidy {}'",
+    `sh -c "# don't\ntidy; echo 'a'"`,
   ])
     expect([command, await obeysOf(command)]).toEqual([command, more]);
   for (const command of [
     "python3 a.py",
+    "grep -n time letter.md",
+    "sh -c 'for i in {1..3}; do echo $((i+1)); done; ls | xargs -n 1 timeout 9 wc'",
     `sh -c "grep -E 'a|b' letter.md | wc -l"`,
     "sh -c 'for a in 1 2; do cat <<EOF > a.md; done\nmake\nEOF\nls'",
   ])

@@ -93,13 +93,19 @@ export const executeCommandTool = defineTool({
       () =>
         "[The first lines are left out. Write the output to a file to read them, or filter it.]",
     );
-    const report = [end, shown].filter(Boolean).join("\n");
     const { code, timedOut, aborted } = result;
+    // In any language of git.
+    const isRefused = code === 128 && /\W["'«„]file\W/.test(shown) && !mayRunToolsOf(call.appId);
+    const report = [end, shown, isRefused && refusedRemote].filter(Boolean).join("\n");
     if (code !== 0 || timedOut || aborted)
       throw new ToolFailure(report, { exitCode: code ?? undefined });
     return report;
   },
 });
+
+/** Somebody may have put a repository among the documents whose hooks a push would run. */
+const refusedRemote =
+  "Here git uses no repository in another folder by itself, since that may have programs to run. If the user has named it himself, such as a backup on his disk, put `-c protocol.file.allow=always` right after `git`.";
 
 /** Enough to see what it is about, in any language. */
 const shorten = (paths: string[]) =>

@@ -16,10 +16,11 @@ import { readSettings, writeSettings } from "#host/core/settings/index.ts";
  */
 const heedless = new Set(
   [
-    "[ [[ awk basename break cat cd cmp comm command continue cp cut date df diff dirname do done du echo elif else esac",
+    "[ [[ awk basename break cat cd cmp comm command continue cp cut date df diff dirname do done du echo elif else env esac",
     "exit export false fi file find fold for grep egrep fgrep head if iconv jq join less let ln local ls md5sum",
     "mkdir mktemp mv nl od paste printf pwd read readlink realpath rev rg rm rmdir sed seq set sha256sum shasum",
-    "shift sleep sort split stat tac tail tee test then touch tr tree true uniq until wait wc which while xxd",
+    "shift sleep sort split stat tac tail tee test then time timeout touch tr tree true uniq until wait wc",
+    "which while xargs xxd",
     "7z bzip2 gunzip gzip tar unzip xz zcat zip curl wget scp ssh rsync git python python3",
     "exiftool ffmpeg ffprobe gs libreoffice ocrmypdf pandoc pdfinfo pdfimages pdflatex",
     "pdftk pdftoppm pdftotext pdfunite pdfseparate qpdf soffice sqlite3 tesseract wkhtmltopdf xelatex xmllint",
@@ -46,12 +47,18 @@ const optionName = /^--?\w/;
 const shell = /^(ba|da|fi|k|z)?sh$/;
 /** Then the module is the program, such as pytest. */
 const withModule = /(^|[\s/])python[\d.]*(\s+-\w+)*\s+-\w*m\s/;
+const beforeProgram = "command|do|else|env|exec|if|sudo|then|time|timeout|while|xargs";
 /** Where a shell, or a program such as `find`, takes a word for a program. */
-const started =
-  /(?<=^|[;|&(`{\n]|\s-(?:exec|ok)(?:dir)?\s|\b(?:command|do|else|env|exec|if|sudo|then|time|while|xargs)\s)\s*(?:(?:[-_]\S*|!|[^\W_]\w*=[^\s(]*)\s+)*([^\s;|&()`{}<>=]+)(?!=)/g;
+const started = new RegExp(
+  String.raw`(?<=^|[;|&(\x60\n]|\{\s|\s-(?:exec|ok)(?:dir)?\s|(?<![\w.-])(?:${beforeProgram})\s)\s*(?:(?:[-_]\S*|!|\d+[smhd]?|\{\}|[^\W_]\w*=[^\s(]*)\s+)*([^\s;|&()\x60{}<>=]+)(?!=)`,
+  "g",
+);
+/** An argument that a program takes for no other one. */
+const plainArgument = new RegExp(String.raw`^(?!(?:${beforeProgram})$)[\w./-]+$`);
 const hereDocument = /<<-?\s*(['"]?)(\w+)\1(.*)\n[^]*?\n\s*\2(?=\n|$)/g;
 /** What may hold the same signs, and starts nothing. */
-const inert = /'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|[<>]&|\\\n/g;
+const inert =
+  /(?<=^|\n)[ \t]*#[^$`\n]*|'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|\$\(\([^()`]*\)\)|[<>]&|\\\n/g;
 
 /** The names of what a program may run or obey in its folder; null for none. */
 function findObeyed({ command, args = [] }: Program): RegExp | null {
@@ -59,7 +66,7 @@ function findObeyed({ command, args = [] }: Program): RegExp | null {
   const isShell = shell.test(nameOf(command));
   const script = isShell
     ? args.filter((arg) => !arg.startsWith("-")).join("\n")
-    : [command, ...args.map((arg) => (/^[\w./-]+$/.test(arg) ? arg : "_"))].join(" ");
+    : [command, ...args.map((arg) => (plainArgument.test(arg) ? arg : "_"))].join(" ");
   const code = script.replaceAll(hereDocument, "$3").replaceAll(inert, "_");
   const programs = Array.from(code.matchAll(started), ([, path = ""]) => nameOf(path));
   if (withModule.test(code) || programs.some((name) => !heedless.has(name))) return obeyed;
