@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -67,4 +67,11 @@ test("a backup in place of a killed run's database is opened as it is", async ()
   expect(await openData(dialogs)).toBe(true);
   expect(db.$client.pragma("integrity_check", { simple: true })).toBe("ok");
   expect(db.selectDistinct({ name: apps.name }).from(apps).all()).toEqual([{ name: "Old" }]);
+});
+
+test("a database that can't be read is named, also when the log of a killed run is beside it", async () => {
+  mkdirSync(file);
+  writeFileSync(`${file}-wal`, "log");
+  expect(await openData(dialogs)).toBe(false);
+  expect(shown).toEqual([expect.stringContaining(`The file is ${file}`)]);
 });

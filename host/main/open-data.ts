@@ -24,7 +24,7 @@ const neededBytes = 1_000_000;
 export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
   removeUnfinishedWrites();
   const dbFile = getDatabasePath();
-  removeForeignLog(dbFile);
+  const foreignLog = findFailure(() => removeForeignLog(dbFile));
   const backups = new BackupManager({
     settingsFile: getSettingsPath(),
     dbFile,
@@ -33,13 +33,15 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
   const loss = findLoss(dbFile, { isFirstStart: (await backups.getLastRunVersion()) === null });
   // The first start has nothing to copy.
   const endNotice = existsSync(dbFile) ? showNoticeSoon(dialogs) : () => {};
-  await backups
-    .initialize()
-    .catch((error: unknown) => logger.error("Error initializing backup manager", error));
+  // With the log still there, the copy would already apply it.
+  if (foreignLog === null)
+    await backups
+      .initialize()
+      .catch((error: unknown) => logger.error("Error initializing backup manager", error));
   const whereBackupsAre = existsSync(backups.backupBasePath)
     ? `Earlier copies are in ${backups.backupBasePath}`
     : "There is no earlier copy.";
-  const failure = tryToOpenDatabase();
+  const failure = foreignLog ?? findFailure(initializeDatabase);
   endNotice();
   // An earlier copy would not help, and whoever puts it in place loses what he has done since.
   if (failure !== null && isDiskFull()) {
@@ -107,9 +109,9 @@ function isDiskFull(): boolean {
 }
 
 /** Returns what went wrong. */
-function tryToOpenDatabase(): string | null {
+function findFailure(step: () => unknown): string | null {
   try {
-    initializeDatabase();
+    step();
     return null;
   } catch (error) {
     logger.error("Failed to initialize database", error);
