@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
@@ -31,10 +32,17 @@ function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
 }
 
 test("whoever has used one site of a domain may be signed in on all of them", () => {
+  writeSettings({ usedSites: ["mail.example.net:81"] });
   for (const site of ["accounts.example.com", "shop.example.co.uk", "10.0.0.1:80"])
     noteUsedSite(`https://${site}/`);
   const isUsed = (site: string) => isUsedSite(new URL(`http://${site}`));
-  const same = ["drive.example.com", "example.com:81", "example.co.uk", "10.0.0.1"];
+  const same = [
+    "mail.example.net",
+    "drive.example.com",
+    "example.com:81",
+    "example.co.uk",
+    "10.0.0.1",
+  ];
   const others = ["example.org", "myexample.com", "other.co.uk", "11.0.0.1"];
   expect([...same, ...others].filter(isUsed)).toEqual(same);
 });

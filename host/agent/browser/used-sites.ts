@@ -8,16 +8,19 @@ const mostSites = 500;
 /** Such as "example.com" or "example.co.uk". */
 const domain = /[^.]+\.(?:(?:ac|co|com|edu|gov|gob|net|ne|or|org)\.[a-z]{2}|[^.]+)$/;
 
-const siteOf = ({ hostname }: URL): string =>
+const siteOf = (hostname: string): string =>
   (isIP(hostname) === 0 && domain.exec(hostname)?.[0]) || hostname;
 
-export const isUsedSite = (page: URL): boolean =>
-  readSettings().usedSites?.includes(siteOf(page)) ?? false;
+/** Earlier versions of the application noted whole names, with their ports. */
+export const isUsedSite = ({ hostname }: URL): boolean =>
+  readSettings().usedSites?.some(
+    (site) => siteOf(site.replace(/:\d+$/, "")) === siteOf(hostname),
+  ) ?? false;
 
 export function noteUsedSite(address: string): void {
   const page = URL.parse(address);
   if (!page?.host || isUsedSite(page)) return;
   writeSettings({
-    usedSites: [...(readSettings().usedSites ?? []), siteOf(page)].slice(-mostSites),
+    usedSites: [...(readSettings().usedSites ?? []), siteOf(page.hostname)].slice(-mostSites),
   });
 }
