@@ -121,6 +121,18 @@ test.each([
   expect([read(app, "index.ts"), read(app, "old.ts")]).toEqual(["two home", "one index"]);
 });
 
+test("a file is deleted before another one takes its place, or by the new name of its folder", async () => {
+  const app = host.addApp({ "a.ts": "a", "b.ts": "b", "old/c.ts": "c", "old/d.ts": "d" });
+  const moves = [
+    ["a.ts", "b.ts"],
+    ["old", "new"],
+  ].map(([from = "", to = ""]) => tag("rename", { from, to }));
+  const deletions = ["b.ts", "new/d.ts"].map((path) => tag("delete", { path }));
+  const { outputs } = await apply(app, [...deletions, ...moves, write("b.ts")]);
+  expect(outputs).toEqual([]);
+  expect(app.git("ls-files")).toBe("b.ts\nnew/c.ts");
+});
+
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
   await apply(app, [write("a.csv", "name\nBert")]);

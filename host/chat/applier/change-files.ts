@@ -70,17 +70,20 @@ export async function changeFiles(response: string, context: Context): Promise<F
     const read = isLeaving(copy) && (await readCopySource(appPath, copy.from).catch(() => null));
     copies.push({ ...copy, source: read || copy.from });
   }
-  const replaced = new Set(writes.map(({ path }) => path));
-  // They also move a file out of a folder that they delete, or delete what they have moved.
+  // What another file replaces has to go before that can be moved there, and is written then.
+  const isTarget = (path: string) => renames.some(({ to }) => to === path);
+  const replaced = new Set(writes.map(({ path }) => path).filter((path) => !isTarget(path)));
+  // They also move a file out of a folder that they delete, or delete one by the new name of its folder.
   const isLeft = (path: string) =>
     renames.some(({ from }) => isInside(from, path)) &&
     !renames.some(({ to }) => isInside(to, path));
-  const { left = [], others = [] } = Object.groupBy(deletions, (path) =>
-    isLeft(path) ? "left" : "others",
+  const isMoved = (path: string) => !isTarget(path) && renames.some(({ to }) => isInside(path, to));
+  const { last = [], first = [] } = Object.groupBy(deletions, (path) =>
+    isLeft(path) || isMoved(path) ? "last" : "first",
   );
-  const deletedFirst = await deleteFiles(others, replaced, context);
+  const deletedFirst = await deleteFiles(first, replaced, context);
   const renamed = await renameFiles(renames, context);
-  const deleted = [...deletedFirst, ...(await deleteFiles(left, replaced, context))];
+  const deleted = [...deletedFirst, ...(await deleteFiles(last, replaced, context))];
   const isEdited = ({ to }: tags.RenameTag) => edits.some(({ path }) => isInside(path, to));
   // The edits of a copy are written for what its source holds before its own edits.
   const editedCopies = await copyFiles(copies.filter(isEdited), context);
