@@ -26,7 +26,8 @@ export const copyFileTool = defineTool({
         const target = await locateFile(folder, to);
         await assertHoldsNoMission(folder, target);
         const path = target.relativePath;
-        const isText = await findTextForPrompt(folder, path);
+        // With an attachment, the user himself replaces a file: a long list need not be read for that.
+        const isText = !from.startsWith("attachments:") && (await findTextForPrompt(folder, path));
         const text = { path, written: "" };
         const refusal = isText && (await describeUnseenText(call.knownFiles, folder, text));
         if (refusal) throw new ToolFailure(refusal);

@@ -271,12 +271,19 @@ test("a text that leaves code out replaces none", async () => {
 
 test("a file comes into the folder that is named, and a copy replaces no text that was not seen", async () => {
   const long = "mine\n".repeat(100);
-  const { call, read } = open({ "a.ts": "a", "b.ts": "b", "lib/x.ts": "x", "mine.md": long });
+  const files = { "a.ts": "a", "b.ts": "b", "lib/x.ts": "x", "mine.md": long };
+  const { app, call, read } = open({ ...files, ".morvint/media/1.md": "new" });
   for (const [from, to] of Object.entries({ "a.ts": "lib", "b.ts": "src/" }))
     await call("rename_file", { from, to });
   expect([read("lib/a.ts"), read("src/b.ts")]).toEqual(["a", "b"]);
   expect(await call("copy_file", { from: "lib/a.ts", to: "mine.md" })).toContain("not seen");
   expect(read("mine.md")).toBe(long);
+  const entry = { originalName: "", storedFileName: "1.md", mimeType: "", sizeBytes: 3 };
+  await storeMediaManifestEntries(app.folder, [
+    { ...entry, requestedLogicalName: "list.md", createdAt: "" },
+  ]);
+  await call("copy_file", { from: "attachments:list.md", to: "mine.md" });
+  expect(read("mine.md")).toBe("new");
 });
 
 test("a text that a model has escaped twice gets its lines, and code keeps its strings", async () => {
