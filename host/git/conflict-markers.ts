@@ -97,33 +97,47 @@ export async function assertNoConflicts(path: string): Promise<string[]> {
 }
 
 /**
- * To be called after an undo, which may have brought back git's markers when their merge was committed long
+ * To be called after an undo, which may have brought back git's markers when their conflict was committed long
  * ago. Git learns of these conflicts again, so that no commit takes the markers for text.
  */
 export async function gitReopenConflicts(path: string, files: readonly string[]): Promise<void> {
   if (isMergeOrRebaseInProgress({ path })) return;
-  const texts = await mapConcurrently(files, 8, (file) =>
-    readProjectFile(path, file).catch(() => null),
-  );
-  const marked = files.filter((_, index) => texts[index]?.includes("\n>>>>>>> "));
-  if (marked.length === 0) return;
-  const merge = ["log", "--merges", "--max-count=1", "--format=%P", "HEAD", "--"];
-  const [ours, theirs] = (await readGit(merge, path, failure)).trim().split(" ");
-  if (!ours || !theirs) return;
-  const base = (await runGit(["merge-base", ours, theirs], path)).stdout.trim();
-  for (const filepath of marked) {
-    const sides = await Promise.all(
-      [base, ours, theirs].map(async (commit, index) => {
-        const args = ["--literal-pathspecs", "ls-tree", commit, "--", filepath];
-        const { stdout } = await runGit(args, path);
-        const [, mode, oid] = /^(\d+) blob (\w+)/.exec(stdout) ?? [];
-        return mode && oid ? [{ mode, oid, stage: index + 1 }] : [];
+  const marked = await mapConcurrently(files, 8, async (filepath) => {
+    const bytes = await readProjectFile(path, filepath).catch(() => null);
+    // Whatever its encoding, each byte is a letter here.
+    const text = bytes?.toString("latin1") ?? "";
+    return isMarked(text) ? [{ filepath, text }] : [];
+  });
+  for (const { filepath, text } of marked.flat()) {
+    const [known] = await gitReadIndexEntries({ path, filepath });
+    if (known?.stage !== 0) continue;
+    const committed = await runGit(["cat-file", "blob", known.oid], path);
+    // The project's own text, as in a lesson on git.
+    if (isMarked(committed.stdout)) continue;
+    const entries = await Promise.all(
+      ["|", "<", "="].map(async (side, index) => {
+        const stdin = Buffer.from(takeSide(text, side), "latin1");
+        const args = ["hash-object", "-w", `--path=${filepath}`, "--stdin"];
+        const oid = (await readGit(args, path, failure, { stdin })).trim();
+        return { mode: known.mode, oid, stage: index + 1 };
       }),
     );
-    const [left, right] = [sides[1]?.[0]?.oid, sides[2]?.[0]?.oid];
-    if (left && right && left !== right)
-      await gitRestoreIndexEntries({ path, filepath, entries: sides.flat() });
+    await gitRestoreIndexEntries({ path, filepath, entries });
   }
+}
+
+const isMarked = (text: string) => /^<{7} /m.test(text) && /^>{7} /m.test(text);
+
+/** A text with only those lines of its conflicts that follow the markers of this letter. */
+function takeSide(text: string, side: string): string {
+  let part = "";
+  const lines = text.split(/(?<=\n)/).filter((line) => {
+    const letter = /^([<|=>])\1{6}(?=\s)/.exec(line)?.[1];
+    const isMarker = letter !== undefined && (part !== "" || letter === "<");
+    if (isMarker) part = letter === ">" ? "" : letter;
+    return !isMarker && (part === "" || part === side);
+  });
+  return lines.join("");
 }
 
 function markerLinesOf(text: string): string[] {

@@ -28,7 +28,7 @@ export interface GitRunOptions {
   encoding?: "utf8" | "latin1";
   /** In bytes, for each of the two outputs. */
   maxBuffer?: number;
-  stdin?: string;
+  stdin?: string | Uint8Array;
   /** For what the user himself does, as at a terminal. Nothing else runs the hooks of a project. */
   withHooks?: boolean;
 }

@@ -563,6 +563,29 @@ test("an undo leaves the merge that an answer in build mode has concluded", asyn
   expect([status(), read("more.txt"), inHead()]).toEqual(["", null, ["new.txt", "page.ts"]]);
 });
 
+test.each(["cherry-pick theirs", "stash pop"])(
+  "no commit takes the markers of git %s for text that an undo has brought back",
+  async (command) => {
+    const { app, read, status, undo, buildWrites } = await setUp({ "page.ts": "one\nend\n" });
+    app.git("switch", "--quiet", "--create=theirs");
+    commit(app, { "page.ts": "theirs\nend\n" });
+    app.git("switch", "--quiet", "main");
+    app.write({ "page.ts": "theirs\nend\n" });
+    app.git("stash", "--quiet");
+    commit(app, { "page.ts": "ours\nend\n" });
+    expect(() => app.git(...command.split(" "))).toThrow();
+    const marked = read("page.ts");
+    await buildWrites("page.ts", "both\nend\n");
+    await undo();
+    expect([status(), read("page.ts")]).toEqual(["UU page.ts", marked]);
+    const change = { appId: app.id, message: "Undone" };
+    const saved = host.window.request(gitContracts.commitChanges, change);
+    await expect(saved).rejects.toThrow("markers");
+    app.git("checkout", "--theirs", "page.ts");
+    expect(read("page.ts")).toBe("theirs\nend\n");
+  },
+);
+
 test.each([
   ["merge", ["merge", "--quiet", "theirs"]],
   ["rebase", ["rebase", "--quiet", "theirs"]],
