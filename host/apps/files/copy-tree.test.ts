@@ -107,3 +107,9 @@ test("names stay that are in an old encoding, as an archive from Windows leaves 
   const list = (cwd: string) => execFileSync("find", { cwd, encoding: "latin1" });
   expect(list(target)).toBe(list(source));
 });
+
+test("a folder is not copied into itself", async () => {
+  const target = join(app.path, "kept/copy");
+  await expect(copyDirectory(app.path, target)).rejects.toThrow("into itself");
+  expect(app.git("status", "--porcelain")).toBe("");
+});

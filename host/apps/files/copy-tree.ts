@@ -1,6 +1,8 @@
 import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 
 /** Copies a file, or a folder with everything in it, except what `filter` refuses by its path. */
 export async function copyDirectory(
@@ -8,6 +10,8 @@ export async function copyDirectory(
   target: string,
   filter: (path: string) => boolean = () => true,
 ): Promise<void> {
+  // It would go on with its own copy until the disk is full.
+  if (isWithin(source, target)) throw preconditionError(`${source} can't be copied into itself.`);
   // Their bytes: on Linux a name need not be valid UTF-8, and a string would hold another one.
   async function copy(from: Buffer, to: Buffer): Promise<void> {
     if (!filter(from.toString())) return;
