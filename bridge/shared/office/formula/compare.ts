@@ -54,6 +54,17 @@ function emptyLike(value: FormulaValue): number | string | boolean {
 export const compareValues = (op: Comparison, left: FormulaValue, right: FormulaValue): boolean =>
   comparisons[op](orderOf(left, right));
 
+/**
+ * Whether two texts can't be equal, whatever their case. Most of a long list end otherwise than the wanted one, and all
+ * other comparisons take many times as long.
+ */
+export function endOtherwise(one: string, other: string): boolean {
+  const [a, b] = [one.charCodeAt(one.length - 1), other.charCodeAt(other.length - 1)];
+  const areAscii = a >= 32 && a < 127 && b >= 32 && b < 127;
+  // In ASCII, a capital and its small letter differ in this bit.
+  return areAscii && (a | 32) !== (b | 32);
+}
+
 const anyText = Symbol("*");
 const anyCharacter = Symbol("?");
 /** Other programs take no more than 255 either. To find thousands in a long text takes seconds. */
@@ -65,7 +76,8 @@ const longestPattern = 300;
  */
 export function wildcardTest(pattern: string): (text: string) => boolean {
   const plain = pattern.toLowerCase();
-  if (!/[*?~]/.test(plain)) return (text) => text.toLowerCase() === plain;
+  if (!/[*?~]/.test(plain))
+    return (text) => !endOtherwise(text, plain) && text.toLowerCase() === plain;
   const parts = (plain.match(/~[*?~]|[^]/g) ?? []).map((part) => {
     if (part === "*") return anyText;
     return part === "?" ? anyCharacter : part.slice(-1);

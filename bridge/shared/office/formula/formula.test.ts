@@ -201,6 +201,19 @@ test("formulas that together read more than a window can are marked, and the oth
   ]);
 });
 
+test("a list is calculated in which each row looks through the same columns", () => {
+  const names = ["Ana K", "ANA k"];
+  const rows = Array.from({ length: 20 }, (_, row) => [
+    names[row % 2]!,
+    `=COUNTIF(A:A,A${row + 1})`,
+  ]);
+  const workbook = [sheetOf(rows)];
+  const { values } = openWorkbook(workbook);
+  const cells = rows.map((_, row) => ({ sheet: 0, row, col: 1 }));
+  const counts = recompute(workbook, values, cells, 10_000).values.get("Sheet1") ?? [];
+  expect(counts.slice(0, 20).map((row) => row[1])).toEqual(rows.map(() => 20));
+});
+
 test("a pattern is found in a long text before the user notices", () => {
   const [row] = compute([
     [

@@ -60,7 +60,9 @@ const usualColumns = 100;
  * the window busy for hours whenever a cell changes.
  */
 const usualReads = 250_000_000;
-const mostRanges = 8;
+/** What a cell counts that only has to be looked through again, which takes a fraction of the time. */
+const knownRead = 1 / 4;
+const mostColumns = 16;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
 const unwind = new Error("The chain of references continues from an empty call stack");
@@ -83,8 +85,11 @@ class Recalculation {
   readonly #pending: Task[] = [];
   #depth = 0;
   #readsLeft: number;
-  /** Those that were read last: in a long list, the formula of each row reads the same ones. */
-  readonly #ranges = new Map<string, FormulaValue[][]>();
+  /**
+   * The rows that were read last, by their columns: in a long list, the formula of each row reads the same ones, or
+   * one more for a growing total.
+   */
+  readonly #rows = new Map<string, FormulaValue[][]>();
 
   constructor(workbook: Workbook, earlier: WorkbookValues, mostReads: number) {
     this.#readsLeft = mostReads;
@@ -161,12 +166,15 @@ class Recalculation {
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
     const { minRow, maxRow, minCol, maxCol } = this.#filledPart(range);
-    this.#countRead((maxRow - minRow + 1) * (maxCol - minCol + 1));
-    const key = [this.#sheets.indexOf(source), minRow, maxRow, minCol, maxCol, !counts].join();
-    const known = this.#ranges.get(key);
-    if (known) return known;
-    const rows: FormulaValue[][] = [];
+    const width = maxCol - minCol + 1;
+    this.#countRead((maxRow - minRow + 1) * width * knownRead);
+    const key = [this.#sheets.indexOf(source), minCol, maxCol, !counts].join();
+    const rows = this.#rows.get(key) ?? [];
+    if (!this.#rows.has(key) && this.#rows.size === mostColumns) this.#rows.clear();
+    this.#rows.set(key, rows);
     for (let row = minRow; row <= maxRow; row++) {
+      if (rows[row]) continue;
+      this.#countRead(width);
       const values = [];
       for (let col = minCol; col <= maxCol; col++)
         values.push(
@@ -174,12 +182,10 @@ class Recalculation {
             ? this.#valueAt(source, row, col)
             : null,
         );
-      rows.push(values);
+      // What could be read is final.
+      rows[row] = values;
     }
-    // What could be read is final. Growing totals read another range in each row.
-    if (this.#ranges.size === mostRanges) this.#ranges.clear();
-    this.#ranges.set(key, rows);
-    return rows;
+    return rows.slice(minRow, maxRow + 1);
   }
 
   /** Queues a formula that waits. Until it ends, a reference to it closes a loop. */

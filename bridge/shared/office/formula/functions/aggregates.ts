@@ -17,9 +17,7 @@ export function sum(numbers: number[]): number {
   let lost = 0;
   for (const number of numbers) {
     const next = total + number;
-    const [larger, smaller] =
-      Math.abs(total) < Math.abs(number) ? [number, total] : [total, number];
-    lost += larger - next + smaller;
+    lost += Math.abs(total) < Math.abs(number) ? number - next + total : total - next + number;
     total = next;
   }
   return Number.isFinite(total) ? total + lost : total;

@@ -18,30 +18,47 @@ function cellsOf(args: CallArguments, index: number): FormulaValue[][] {
   return raise(formulaErrors.value);
 }
 
-/** Which cells meet all pairs of range and criterion that begin at an argument. */
-function matches(args: CallArguments, from: number): boolean[][] {
-  const first = cellsOf(args, from);
-  let result = first.map((cells) => cells.map(() => true));
-  for (let index = from; index < args.count; index += 2) {
-    const rows = cellsOf(args, index);
-    if (rows.length !== first.length || rows[0]?.length !== first[0]?.length)
-      raise(formulaErrors.value);
-    const test = criterionTest(args.result(index + 1));
-    result = result.map((cells, row) =>
-      cells.map((matched, col) => matched && test(rows[row]?.[col] ?? null)),
-    );
-  }
-  return result;
+type Test = (value: FormulaValue) => boolean;
+
+/** The places of the cells that meet a criterion, counted row by row. Long lists call this for each of their rows. */
+function placesWhere(rows: FormulaValue[][], test: Test): number[] {
+  const places: number[] = [];
+  let place = 0;
+  for (const cells of rows)
+    for (const value of cells) {
+      if (test(value)) places.push(place);
+      place++;
+    }
+  return places;
 }
 
-function numbersWhere(rows: FormulaValue[][], matched: boolean[][]): number[] {
-  return matched.flatMap((cells, row) =>
-    cells.flatMap((isMatch, col) => {
-      const value = isMatch ? rows[row]?.[col] : undefined;
-      if (value instanceof FormulaError) raise(value);
-      return typeof value === "number" ? [value] : [];
-    }),
-  );
+function valueAt(rows: FormulaValue[][], place: number): FormulaValue {
+  const width = rows[0]?.length ?? 1;
+  return rows[Math.floor(place / width)]?.[place % width] ?? null;
+}
+
+const haveSameSize = (one: FormulaValue[][], other: FormulaValue[][]) =>
+  one.length === other.length && one[0]?.length === other[0]?.length;
+
+/** Where cells meet all pairs of range and criterion that begin at an argument. */
+function matches(args: CallArguments, from: number): number[] {
+  const first = cellsOf(args, from);
+  let places: number[] | undefined;
+  for (let index = from; index < args.count; index += 2) {
+    const rows = cellsOf(args, index);
+    if (!haveSameSize(rows, first)) raise(formulaErrors.value);
+    const test = criterionTest(args.result(index + 1));
+    places = places?.filter((place) => test(valueAt(rows, place))) ?? placesWhere(rows, test);
+  }
+  return places ?? [];
+}
+
+function numbersAt(rows: FormulaValue[][], places: number[]): number[] {
+  return places.flatMap((place) => {
+    const value = valueAt(rows, place);
+    if (value instanceof FormulaError) raise(value);
+    return typeof value === "number" ? [value] : [];
+  });
 }
 
 /** SUMIF and AVERAGEIF: the cells to add begin at the third argument and lie like the first. */
@@ -49,29 +66,28 @@ const forOneCriterion = (combine: (numbers: number[]) => number): FormulaFunctio
   defineForRanges(2, 3, (args) => {
     const rows = cellsOf(args, 0);
     const test = criterionTest(args.result(1));
-    const matched = rows.map((cells) => cells.map(test));
+    const places = placesWhere(rows, test);
     const given = args.range(2);
-    if (!given) return combine(numbersWhere(rows, matched));
+    if (!given) return combine(numbersAt(rows, places));
     const { minRow, minCol } = given.range;
     const maxRow = minRow + rows.length - 1;
     const maxCol = minCol + (rows[0]?.length ?? 1) - 1;
     const summed = args.cells({ ...given, range: { minRow, minCol, maxRow, maxCol } });
-    return combine(numbersWhere(summed, matched));
+    return combine(numbersAt(summed, places));
   });
 
 /** SUMIFS and its like: the cells to combine come first. */
 const forCriteria = (combine: (numbers: number[]) => number): FormulaFunction =>
   defineForRanges(3, most, (args) => {
-    const [rows, matched] = [cellsOf(args, 0), matches(args, 1)];
-    if (rows.length !== matched.length || rows[0]?.length !== matched[0]?.length)
-      raise(formulaErrors.value);
-    return combine(numbersWhere(rows, matched));
+    const [rows, places] = [cellsOf(args, 0), matches(args, 1)];
+    if (!haveSameSize(rows, cellsOf(args, 1))) raise(formulaErrors.value);
+    return combine(numbersAt(rows, places));
   });
 
 const extreme = (pick: (...numbers: number[]) => number) => (numbers: number[]) =>
   numbers.reduce((a, b) => pick(a, b), numbers[0] ?? 0);
 
-const countMatches = (args: CallArguments) => matches(args, 0).flat().filter(Boolean).length;
+const countMatches = (args: CallArguments) => matches(args, 0).length;
 
 export const conditionalFunctions: FunctionTable = {
   COUNTIF: defineForRanges(2, 2, countMatches),

@@ -1,4 +1,4 @@
-import { orderOf, wildcardTest } from "../compare.ts";
+import { endOtherwise, orderOf, wildcardTest } from "../compare.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise, uncalculated } from "../values.ts";
 import {
   type CallArguments,
@@ -10,7 +10,12 @@ import {
 
 /** The position of the first equal value; -1 without one. */
 const findEqual = (values: FormulaValue[], key: FormulaValue): number =>
-  values.findIndex((value) => isComparable(value, key) && orderOf(value, key) === 0);
+  values.findIndex(
+    (value) =>
+      isComparable(value, key) &&
+      !(typeof value === "string" && typeof key === "string" && endOtherwise(value, key)) &&
+      orderOf(value, key) === 0,
+  );
 
 /** The same, where a text may have wildcards. */
 function findMatching(values: FormulaValue[], key: FormulaValue): number {
@@ -45,7 +50,7 @@ const lookupIn = (linesOf: (rows: FormulaValue[][]) => FormulaValue[][]): Formul
     ];
     if (position < 1) raise(formulaErrors.value);
     if (position > (lines[0]?.length ?? 0)) raise(formulaErrors.reference);
-    const keys = lines.map(([first = null]) => first);
+    const keys = lines.map((line) => line[0] ?? null);
     const isNearest = args.boolean(3, true);
     const found = isNearest ? findNearest(keys, key) : findMatching(keys, key);
     return lines[found]?.[position - 1] ?? (found < 0 ? raise(formulaErrors.notAvailable) : null);
@@ -55,7 +60,7 @@ const lookupIn = (linesOf: (rows: FormulaValue[][]) => FormulaValue[][]): Formul
 function lineOf(args: CallArguments, index: number): FormulaValue[] {
   const rows = args.rows(index);
   if (rows.length > 1 && (rows[0]?.length ?? 0) > 1) raise(formulaErrors.notAvailable);
-  return rows.flat();
+  return rows.length === 1 ? (rows[0] ?? []) : rows.map((cells) => cells[0] ?? null);
 }
 
 const match = defineForRanges(2, 3, (args) => {
