@@ -12,6 +12,7 @@ test.each([
   ["ශ්\u200dරී ලංකා", "ශ්රී", "ශ්\u200dරී"],
   ["រៀន\u200bភាសា\u200bខ្មែរ", "ភាសាខ្មែរ", "ភាសា\u200bខ្មែរ"],
   ["من می\u200cخواهم", "میخواهم", "می\u200cخواهم"],
+  ["Die 👩🏽\u200d🎓 und ❤️\u200d🔥", "👩🏽\u200d🎓 und ❤️\u200d🔥", "👩🏽\u200d🎓 und ❤️\u200d🔥"],
   ["서울 한국".normalize("NFD"), "한국", "한국".normalize("NFD")],
 ])("in %j, %j finds %j", (text, wanted, match) => {
   expect(anyCase(text)).toContain(anyCase(wanted));

@@ -78,10 +78,12 @@ export function anyCasePattern(text: string): string {
   const toPattern = (letter: string) => {
     const others = othersOf.get(letter);
     if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}`;
-    return patternOfLetter(letter) + (/[\u0600-\u1cff]/.test(letter) ? joiners : "");
+    return patternOfLetter(letter) + (mayBeJoined.test(letter) ? joiners : "");
   };
   return Array.from(composeLetters(anyCase(text)), toPattern).join("");
 }
 
 const accents = "[\u0300-\u036f]*";
 const joiners = "[\u200b-\u200d]*";
+/** An emoji such as 👩🏽‍🎓 is several of them. */
+const mayBeJoined = /[\u0600-\u1cff\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f]/u;
