@@ -70,13 +70,15 @@ const anyCharacter = Symbol("?");
 /** Other programs take no more than 255 either. To find thousands in a long text takes seconds. */
 const longestPattern = 300;
 
+export const isPattern = (text: string): boolean => /[*?~]/.test(text);
+
 /**
  * The test for a pattern with "*" for any characters, "?" for one, and "~" before either for itself.
  * No regular expression: a few stars in a file's formula would keep it busy for years.
  */
 export function wildcardTest(pattern: string): (text: string) => boolean {
   const plain = pattern.toLowerCase();
-  if (!/[*?~]/.test(plain))
+  if (!isPattern(plain))
     return (text) => !endOtherwise(text, plain) && text.toLowerCase() === plain;
   const parts = (plain.match(/~[*?~]|[^]/g) ?? []).map((part) => {
     if (part === "*") return anyText;

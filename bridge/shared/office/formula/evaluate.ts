@@ -346,6 +346,13 @@ class NodeArguments implements CallArguments {
     return values;
   }
 
+  countLetters(values: readonly FormulaValue[]) {
+    let letters = 0;
+    for (const value of values) if (typeof value === "string") letters += value.length;
+    // These take a fraction of the time of a cell.
+    this.#context.countRead(letters / 4);
+  }
+
   numbers(from = 0, to = this.count) {
     const numbers: number[] = [];
     for (let index = from; index < to; index++) {

@@ -214,6 +214,16 @@ test("a list is calculated in which each row looks through the same columns", ()
   expect(counts.slice(0, 20).map((row) => row[1])).toEqual(rows.map(() => 20));
 });
 
+test("patterns that would read texts for minutes are left out", () => {
+  const workbook = [
+    sheetOf([["a".repeat(900), '=COUNTIF(A1,"*b")', '=MATCH("*b",A1,0)', "=LEN(A1)"]]),
+  ];
+  const { values } = openWorkbook(workbook);
+  const cells = [1, 2, 3].map((col) => ({ sheet: 0, row: 0, col }));
+  const [row = []] = recompute(workbook, values, cells, 200).values.get("Sheet1") ?? [];
+  expect(row.slice(1, 4).map(valueToText)).toEqual(["Not calculated", "Not calculated", "900"]);
+});
+
 test("a pattern is found in a long text before the user notices", () => {
   const [row] = compute([
     [

@@ -1,5 +1,5 @@
 // The functions that count and add the cells that meet criteria.
-import { criterionTest } from "../compare.ts";
+import { criterionTest, isPattern } from "../compare.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise } from "../values.ts";
 import { average, sum } from "./aggregates.ts";
 import {
@@ -32,6 +32,13 @@ function placesWhere(rows: FormulaValue[][], test: Test): number[] {
   return places;
 }
 
+/** The test for the criterion at an argument, with which these cells are to be compared. */
+function testFor(args: CallArguments, index: number, rows: FormulaValue[][]): Test {
+  const criterion = args.result(index);
+  if (typeof criterion === "string" && isPattern(criterion)) args.countLetters(rows.flat());
+  return criterionTest(criterion);
+}
+
 function valueAt(rows: FormulaValue[][], place: number): FormulaValue {
   const width = rows[0]?.length ?? 1;
   return rows[Math.floor(place / width)]?.[place % width] ?? null;
@@ -47,7 +54,7 @@ function matches(args: CallArguments, from: number): number[] {
   for (let index = from; index < args.count; index += 2) {
     const rows = cellsOf(args, index);
     if (!haveSameSize(rows, first)) raise(formulaErrors.value);
-    const test = criterionTest(args.result(index + 1));
+    const test = testFor(args, index + 1, rows);
     places = places?.filter((place) => test(valueAt(rows, place))) ?? placesWhere(rows, test);
   }
   return places ?? [];
@@ -65,7 +72,7 @@ function numbersAt(rows: FormulaValue[][], places: number[]): number[] {
 const forOneCriterion = (combine: (numbers: number[]) => number): FormulaFunction =>
   defineForRanges(2, 3, (args) => {
     const rows = cellsOf(args, 0);
-    const test = criterionTest(args.result(1));
+    const test = testFor(args, 1, rows);
     const places = placesWhere(rows, test);
     const given = args.range(2);
     if (!given) return combine(numbersAt(rows, places));

@@ -1,4 +1,4 @@
-import { endOtherwise, orderOf, wildcardTest } from "../compare.ts";
+import { endOtherwise, isPattern, orderOf, wildcardTest } from "../compare.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise, uncalculated } from "../values.ts";
 import {
   type CallArguments,
@@ -18,8 +18,9 @@ const findEqual = (values: FormulaValue[], key: FormulaValue): number =>
   );
 
 /** The same, where a text may have wildcards. */
-function findMatching(values: FormulaValue[], key: FormulaValue): number {
-  if (typeof key !== "string" || !/[*?~]/.test(key)) return findEqual(values, key);
+function findMatching(args: CallArguments, values: FormulaValue[], key: FormulaValue): number {
+  if (typeof key !== "string" || !isPattern(key)) return findEqual(values, key);
+  args.countLetters(values);
   const fits = wildcardTest(key);
   return values.findIndex((value) => typeof value === "string" && fits(value));
 }
@@ -52,7 +53,7 @@ const lookupIn = (linesOf: (rows: FormulaValue[][]) => FormulaValue[][]): Formul
     if (position > (lines[0]?.length ?? 0)) raise(formulaErrors.reference);
     const keys = lines.map((line) => line[0] ?? null);
     const isNearest = args.boolean(3, true);
-    const found = isNearest ? findNearest(keys, key) : findMatching(keys, key);
+    const found = isNearest ? findNearest(keys, key) : findMatching(args, keys, key);
     return lines[found]?.[position - 1] ?? (found < 0 ? raise(formulaErrors.notAvailable) : null);
   });
 
@@ -66,7 +67,7 @@ function lineOf(args: CallArguments, index: number): FormulaValue[] {
 const match = defineForRanges(2, 3, (args) => {
   const [key, values, kind] = [args.value(0), lineOf(args, 1), args.number(2, 1)];
   const found =
-    kind === 0 ? findMatching(values, key) : findNearest(values, key, kind > 0 ? 1 : -1);
+    kind === 0 ? findMatching(args, values, key) : findNearest(values, key, kind > 0 ? 1 : -1);
   return found < 0 ? raise(formulaErrors.notAvailable) : found + 1;
 });
 
