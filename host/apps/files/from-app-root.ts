@@ -35,7 +35,8 @@ export function nameFromAppRoot(appPath: string, path: string): string {
  * Bengali "ড়", which is one character on most keyboards, many make two.
  */
 function asOnDisk(folder: string, path: string): string {
-  if (existsSync(join(folder, path))) return path;
+  // Letters of ASCII have one form.
+  if (/^[ -~]*$/.test(path) || existsSync(join(folder, path))) return path;
   const [name = "", ...rest] = path.split("/");
   const isSame = (each: string) => each.normalize() === name.normalize();
   const names = existsSync(join(folder, name)) ? [name] : listNames(folder);
