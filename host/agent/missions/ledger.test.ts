@@ -101,8 +101,10 @@ test("no value can add a line to the ledger", () => {
 
 test("a ledger that somebody wrote by hand is read as far as it goes", () => {
   const text =
-    "STATUS: in progress\r\nHITL_GIT_PUSH: no\r\n## Milestones\r\n - [X] Plan [bot: Ada]\r\n## Team Roster\r\n- Bob: tests\r\n- **Ann:** builds";
+    "STATUS: in progress\r\nUPDATED: 31.12.2026, 14:05\r\nHITL_GIT_PUSH: no\r\n## Milestones\r\n - [X] Plan [bot: Ada]\r\n## Team Roster\r\n- Bob: tests\r\n- **Ann:** builds";
   const mission = parseMissionLedger(text, slug);
+  // Windows show it as a time, and would fail on a text that is none.
+  expect(Date.parse(mission.updatedAt)).not.toBeNaN();
   expect(mission).toMatchObject({
     title: slug,
     status: "IN PROGRESS",

@@ -19,7 +19,10 @@ const guardrailLabel = /^\*?Guardrail:\*?\s*/i;
 export function parseMissionLedger(text: string, slug: string): Mission {
   const header = (key: string) => new RegExp(`^${key}:(.*)`, "m").exec(text)?.[1]?.trim() || null;
   const flag = (key: string) => (header(key) ?? "true").toLowerCase() === "true";
-  const now = new Date().toISOString();
+  const time = (key: string) => {
+    const ms = Date.parse(header(key) ?? "");
+    return new Date(Number.isNaN(ms) ? Date.now() : ms).toISOString();
+  };
   const projectId = Number(header("PROJECT_ID") ?? NaN);
   const brief = sectionBody(text, "Objective & Context");
   const log = listMissionSection(text, "Consensus & Decisions Log");
@@ -29,8 +32,8 @@ export function parseMissionLedger(text: string, slug: string): Mission {
     status: missionStatusSchema.safeParse(header("STATUS")?.toUpperCase()).data ?? "PLANNING",
     projectId: Number.isFinite(projectId) ? projectId : null,
     manager: header("MANAGER") ?? defaultManager,
-    createdAt: header("CREATED") ?? now,
-    updatedAt: header("UPDATED") ?? now,
+    createdAt: time("CREATED"),
+    updatedAt: time("UPDATED"),
     objective: labelledValues(brief, "Objective")[0] ?? "Execute autonomous mission",
     context: labelledValues(brief, "Context(?: & Docs)?"),
     deliverables: labelledValues(brief, "Deliverables?"),
