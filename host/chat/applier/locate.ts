@@ -69,6 +69,8 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
       ErrorKind.Validation,
     );
   }
+  // Most need no look at the disk.
+  if (!/(^|\/)(\.|AppData|Library)/.test(entry.relativePath)) return entry;
   const inHome = relative(realpathSync.native(homedir()), entry.fullPath).replaceAll(sep, "/");
   // Whoever has chosen such a folder itself wants it changed.
   const isFromHome = `/${entry.relativePath}`.endsWith(`/${inHome}`);

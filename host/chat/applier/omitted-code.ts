@@ -1,5 +1,7 @@
 import { diffArrays } from "diff";
+import { join } from "node:path";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
 /** In prose, the other signs begin headings and examples. */
@@ -252,6 +254,8 @@ export async function findOmission(
   folder: string,
   { path, written, present }: { path: string; written: string; present?: string | undefined },
 ): Promise<{ problem: string; fileText: string } | undefined> {
+  // An answer may write thousands of new files, and to fail to open each would take long.
+  if (present === undefined && !findEntrySync(join(folder, path))) return undefined;
   const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";
   const problem =
     fileText &&
