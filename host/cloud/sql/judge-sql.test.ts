@@ -12,6 +12,7 @@ test.each([
   ["reads", "WITH t AS (SELECT 1 AS n) SELECT extract(year FROM now()) FROM t AS v (m)"],
   ["reads", "EXPLAIN DELETE FROM notes", "EXPLAIN (ANALYZE off, COSTS) DELETE FROM t"],
   ["reads", "SELECT c.wipe FROM customers c"],
+  ["reads", "SELECT date(at), jsonb_array_elements_text(tags) FROM notes"],
   [
     "adds",
     "INSERT INTO public.notes VALUES (gen_random_uuid(), (SELECT id FROM a)) ON CONFLICT DO NOTHING",
@@ -65,6 +66,7 @@ test.each([
   ["unknown schema", "CREATE INDEX ON t ((wipe(id)))", "ALTER TABLE t ADD a int DEFAULT wipe()"],
   ["unknown", "SELECT wipe()", 'SELECT "Count"()', "SELECT public.count()", "SELECT * FROM wipe()"],
   ["unknown", "SET standard_conforming_strings = off", "SELECT schedule('x')"],
+  ["unknown", "SET CONSTRAINTS ALL DEFERRED; INSERT INTO t VALUES (1)"],
   ["unknown", "INSERT INTO cron.job (schedule, command) VALUES ('* * * * *', 'DELETE FROM t')"],
 ])("%s: %s", async (summary, ...texts) => {
   for (const sql of texts) expect([sql, await summaryOf(sql)]).toEqual([sql, summary]);

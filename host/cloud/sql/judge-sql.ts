@@ -71,23 +71,34 @@ const setOf = (text: string): ReadonlySet<string> => new Set(text.match(/\S+/g))
 
 /** A function of the app may delete everything, and nothing here shows what it does. */
 const readingFunctions = setOf(`
-  abs age array_agg array_append array_length array_position array_remove array_to_json
-  array_to_string avg bool_and bool_or btrim cardinality ceil ceiling char_length clock_timestamp
-  concat concat_ws count crypt cume_dist current_database current_schema current_setting date_bin
-  date_part date_trunc decode dense_rank digest encode every exp first_value floor format
-  gen_random_bytes gen_random_uuid gen_salt generate_series initcap json_agg json_array_elements
-  json_build_array json_build_object json_each json_object_agg jsonb_agg jsonb_array_elements
-  jsonb_array_length jsonb_build_array jsonb_build_object jsonb_each jsonb_object_agg
-  jsonb_object_keys jsonb_set jsonb_typeof lag last_value lead left length ln log lower lpad ltrim
-  make_date make_interval make_timestamptz max md5 min mod now nth_value ntile percent_rank
-  percentile_cont percentile_disc pg_column_size pg_database_size pg_get_constraintdef
-  pg_get_indexdef pg_relation_size pg_size_pretty pg_table_size pg_total_relation_size pg_typeof
-  plainto_tsquery power random rank regexp_match regexp_matches regexp_replace regexp_split_to_array
-  regexp_split_to_table repeat replace reverse right round row_number row_to_json rpad rtrim sha256
-  sign similarity split_part sqrt statement_timestamp stddev string_agg string_to_array strpos substr
-  substring sum timezone to_char to_date to_json to_jsonb to_number to_regclass to_timestamp
-  to_tsquery to_tsvector translate trunc ts_rank unnest upper uuid_generate_v4 variance version
-  websearch_to_tsquery width_bucket auth.jwt auth.role auth.uid auth.user_id
+  abs acos age array_agg array_append array_cat array_fill array_length array_lower array_position
+  array_positions array_prepend array_remove array_replace array_to_json array_to_string array_upper
+  ascii asin atan atan2 avg bool_and bool_or btrim cardinality cbrt ceil ceiling char_length chr
+  clock_timestamp col_description concat concat_ws corr cos count crypt cume_dist current_database
+  current_schema current_setting date date_bin date_part date_trunc daterange decode degrees
+  dense_rank digest div encode every exp first_value floor format format_type gcd gen_random_bytes
+  gen_random_uuid gen_salt generate_series hmac initcap int4range int8range isempty isfinite
+  json_agg json_array_elements json_array_elements_text json_array_length json_build_array
+  json_build_object json_each json_each_text json_object_agg json_object_keys jsonb_agg
+  jsonb_array_elements jsonb_array_elements_text jsonb_array_length jsonb_build_array
+  jsonb_build_object jsonb_each jsonb_each_text jsonb_insert jsonb_object_agg jsonb_object_keys
+  jsonb_path_exists jsonb_path_query jsonb_pretty jsonb_set jsonb_strip_nulls jsonb_typeof
+  justify_interval lag last_value lcm lead left length ln log lower lower_inc lpad ltrim make_date
+  make_interval make_time make_timestamp make_timestamptz max md5 min mod normalize now nth_value
+  ntile num_nonnulls num_nulls numrange obj_description octet_length percent_rank percentile_cont
+  percentile_disc pg_column_size pg_database_size pg_get_constraintdef pg_get_expr
+  pg_get_functiondef pg_get_indexdef pg_get_serial_sequence pg_get_triggerdef pg_get_viewdef
+  pg_indexes_size pg_relation_size pg_size_pretty pg_table_size pg_total_relation_size pg_typeof
+  phraseto_tsquery pi plainto_tsquery power quote_ident quote_literal radians random rank
+  regexp_count regexp_instr regexp_like regexp_match regexp_matches regexp_replace
+  regexp_split_to_array regexp_split_to_table regexp_substr repeat replace reverse right round
+  row_number row_to_json rpad rtrim setweight sha256 sha512 sign similarity sin split_part sqrt
+  starts_with statement_timestamp stddev stddev_pop stddev_samp string_agg string_to_array
+  string_to_table strpos substr substring sum tan timezone to_char to_date to_hex to_json to_jsonb
+  to_number to_regclass to_timestamp to_tsquery to_tsvector transaction_timestamp translate
+  trim_scale trunc ts_headline ts_rank tsrange tstzrange unaccent unnest upper upper_inc
+  uuid_generate_v4 uuidv7 var_pop var_samp variance version websearch_to_tsquery width_bucket
+  word_similarity auth.jwt auth.role auth.uid auth.user_id
 `);
 
 const nameOf = ({ funcname = [] }: FuncCall): string =>
@@ -219,7 +230,7 @@ const deletesData = (parts: SqlParts): boolean =>
 const keepsSchema = setOf(`
   SelectStmt InsertStmt UpdateStmt DeleteStmt MergeStmt TruncateStmt CopyStmt PrepareStmt ExecuteStmt
   DeallocateStmt TransactionStmt VariableSetStmt VariableShowStmt LockStmt VacuumStmt NotifyStmt
-  RefreshMatViewStmt ReindexStmt DiscardStmt CheckPointStmt
+  RefreshMatViewStmt ReindexStmt DiscardStmt CheckPointStmt ConstraintsSetStmt ClusterStmt
 `);
 
 /** Functions of PostGIS, TimescaleDB, Citus, pg_partman, dblink and pg_cron. */
