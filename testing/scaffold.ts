@@ -13,7 +13,7 @@ import {
   rm,
   writeFile,
 } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { globSync } from "tinyglobby";
 import { prependPathEntry } from "#host/base/search-path.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
@@ -135,7 +135,7 @@ const taughtPackages = [
 /** Resolves a folder with the packages of the scaffold and of all that the prompts teach. */
 export async function installTaughtPackages(): Promise<string> {
   const installation = await installScaffold();
-  const hash = createHash("sha256").update([installation, ...taughtPackages].join());
+  const hash = createHash("sha256").update([basename(installation), ...taughtPackages].join());
   return keepInCache(`taught-${hash.digest("hex").slice(0, 12)}`, async (staging) => {
     for (const name of ["package.json", "pnpm-lock.yaml", "pnpm-workspace.yaml", "vendor"])
       await cp(join(installation, "app", name), join(staging, name), { recursive: true });
