@@ -55,6 +55,7 @@ test.each([
   ["it's", 'KEY="it\'s"'],
   ["a=b&c?#", 'KEY="a=b&c?#"'],
   ["C:\\My files\\", "KEY='C:\\My files\\'"],
+  ["C:\\Users\\nina\\My files", "KEY='C:\\Users\\nina\\My files'"],
   ["", "KEY="],
   ["-----BEGIN\nA=1\n-----END", 'KEY="-----BEGIN\nA=1\n-----END"'],
 ])("%j is written as %s and read back", (value, line) => {

@@ -53,8 +53,9 @@ export function serializeEnvFile(entries: readonly EnvVar[]): string {
 
 function quote(value: string): string {
   if (!/[\s#"'`=&?]/.test(value)) return value;
-  // Behind a backslash too, a double quote ends the value for Node.js and Vite.
-  const isLiteral = value.includes('"') || value.endsWith("\\");
+  // Behind a backslash too, a double quote ends the value for Node.js and Vite. Within double quotes "\n"
+  // is a line break: a key that is pasted on one line means it so, but never the path of a folder.
+  const isLiteral = /"|\\$|^(?:[a-z]:)?\\/i.test(value);
   const mark = isLiteral && ["'", "`"].find((one) => !value.includes(one));
   return mark ? mark + value + mark : `"${value.replaceAll('"', '\\"')}"`;
 }
