@@ -133,6 +133,15 @@ test("a file is deleted before another one takes its place, or by the new name o
   expect(app.git("ls-files")).toBe("b.ts\nnew/c.ts");
 });
 
+test("a copy that the answer makes before it edits the file holds the old text", async () => {
+  const app = host.addApp({ "a.csv": "old", "b.csv": "old" });
+  const copy = (from: string, to: string) => tag("copy", { from, to });
+  const backup = [copy("a.csv", "a-2025.csv"), edit("a.csv", "old", "new")];
+  await apply(app, [...backup, edit("b.csv", "old", "new"), copy("b.csv", "c.csv")]);
+  const texts = ["a-2025.csv", "a.csv", "b.csv", "c.csv"].map((path) => read(app, path));
+  expect(texts).toEqual(["old", "new", "new", "new"]);
+});
+
 test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
   await apply(app, [write("a.csv", "name\nBert")]);

@@ -62,12 +62,13 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const { deletions, renames, writes, edits } = fileTags;
   // Before the answer itself moves or copies a file there.
   await keepLaterFiles(fileTags, context);
-  // Models also move a file by a copy and a deletion, and put it in place of one that they rename.
+  // Models also move a file by a copy and a deletion, put it in place of one that they rename, or keep the old text.
   const leaving = [...deletions, ...renames.map(({ from }) => from)];
   const isLeaving = ({ from }: tags.RenameTag) => leaving.some((path) => isInside(from, path));
   const copies: Copy[] = [];
   for (const copy of fileTags.copies) {
-    const read = isLeaving(copy) && (await readCopySource(appPath, copy.from).catch(() => null));
+    const isReadNow = copy.isEditedLater || isLeaving(copy);
+    const read = isReadNow && (await readCopySource(appPath, copy.from).catch(() => null));
     copies.push({ ...copy, source: read || copy.from });
   }
   // What another file replaces has to go before that can be moved there, and is written then.

@@ -13,7 +13,10 @@ export function readFileTags(folder: string, answer: string) {
   return {
     deletions: tags.parseDeleteTags(answer).map(nameOf),
     renames: tags.parseRenameTags(answer).map(withNames),
-    copies: tags.parseCopyTags(answer).map(withNames),
+    copies: tags.parseCopyTags(answer).map((copy) => ({
+      ...withNames(copy),
+      isEditedLater: tags.isEditedAfterCopy(answer, copy),
+    })),
     writes: writes.map(withName),
     edits: edits.map(withName),
   };

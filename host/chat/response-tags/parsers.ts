@@ -121,6 +121,16 @@ const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
   });
 export const parseCopyTags = parseMoveTags("copy");
 
+/** Whether the answer edits the file only after it has copied it, as for a backup. */
+export function isEditedAfterCopy(text: string, { from }: RenameTag): boolean {
+  const tags = parseResponseTags(text).filter(
+    ({ kind, attributes }) =>
+      (kind === "copy" && readPath(attributes.from) === from) ||
+      (kind === "search-replace" && readPath(attributes.path) === from),
+  );
+  return tags.findIndex(({ kind }) => kind === "search-replace") > 0;
+}
+
 /** With a slash at their ends, both are folders, or the first is a file that goes into the second. */
 export function parseRenameTags(text: string): RenameTag[] {
   return parseMoveTags("rename")(text).map(({ from, to }) => {
