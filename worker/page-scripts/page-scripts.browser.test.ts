@@ -593,6 +593,37 @@ test("edits the instance that was clicked, and reports its text as it was typed"
   await expect.poll(() => page.evaluate("document.images[0].naturalWidth")).toBe(7);
 });
 
+function readPicture({ dataUrl }: { dataUrl?: string }) {
+  const png = Buffer.from(dataUrl?.split(",")[1] ?? "", "base64");
+  return sharp(png).raw().toBuffer({ resolveWithObject: true });
+}
+
+test("a picture has the page's colour, and shows lists and fields as the user has left them", async () => {
+  await page.evaluate(`
+    document.documentElement.style.background = "blue";
+    document.body.innerHTML = \`
+      <div style="width:100px;height:50px;overflow:auto;scrollbar-width:none;scroll-behavior:smooth">
+        <b style="display:block;height:300px"></b>
+        <b style="display:block;height:50px;background:lime"></b>
+        <b style="display:block;height:300px"></b>
+      </div>
+      <input type="checkbox" style="position:absolute;left:0;top:50px;margin:0;width:40px;height:40px;accent-color:lime">\`;
+    document.querySelector("div").scrollTo({ top: 300, behavior: "instant" });
+    document.querySelector("input").checked = true;`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { data, info } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  const pixel = (x: number, y: number) =>
+    data
+      .subarray(4 * (y * info.width + x))
+      .subarray(0, 3)
+      .join();
+  expect({ page: pixel(300, 200), list: pixel(50, 25), field: pixel(20, 55) }).toEqual({
+    page: "0,0,255",
+    list: "0,255,0",
+    field: "0,255,0",
+  });
+});
+
 test.each([
   ["the whole of a page that fits", 3000, 3000],
   ["the view of a longer page, with its fixed header in place", 9000, 400],
@@ -606,8 +637,7 @@ test.each([
   const first = await next("velkrin-studio-screenshot-response");
   expect(first).toMatchObject({ requestId: "one", success: true });
   expect(await next("velkrin-studio-screenshot-response")).toEqual({ ...first, requestId: "two" });
-  const png = Buffer.from(first.dataUrl?.split(",")[1] ?? "", "base64");
-  const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
+  const { data, info } = await readPicture(first);
   expect(info).toMatchObject({ width: 600, height });
   const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
   // Two icons, a drawing and two photos lie on the header.

@@ -7,11 +7,14 @@ const inertDocument = document.implementation.createHTMLDocument();
 /** Holds the link of an icon to another file, which the browser would load for a `href`. */
 export const fileLink = "data-file-link";
 
-/** Replaces the way in which the library is about to copy a picture. */
+/** Replaces the way in which the library is about to copy what it would copy wrongly. */
 export function prepareCopy(node: Node): void {
   if (node instanceof SVGSVGElement) copyOnceBy(node, copyDrawing);
   else if (node instanceof HTMLImageElement && node.src.startsWith("http"))
     copyOnceBy(node, copyImage);
+  else if (node instanceof HTMLInputElement) copyOnceBy(node, copyState("checked"));
+  else if (node instanceof HTMLOptionElement) copyOnceBy(node, copyState("selected"));
+  else if (node instanceof HTMLElement && isScrolled(node)) copyOnceBy(node, copyScrolled);
 }
 
 function copyOnceBy<Copied extends Element>(element: Copied, copy: (element: Copied) => Node) {
@@ -33,6 +36,43 @@ function copyImage(image: HTMLImageElement): HTMLImageElement {
       copy.setAttribute("src", embedded);
     },
   });
+}
+
+/** The picture is drawn from a text, which holds attributes alone. */
+const copyState =
+  <Name extends "checked" | "selected">(name: Name) =>
+  (element: HTMLElement & Record<Name, boolean>) => {
+    const copy = element.cloneNode() as HTMLElement;
+    copy.toggleAttribute(name, element[name]);
+    return copy;
+  };
+
+/** The root is drawn at its full length. */
+const isScrolled = (element: HTMLElement) =>
+  (element.scrollTop !== 0 || element.scrollLeft !== 0) && !element.matches("html, body, textarea");
+
+const scrolledMark = "data-scrolled";
+
+/** The library gives each copy the styles of its element, and only these stand above them. */
+const scrolledStyle = `
+  [${scrolledMark}] {
+    scroll-snap-type: both mandatory !important;
+    scroll-padding: 0 !important;
+    scroll-behavior: auto !important;
+  }
+  [${scrolledMark}=static] { position: relative !important }
+  [${scrolledMark}] * { scroll-snap-align: none !important }`;
+
+/** No script can scroll in a picture, but the browser itself goes to where the content snaps. */
+function copyScrolled(element: HTMLElement): Node {
+  const copy = element.cloneNode() as HTMLElement;
+  copy.setAttribute(scrolledMark, getComputedStyle(element).position);
+  const style = inertDocument.createElement("style");
+  style.textContent = scrolledStyle;
+  const view = inertDocument.createElement("div");
+  view.style.cssText = `position:absolute;left:${element.scrollLeft}px;top:${element.scrollTop}px;width:100%;height:100%;scroll-snap-align:start !important`;
+  copy.append(style, view);
+  return copy;
 }
 
 /**

@@ -56,8 +56,20 @@ async function draw(pictureUrl: string, { width, height }: Size): Promise<string
   await image.decode();
   const canvas = document.createElement("canvas");
   Object.assign(canvas, { width, height });
-  canvas.getContext("2d")?.drawImage(image, 0, 0, width, height);
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("Could not draw the page");
+  context.fillStyle = colorBehind();
+  context.fillRect(0, 0, width, height);
+  context.drawImage(image, 0, 0, width, height);
   return canvas.toDataURL();
+}
+
+/** The body is drawn, and its colour may be that of the element around it. */
+function colorBehind(): string {
+  const [root = "", body = ""] = [document.documentElement, document.body].map(
+    (element) => getComputedStyle(element).backgroundColor,
+  );
+  return root === "rgba(0, 0, 0, 0)" ? body : root;
 }
 
 /** Captures only what is in view. A transform would move fixed headers along with the content. */
