@@ -3,7 +3,7 @@ import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import type { NeonCreateProjectResult } from "#bridge/contracts/neon.ts";
 import { errorMessage, externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
-import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
+import { envLocalName, readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -120,6 +120,7 @@ export async function unlinkNeonProject(appId: number): Promise<string | undefin
       `The app's .env.local could not be changed, and may still hold the address of the database: ${errorMessage(error)}`,
   );
   updateApp(appId, noLink);
+  tellRunningApp({ appId, changedPaths: [envLocalName] });
   return warning;
 }
 
@@ -138,12 +139,15 @@ export async function setActiveNeonBranch(appId: number, branchId: string) {
   }
   const branchType = branchTypeOfBranch(app, branchId);
   await keepCookieSecrets(app, branchType);
-  return withRollback((rollback) =>
+  const warning = await withRollback((rollback) =>
     connect(requireApp(appId), rollback, {
       neonActiveBranchId: branchId,
       ...(branchType === "production" && { selectedDatabaseBranchType: null }),
     }),
   );
+  // A server that has read the file only at its start would go on to change the former data.
+  tellRunningApp({ appId, changedPaths: [envLocalName] });
+  return warning;
 }
 
 /** Before a switch: afterwards the old branch's secret in the file would pass for the next one's. */

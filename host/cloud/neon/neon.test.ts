@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { z } from "zod";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
@@ -10,6 +11,7 @@ import { processFullResponseActions } from "#host/chat/applier/apply-response.ts
 import { addAnswer, storedMessage } from "#host/chat/test-support/answers.ts";
 import { db, versions } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
@@ -121,6 +123,27 @@ test("an app gets a project, moves between its branches, and is left as it was",
   await expect(
     window.request(neonContracts.getProject, { appId, projectId }),
   ).resolves.toMatchObject({ projectId });
+});
+
+test("a server that read .env.local when it started leaves the database with its app", async () => {
+  const app = addRunnableApp(
+    host,
+    { "next.config.ts": "", ".env.local": "" },
+    { installCommand: "true", startCommand: "node --env-file=.env.local server.cjs $(cat port)" },
+  );
+  const { appId } = app;
+  await window.request(neonContracts.createProject, { appId, name: "shop" });
+  const { branches } = await window.request(neonContracts.getProject, { appId });
+  const { branchId } = branches.find(({ type }) => type === "production")!;
+  await app.start();
+  const database = () => z.looseObject({}).parse(JSON.parse(app.read("server.env"))).DATABASE_URL;
+  await expect.poll(database).toBe(env(app).DATABASE_URL);
+
+  await window.request(neonContracts.setActiveBranch, { appId, branchId });
+  await expect.poll(database).toContain(branchId);
+  await window.request(neonContracts.unsetAppProject, { appId });
+  await expect.poll(database).toBeUndefined();
+  await app.stop();
 });
 
 test("an app whose .env.local cannot be read is disconnected all the same", async () => {
