@@ -13,18 +13,18 @@ const started: Launch = {
 };
 
 test.each<[string, Partial<Launch>, string]>([
-  ["from its sources", {}, '"/usr/bin/node" "/srv/my \\$app/main.js" %u'],
+  ["from its sources", {}, '/usr/bin/node "/srv/my \\$app/main.js" %u'],
   [
     "in development",
     { env: { NODE_ENV: "development" } },
-    'env NODE_ENV=development "VELKRIN_STUDIO_DEV_USER_DATA_DIR=/data" "/usr/bin/node" "/srv/my \\$app/main.js" %u',
+    'env NODE_ENV=development VELKRIN_STUDIO_DEV_USER_DATA_DIR=/data /usr/bin/node "/srv/my \\$app/main.js" %u',
   ],
   [
     "as an AppImage",
     { isPackaged: true, env: { APPIMAGE: "/apps/My%20M.AppImage" } },
-    '"/apps/My%%20M.AppImage" %u',
+    'env "/apps/My%%20M.AppImage" %u',
   ],
-  ["from another AppImage's terminal", { argv: [], env: { APPIMAGE: "/x" } }, '"/usr/bin/node" %u'],
+  ["from another AppImage's terminal", { argv: [], env: { APPIMAGE: "/x" } }, "/usr/bin/node %u"],
 ])("a link starts the application as it was started: %s", (_case, launch, exec) => {
   expect(desktopEntryCommand({ ...started, ...launch }, "/data").exec).toBe(exec);
 });
@@ -63,7 +63,7 @@ test("writes the entry, removes the older one and makes it the default for each 
     "[Desktop Entry]",
     "Type=Application",
     "Name=Morvint Studio",
-    'Exec="/usr/bin/node" "/srv/my \\$app/main.js" %u',
+    'Exec=/usr/bin/node "/srv/my \\$app/main.js" %u',
     "TryExec=/usr/bin/node",
     "MimeType=x-scheme-handler/morvintstudio;x-scheme-handler/morvint;x-scheme-handler/velkrinstudio;",
     expect.stringMatching(/^Icon=\/.*\/assets\/icon\/logo\.png$/),

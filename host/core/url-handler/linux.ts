@@ -120,23 +120,26 @@ export function desktopEntryCommand(
   { isPackaged, execPath, argv, env }: Launch,
   developmentUserData?: string,
 ): { exec: string; tryExec: string } {
-  const opens = (program: string) => ({
-    exec: `${quoteDesktopExecArg(program)} %u`,
-    tryExec: program,
-  });
-  if (isPackaged) return opens(env.APPIMAGE || execPath);
-  const [, script] = argv;
-  if (!script) return opens(execPath);
-
-  const variables = ["NODE_ENV=development"];
-  if (developmentUserData)
-    variables.push(quoteDesktopExecArg(`VELKRIN_STUDIO_DEV_USER_DATA_DIR=${developmentUserData}`));
-  const prefix = env.NODE_ENV === "development" ? `env ${variables.join(" ")} ` : "";
-  const command = [execPath, resolve(script)].map(quoteDesktopExecArg).join(" ");
-  return { exec: `${prefix}${command} %u`, tryExec: execPath };
+  const program = (isPackaged && env.APPIMAGE) || execPath;
+  const script = isPackaged ? undefined : argv[1];
+  const command = script ? [program, resolve(script)] : [program];
+  const variables: string[] = [];
+  if (script && env.NODE_ENV === "development") {
+    variables.push("NODE_ENV=development");
+    if (developmentUserData)
+      variables.push(`VELKRIN_STUDIO_DEV_USER_DATA_DIR=${developmentUserData}`);
+  }
+  // GNOME looks for the first program before it reads "%%" as a percent sign.
+  const start = variables.length > 0 || program.includes("%") ? ["env"] : [];
+  const words = [...start, ...variables, ...command].map(quoteDesktopExecArg);
+  return { exec: [...words, "%u"].join(" "), tryExec: program };
 }
 
-/** A percent sign would begin a code such as %u; browsers leave "%20" in the names of folders. */
+/**
+ * A percent sign would begin a code such as %u; browsers leave "%20" in the names of folders. On small
+ * desktops, `xdg-open` takes quotes for a part of the name, so only what needs them has some.
+ */
 function quoteDesktopExecArg(argument: string): string {
+  if (/^[\w./:=@+,-]+$/.test(argument)) return argument;
   return `"${argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`;
 }
