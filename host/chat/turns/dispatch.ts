@@ -41,6 +41,15 @@ export async function waitForChatActorIdle(
   return cancelled !== null;
 }
 
+/** The prompts that wait for the running turn go on when the user says so. */
+export function pauseWaitingPrompts(chatId: number): void {
+  const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  const { queue = [], queuePaused, queueRevision = 0 } = actor?.getSnapshot() ?? {};
+  if (queue.length === 0 || queuePaused) return;
+  const mutationId = randomUUID();
+  actor?.send({ type: "PAUSE_QUEUE", mutationId, expectedQueueRevision: queueRevision });
+}
+
 /** How the chat's last turn ended; nothing once the chat is deleted. */
 export function findLastTurnCompletion(chatId: number): ChatTurnCompletion | undefined {
   const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));

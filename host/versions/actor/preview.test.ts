@@ -238,6 +238,7 @@ test("a restore to a message cancels the running turn and commits what it has wr
   model.stream("Working");
   await chat.submit("Make four");
   await chat.shows("Working");
+  await chat.submit("Make five");
   app.write({ "page.txt": "half of four", ".velkrinStudio/media/logo.png": "x" });
   const result = await preview.run({
     type: "RESTORE_TO_MESSAGE",
@@ -249,6 +250,8 @@ test("a restore to a message cancels the running turn and commits what it has wr
   expect(app.git("show", "HEAD^:page.txt")).toBe("half of four");
   expect(readFileSync(join(app.folder, ".velkrinStudio/media/logo.png"), "utf8")).toBe("x");
   expect(await textsOf(result.createdChatId!)).toEqual(["Make two", "Two"]);
+  const { queuePaused, queue } = chat.snapshot;
+  expect([queuePaused, queue.map(({ prompt }) => prompt)]).toEqual([true, ["Make five"]]);
 });
 
 test("an answer is written on the branch while another window looks at an earlier version", async () => {
