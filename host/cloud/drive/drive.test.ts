@@ -6,6 +6,8 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { googleDriveContracts as drive } from "#bridge/contracts/google-drive.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
+import { smallServer } from "#host/runner/test-support/small-server.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GoogleService, googleUserEmail } from "#testing/services/google.ts";
@@ -173,6 +175,18 @@ describe("syncing a project", () => {
     await app.sync();
     expect(await app.remote()).toEqual(app.local());
     expect(await app.sync()).toEqual({});
+  });
+
+  test("shows in the running app what has come from Drive", async () => {
+    const app = addRunnableApp(host);
+    const ref = { appId: app.appId };
+    await host.window.request(drive.enableProjectSync, ref);
+    await app.start();
+    const { folderId } = await host.window.request(drive.getProjectSyncStatus, ref);
+    google.change(folderId!, { "server.cjs": smallServer("Welcome") });
+    await host.window.request(drive.syncProjectNow, ref);
+    await expect.poll(() => app.get().catch(String)).toContain("Welcome");
+    await app.stop();
   });
 
   test("carries bytes unchanged", async () => {

@@ -7,6 +7,7 @@ import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import {
   createDriveFolder,
   deleteDriveFile,
@@ -38,6 +39,7 @@ export function syncProjectWithDrive(appId: number): Promise<DriveSyncResult> {
     if (!project.googleDriveSyncEnabled)
       throw preconditionError("Drive sync is not enabled for this project.");
     const result = await syncFolder(appId, await ensureProjectDriveFolder(project));
+    if (result.downloaded + result.deletedLocal > 0) tellRunningApp({ appId, fullSync: true });
     updateApp(appId, { googleDriveLastSyncedAt: new Date() });
     logger.info(
       `Synced project ${appId}: +${result.uploaded} -${result.downloaded} (up/down), ${result.deletedLocal} local deletes, ${result.deletedRemote} remote deletes, ${result.conflicts} conflicts`,
