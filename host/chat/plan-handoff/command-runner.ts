@@ -11,7 +11,11 @@ import { createChatForApp } from "../records/create-chat.ts";
 import { deleteChat } from "../records/delete-chat.ts";
 import { updateChatRow } from "../records/load-chat.ts";
 import { publishChatTurnInvalidations } from "../turns/turn-listeners.ts";
-import { dispatchPlanImplementationTurn, waitForChatActorIdle } from "../turns/dispatch.ts";
+import {
+  dispatchPlanImplementationTurn,
+  pauseWaitingPrompts,
+  waitForChatActorIdle,
+} from "../turns/dispatch.ts";
 import type { PlanHandoffPhase, PlanHandoffTypes } from "./transition.ts";
 
 const logger = createLogger("plan_handoff");
@@ -84,7 +88,11 @@ async function handOver(
 
   try {
     checkpoint("awaiting-stream-idle", targetChatId);
-    if (!acceptInNewChat) present();
+    if (!acceptInNewChat) {
+      present();
+      // A prompt that waits for the planning turn could write another plan, which nobody has accepted.
+      pauseWaitingPrompts(targetChatId);
+    }
     await waitForChatActorIdle(targetChatId, { cancelActive: !acceptInNewChat, signal });
 
     checkpoint("submitting");

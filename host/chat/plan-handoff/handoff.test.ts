@@ -83,6 +83,24 @@ test.each([false, true])(
   },
 );
 
+test("an accepted plan is carried out before the prompts that wait for the planning turn", async () => {
+  const { app, chat } = await openChat();
+  model.stream("Planning");
+  await chat.submit("Plan a cart", { requestedChatMode: "plan" });
+  await chat.shows("Planning");
+  await chat.submit("Plan a blue one", { requestedChatMode: "plan" });
+  const request = { sourceChatId: chat.id, appId: app.id, acceptInNewChat: false, plan };
+  await acceptPlanHandoff({ ...request, sender: host.window });
+
+  expect(await outcomeOf(chat.id)).toMatchObject({ phase: "started" });
+  expect((await chat.texts())[2]).toMatch(/^\/implement-plan=/);
+  expect(chat.snapshot).toMatchObject({
+    queuePaused: true,
+    queue: [{ prompt: "Plan a blue one" }],
+  });
+  await waitForChatActorIdle(chat.id);
+});
+
 test("a hand-off whose turn is refused leaves no new chat", async () => {
   const { app, chat } = await openChat();
   db.$client.exec(
