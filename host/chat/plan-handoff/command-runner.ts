@@ -33,6 +33,8 @@ export function planHandoffCommandRunner({
     const { handoffId } = intent;
     const name = `handoff:${handoffId}`;
     const controller = new AbortController();
+    // A prompt that waits for the planning turn would be cut off, or write another plan that nobody has accepted.
+    if (!intent.acceptInNewChat) pauseWaitingPrompts(intent.sourceChatId);
     try {
       if (type === "begin-handoff") {
         await assertPlanHandoffIntegrity(intent);
@@ -88,11 +90,7 @@ async function handOver(
 
   try {
     checkpoint("awaiting-stream-idle", targetChatId);
-    if (!acceptInNewChat) {
-      present();
-      // A prompt that waits for the planning turn could write another plan, which nobody has accepted.
-      pauseWaitingPrompts(targetChatId);
-    }
+    if (!acceptInNewChat) present();
     await waitForChatActorIdle(targetChatId, { cancelActive: !acceptInNewChat, signal });
 
     checkpoint("submitting");

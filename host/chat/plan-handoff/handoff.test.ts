@@ -85,12 +85,20 @@ test.each([false, true])(
 
 test("an accepted plan is carried out before the prompts that wait for the planning turn", async () => {
   const { app, chat } = await openChat();
-  model.stream("Planning");
-  await chat.submit("Plan a cart", { requestedChatMode: "plan" });
+  const stream = model.stream("Planning");
+  const planning = await chat.submit("Plan a cart", { requestedChatMode: "plan" });
   await chat.shows("Planning");
   await chat.submit("Plan a blue one", { requestedChatMode: "plan" });
+  const isShown = Promise.withResolvers<void>();
+  vi.mocked(defaultClock.schedule).mockImplementationOnce((callback) =>
+    isShown.promise.then(callback),
+  );
   const request = { sourceChatId: chat.id, appId: app.id, acceptInNewChat: false, plan };
   await acceptPlanHandoff({ ...request, sender: host.window });
+  await expect.poll(() => chat.snapshot.queuePaused).toBe(true);
+  stream.end();
+  await chat.completionOf(planning);
+  isShown.resolve();
 
   expect(await outcomeOf(chat.id)).toMatchObject({ phase: "started" });
   expect((await chat.texts())[2]).toMatch(/^\/implement-plan=/);
