@@ -236,7 +236,8 @@ export const missionContracts = {
     channel: "mission:read-artifact",
     input: z.object({ ...missionRef.shape, relativePath: z.string().min(1) }),
     output: z.object({
-      content: z.string(),
+      /** Null for what is no text, such as a picture or a Word document. */
+      content: textOrNull,
       ...missionArtifactSchema.pick({ name: true, extension: true, size: true, fullPath: true })
         .shape,
     }),

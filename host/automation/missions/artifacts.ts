@@ -4,6 +4,7 @@ import type { MissionArtifact } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { missionArtifactsFolder } from "#host/agent/missions/paths.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 
 const reportName = /report|certification|handover|proposal|summary|\.md$/i;
 
@@ -35,7 +36,7 @@ export async function readMissionArtifact(projectPath: string, slug: string, rel
   const bytes = await readProjectFile(folder, relativePath).catch(() => null);
   if (!bytes) throw new VelkrinStudioError("Artifact not found", ErrorKind.NotFound);
   const names = namesOf(join(folder, relativePath));
-  return { ...names, size: bytes.length, content: bytes.toString("utf8") };
+  return { ...names, size: bytes.length, content: decodeText(bytes)?.text ?? null };
 }
 
 function namesOf(fullPath: string) {

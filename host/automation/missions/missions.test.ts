@@ -92,7 +92,8 @@ test("a mission without project goes through its milestones where its workers re
   const read = (relativePath: string) =>
     host.window.request(missionContracts.readArtifact, { ...mission.ref, relativePath });
   expect(await read("qa/report.md")).toMatchObject({ content: "Fine", extension: ".md" });
-  writeFiles(done.missionDirPath, { "artifacts-old/secret": "" });
+  writeFiles(done.missionDirPath, { "artifacts-old/secret": "", "artifacts/a.docx": "PK\0\u0003" });
+  expect(await read("a.docx")).toMatchObject({ content: null });
   symlinkSync("../consensus.md", join(done.missionDirPath, "artifacts/link"));
   for (const path of ["../consensus.md", "../artifacts-old/secret", "/etc/hosts", "link", "qa"])
     await expect(read(path)).rejects.toThrow("Artifact not found");

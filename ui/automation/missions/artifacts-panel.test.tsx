@@ -33,3 +33,14 @@ test("an artifact opens in the system's editor, or shows in its folder when the 
   await click("Open in Editor");
   await expect.poll(() => host.take(systemContracts.showItemInFolder)).toEqual([fullPath]);
 });
+
+test.each([
+  ["", "(Empty file)"],
+  [null, "This file can't be shown"],
+])("an artifact with the content %j says %s", async (content, text) => {
+  const host = new TestHost();
+  host.answer(missionContracts.readArtifact, () => ({ ...file, content }));
+  const { screen } = await renderWithToasts(() => <ArtifactsPanel mission={mission} />);
+  await screen.getByRole("button", { name: "View", exact: true }).click();
+  await expect.element(screen.getByText(text)).toBeVisible();
+});

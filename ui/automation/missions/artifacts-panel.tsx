@@ -57,7 +57,7 @@ export function ArtifactsPanel({ mission }: { mission: MissionView }) {
           {...viewer.props}
           artifact={viewer.subject}
           isLoading={read.isPending}
-          content={read.data?.content ?? ""}
+          content={read.data?.content ?? null}
         />
       )}
     </DetailsSection>
@@ -105,7 +105,7 @@ function ArtifactRow({ artifact, onView }: { artifact: MissionArtifact; onView: 
 interface ArtifactViewerDialogProps extends OpenState {
   artifact: MissionArtifact;
   isLoading: boolean;
-  content: string;
+  content: string | null;
 }
 
 function ArtifactViewerDialog({
@@ -127,7 +127,7 @@ function ArtifactViewerDialog({
           <Button
             disabled={!content}
             onClick={() =>
-              copyText(content, t("automation.missions.artifactContentCopiedClipboard"))
+              copyText(content ?? "", t("automation.missions.artifactContentCopiedClipboard"))
             }
           >
             {t("automation.missions.copy")}
@@ -144,7 +144,9 @@ function ArtifactViewerDialog({
           <Status variant="busy">{t("automation.missions.loadingReportContent")}</Status>
         ) : (
           <pre className="font-mono text-code wrap-anywhere whitespace-pre-wrap select-text">
-            {content || t("automation.missions.emptyFile")}
+            {content === null
+              ? t("shared.media.fileCantShown")
+              : content || t("automation.missions.emptyFile")}
           </pre>
         )}
       </Card>
