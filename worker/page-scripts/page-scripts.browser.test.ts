@@ -624,6 +624,21 @@ test("a picture has the page's colour, and shows lists and fields as the user ha
   });
 });
 
+test("what cannot be read neither fails the picture nor fills the app's log", async () => {
+  await page.evaluate(`(async () => {
+    const image = new Image();
+    image.src = "${panelUrl}/photo.svg";
+    await image.decode();
+    const canvas = document.createElement("canvas");
+    canvas.getContext("2d").drawImage(image, 0, 0);
+    document.body.append(image, canvas, document.createElement("video"));
+  })()`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  expect(await next("velkrin-studio-screenshot-response")).toMatchObject({ success: true });
+  await page.evaluate(`console.log("Of the app")`);
+  expect(await next("console-log")).toMatchObject({ args: ["Of the app"] });
+});
+
 test.each([
   ["the whole of a page that fits", 3000, 3000],
   ["the view of a longer page, with its fixed header in place", 9000, 400],

@@ -25,16 +25,20 @@ const pageScripts = [
 const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 
 /**
- * Marks the requests of a library that loads the page's pictures, styles and fonts anew as ours, and
- * ends each that takes too long: the library would wait for ever.
+ * Marks the requests of the library that draws the page's picture as ours, and what it prints: neither
+ * is the app's. Each request that takes too long ends, or the library would wait for ever. It also fails
+ * at a canvas or video that it cannot read, so it gets to know none: our own script copies them.
  */
-const withOwnRequests = (library: string) =>
-  `((fetch) => {${library}
+const asOwn = (library: string) =>
+  `((fetch, console, HTMLCanvasElement, HTMLVideoElement) => {${library}
 })((url, init) => globalThis.fetch(url, {
   ...init,
   ...${JSON.stringify(ownRequest)},
   signal: AbortSignal.timeout(${pictureFileTimeoutMs}),
-}));`;
+}), {
+  warn: (...line) => globalThis.console.warn("[velkrinStudio-screenshot]", ...line),
+  error: (...line) => globalThis.console.error("[velkrinStudio-screenshot]", ...line),
+}, class {}, class {});`;
 
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 
@@ -47,7 +51,7 @@ export function readResources(pageScriptsFolder: string, log: (line: string) => 
     try {
       const path = locate();
       const text = readFileSync(path, "utf8").replace(sourceMapComment, "");
-      if (text) resources.set(name, name === "html-to-image.js" ? withOwnRequests(text) : text);
+      if (text) resources.set(name, name === "html-to-image.js" ? asOwn(text) : text);
       log(name === "html-to-image.js" ? `${name} loaded from: ${path}` : `${name} loaded.`);
     } catch (error) {
       log(`Failed to read ${name}: ${errorMessage(error)}`);

@@ -12,6 +12,8 @@ export function prepareCopy(node: Node): void {
   if (node instanceof SVGSVGElement) copyOnceBy(node, copyDrawing);
   else if (node instanceof HTMLImageElement && node.src.startsWith("http"))
     copyOnceBy(node, copyImage);
+  else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
+  else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
   else if (node instanceof HTMLInputElement) copyOnceBy(node, copyState("checked"));
   else if (node instanceof HTMLOptionElement) copyOnceBy(node, copyState("selected"));
   else if (node instanceof HTMLElement && isScrolled(node)) copyOnceBy(node, copyScrolled);
@@ -36,6 +38,32 @@ function copyImage(image: HTMLImageElement): HTMLImageElement {
       copy.setAttribute("src", embedded);
     },
   });
+}
+
+const emptyImage = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAIBAAA=";
+
+function copyPixels(canvas: HTMLCanvasElement): HTMLImageElement {
+  const copy = inertDocument.createElement("img");
+  copy.src = emptyImage;
+  try {
+    if (canvas.width > 0 && canvas.height > 0) copy.src = canvas.toDataURL();
+  } catch {
+    // What comes from another site may be shown, but not read.
+  }
+  return copy;
+}
+
+function copyVideo(video: HTMLVideoElement): HTMLImageElement {
+  if (video.poster && video.paused && video.played.length === 0) {
+    const poster = inertDocument.createElement("img");
+    poster.src = video.poster;
+    return poster.src.startsWith("http") ? copyImage(poster) : poster;
+  }
+  const canvas = document.createElement("canvas");
+  canvas.width = video.clientWidth;
+  canvas.height = video.clientHeight;
+  canvas.getContext("2d")?.drawImage(video, 0, 0, canvas.width, canvas.height);
+  return copyPixels(canvas);
 }
 
 /** The picture is drawn from a text, which holds attributes alone. */
