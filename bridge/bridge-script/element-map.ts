@@ -70,7 +70,7 @@ export function elementIndexOverlayScript(): (MappedElement & { isInView: boolea
     .flatMap((root) => [...root.querySelectorAll<HTMLElement>(interactive)])
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .filter(({ box }) => box.width > 0 && box.height > 0)
-    .filter(({ element }) => getComputedStyle(element).visibility !== "hidden")
+    .filter(({ element }) => element.checkVisibility({ visibilityProperty: true }))
     .map((entry) => ({ ...entry, text: labelOf(entry.element), isInView: reachesView(entry) }));
 
   return found.map(({ element, box, text, isInView }, index) => {

@@ -24,6 +24,7 @@ const startPage = `<form class="rows" action="sign-in" method="post">
   <button type="button" onclick="document.title = 'Sure ' + confirm('Are you sure?')">Ask</button>
 </form>
 <button hidden>Hidden</button><button style="visibility: hidden">Unseen</button>
+<details><button aria-label="Folded">Buy</button></details>
 <main><div style="height: 3000px"></div><p>The very end</p></main>
 <script>
   onscroll = () => (document.title = scrollY > 0 ? "Scrolled" : "Start");

@@ -175,7 +175,7 @@ describe("the agent's tool", () => {
     await run("input", { index: 1, text: "secret" });
     await evaluate("document.querySelector('input').style.display = 'none'");
     const reading = await run("read_page");
-    expect(reading).not.toMatch(/secret|Hidden|Unseen/);
+    expect(reading).not.toMatch(/secret|Hidden|Unseen|Folded/);
     // No turn runs, so the numbers go at once.
     const badges = "document.querySelectorAll('[data-morvint-overlay]').length";
     await expect.poll(() => evaluate(badges)).toBe(0);
