@@ -631,7 +631,10 @@ test("what cannot be read neither fails the picture nor fills the app's log", as
     await image.decode();
     const canvas = document.createElement("canvas");
     canvas.getContext("2d").drawImage(image, 0, 0);
-    document.body.append(image, canvas, document.createElement("video"));
+    // As the class of a library may have no name.
+    customElements.define("own-element", class extends HTMLElement {});
+    const others = ["video", "own-element"].map((name) => document.createElement(name));
+    document.body.append(image, canvas, ...others);
   })()`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   expect(await next("velkrin-studio-screenshot-response")).toMatchObject({ success: true });

@@ -27,7 +27,8 @@ const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 /**
  * Marks the requests of the library that draws the page's picture as ours, and what it prints: neither
  * is the app's. Each request that takes too long ends, or the library would wait for ever. It also fails
- * at a canvas or video that it cannot read, so it gets to know none: our own script copies them.
+ * at a canvas or video that it cannot read, so it gets to know none: our own script copies them. It also
+ * compares the names of classes, and those of an app's own elements may be empty.
  */
 const asOwn = (library: string) =>
   `((fetch, console, HTMLCanvasElement, HTMLVideoElement) => {${library}
@@ -38,7 +39,7 @@ const asOwn = (library: string) =>
 }), {
   warn: (...line) => globalThis.console.warn("[velkrinStudio-screenshot]", ...line),
   error: (...line) => globalThis.console.error("[velkrinStudio-screenshot]", ...line),
-}, class {}, class {});`;
+}, class MorvintNoCanvas {}, class MorvintNoVideo {});`;
 
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 
