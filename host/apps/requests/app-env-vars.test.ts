@@ -25,7 +25,7 @@ test("an app's variables are listed by name, revealed one by one, and changed in
   );
   expect(file()).toBe("URL=https://a.b\nNAME=Shop\n");
   expect(statSync(join(folder, ".env.local")).mode & 0o077).toBe(0);
-  expect(synced).toEqual([{ appId, changedPaths: [".env.local"] }]);
+  expect(synced).toMatchObject([{ appId, changedPaths: [".env.local"] }]);
 
   await change({ from: "URL", to: { key: "SITE", value: "My shop" } });
   expect(file()).toBe('SITE="My shop"\nNAME=Shop\n');

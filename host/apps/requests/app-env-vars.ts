@@ -52,7 +52,8 @@ export function registerAppEnvVarHandlers(tellRunningApp: TellRunningApp): void 
         }));
         await rewriteEnvLocal(folder, (text) => written.reduce(applyChange, text ?? ""));
       });
-      tellRunningApp({ appId, changedPaths: [".env.local"] });
+      const hasLostVariables = changes.some(({ from, to }) => from && from !== to?.key);
+      tellRunningApp({ appId, changedPaths: [".env.local"], hasLostVariables });
     }),
   );
 }

@@ -120,7 +120,7 @@ export async function unlinkNeonProject(appId: number): Promise<string | undefin
       `The app's .env.local could not be changed, and may still hold the address of the database: ${errorMessage(error)}`,
   );
   updateApp(appId, noLink);
-  tellRunningApp({ appId, changedPaths: [envLocalName] });
+  tellRunningApp({ appId, changedPaths: [envLocalName], hasLostVariables: true });
   return warning;
 }
 

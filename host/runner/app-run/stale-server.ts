@@ -36,9 +36,10 @@ export function restartIfStale(appId: number): void {
     const isStale = run
       ? run.mode !== "cloud" &&
         !run.isStopping &&
-        (await workInFolder(appId, "find-stale-server", (path) =>
-          runsOldCode(run, realpathSync(path)),
-        ))
+        (run.hasOldVariables ||
+          (await workInFolder(appId, "find-stale-server", (path) =>
+            runsOldCode(run, realpathSync(path)),
+          )))
       : hasFailed(appRunController.getRunState(appId));
     if (isStale) await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
   };

@@ -47,6 +47,8 @@ interface Run {
   isInstalled?: boolean;
   proxy?: PreviewProxy | undefined;
   isStopping?: boolean;
+  /** The server has variables that its app has lost since. */
+  hasOldVariables?: boolean;
   /** The recording of a test is restarting the app, and must not end with the old process. */
   recordingOwnedRestart?: boolean;
 }

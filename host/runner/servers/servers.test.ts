@@ -5,6 +5,7 @@ import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { getAppLogs } from "./app-logs.ts";
@@ -326,6 +327,18 @@ test.each([
   const edit = { appId: app.appId, filePath: "server.cjs", content: smallServer("Welcome") };
   await app.window.request(appContracts.editAppFile, edit);
   await expect.poll(() => app.get().catch(String)).toContain("Welcome");
+});
+
+test("the server of a tool is started again once its app has lost a variable", async () => {
+  const tool = "node_modules/tool/server.cjs";
+  const files = { [tool]: smallServer("Hello"), ".env.local": "KEY=1\n" };
+  const startCommand = `node ${tool} $(cat port)`;
+  const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+  await app.start();
+  const first = app.pid();
+  const change = { appId: app.appId, changes: [{ from: "KEY" }] };
+  await app.window.request(miscContracts.changeAppEnvVars, change);
+  await expect.poll(app.pid).not.toBe(first);
 });
 
 test("an app that an edit has broken runs again once that is mended", async () => {
