@@ -643,10 +643,18 @@ test("what cannot be read neither fails the picture nor fills the app's log", as
 });
 
 test.each([
-  ["the whole of a page that fits", 3000, 3000],
-  ["the view of a longer page, with its fixed header in place", 9000, 400],
-])("captures %s, once for all requests, despite a broken image", async (_, length, height) => {
-  await page.evaluate(`document.body.style.height = "${length}px"; scrollTo(0, 900)`);
+  ["the whole of a page that fits", 3000, { height: 3000, markedAt: 1000 }],
+  [
+    "the view of a longer page, with its fixed header in place",
+    9000,
+    { height: 400, markedAt: 100 },
+  ],
+])("captures %s, once for all requests, despite a broken image", async (_, length, expected) => {
+  const mark = `<b style="position:absolute;left:0;top:1000px;width:9px;height:9px;background:blue"></b>`;
+  await page.evaluate(`
+    document.body.style.height = "${length}px";
+    document.body.insertAdjacentHTML("beforeend", '${mark}');
+    scrollTo(0, 900)`);
   const type = "velkrin-studio-take-screenshot";
   // A later picture takes its images from the files of the first one.
   await post({ type, requestId: "earlier" });
@@ -656,8 +664,9 @@ test.each([
   expect(first).toMatchObject({ requestId: "one", success: true });
   expect(await next("velkrin-studio-screenshot-response")).toEqual({ ...first, requestId: "two" });
   const { data, info } = await readPicture(first);
-  expect(info).toMatchObject({ width: 600, height });
+  expect(info).toMatchObject({ width: 600, height: expected.height });
   const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
+  expect(pixel(600 * (expected.markedAt + 4) + 4)).toEqual([0, 0, 255, 255]);
   // Two icons, a drawing and two photos lie on the header.
   expect([5, 40, 70, 93, 100, 113].map(pixel)).toEqual([
     [0, 255, 0, 255],

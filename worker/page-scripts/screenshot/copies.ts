@@ -16,7 +16,14 @@ export function prepareCopy(node: Node): void {
   else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
   else if (node instanceof HTMLInputElement) copyOnceBy(node, copyState("checked"));
   else if (node instanceof HTMLOptionElement) copyOnceBy(node, copyState("selected"));
-  else if (node instanceof HTMLElement && isScrolled(node)) copyOnceBy(node, copyScrolled);
+  else if (node instanceof HTMLElement && isScrolled(node))
+    copyOnceBy(node, (element) => copyScrolled(element));
+}
+
+/** Has the page itself drawn as far as the user has scrolled. What is sticky or fixed stays in its place. */
+export function prepareView(): void {
+  const { body, scrollingElement } = document;
+  copyOnceBy(body, () => copyScrolled(body, scrollingElement ?? body));
 }
 
 function copyOnceBy<Copied extends Element>(element: Copied, copy: (element: Copied) => Node) {
@@ -75,7 +82,7 @@ const copyState =
     return copy;
   };
 
-/** The root is drawn at its full length. */
+/** The body is drawn at its full length, unless `prepareView` was called. */
 const isScrolled = (element: HTMLElement) =>
   (element.scrollTop !== 0 || element.scrollLeft !== 0) && !element.matches("html, body, textarea");
 
@@ -89,16 +96,17 @@ const scrolledStyle = `
     scroll-behavior: auto !important;
   }
   [${scrolledMark}=static] { position: relative !important }
+  body[${scrolledMark}] { overflow: hidden !important }
   [${scrolledMark}] * { scroll-snap-align: none !important }`;
 
 /** No script can scroll in a picture, but the browser itself goes to where the content snaps. */
-function copyScrolled(element: HTMLElement): Node {
+function copyScrolled(element: HTMLElement, { scrollLeft, scrollTop }: Element = element): Node {
   const copy = element.cloneNode() as HTMLElement;
   copy.setAttribute(scrolledMark, getComputedStyle(element).position);
   const style = inertDocument.createElement("style");
   style.textContent = scrolledStyle;
   const view = inertDocument.createElement("div");
-  view.style.cssText = `position:absolute;left:${element.scrollLeft}px;top:${element.scrollTop}px;width:100%;height:100%;scroll-snap-align:start !important`;
+  view.style.cssText = `position:absolute;left:${scrollLeft}px;top:${scrollTop}px;width:100%;height:100%;scroll-snap-align:start !important`;
   copy.append(style, view);
   return copy;
 }

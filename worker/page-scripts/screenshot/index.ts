@@ -1,7 +1,7 @@
 // Renders the page into a PNG image when the panel asks for one.
 import { messageOf, overlayClass } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import { prepareCopy } from "./copies.ts";
+import { prepareCopy, prepareView } from "./copies.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 
@@ -72,7 +72,7 @@ function colorBehind(): string {
   return root === "rgba(0, 0, 0, 0)" ? body : root;
 }
 
-/** Captures only what is in view. A transform would move fixed headers along with the content. */
+/** Captures only what is in view. */
 function planViewCapture(page: Size) {
   const root = document.documentElement;
   const view = {
@@ -83,13 +83,11 @@ function planViewCapture(page: Size) {
   console.warn(
     `[velkrinStudio-screenshot] Full page ${page.width}x${page.height} exceeds the screenshot memory budget; capturing viewport ${width}x${height} instead.`,
   );
+  prepareView();
   const style = {
-    position: "relative",
-    left: `${-Math.max(0, scrollX)}px`,
-    top: `${-Math.max(0, scrollY)}px`,
     zoom: String(Math.min(width / view.width, height / view.height)),
-    width: `${page.width}px`,
-    height: `${page.height}px`,
+    width: `${view.width}px`,
+    height: `${view.height}px`,
   };
   return { width, height, style };
 }
