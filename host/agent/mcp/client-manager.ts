@@ -84,9 +84,13 @@ class McpClientManager implements McpClients {
     try {
       return await work(await connection.client);
     } catch (error) {
-      const { ProtocolError } = await import("@modelcontextprotocol/client");
-      // A server that refuses one request still works, and may be serving others.
-      const isHealthy = connection.isReady && (signal?.aborted || error instanceof ProtocolError);
+      const { ProtocolError, SdkError, SdkErrorCode } =
+        await import("@modelcontextprotocol/client");
+      const hasAnswered =
+        error instanceof ProtocolError ||
+        (error instanceof SdkError && error.code === SdkErrorCode.InvalidResult);
+      // A server that refuses one request, or answers it wrongly, still works, and may be serving others.
+      const isHealthy = connection.isReady && (signal?.aborted || hasAnswered);
       if (!isHealthy) this.#disposeIfCurrent(serverId, connection);
       throw error;
     } finally {

@@ -123,6 +123,22 @@ test("what a program says before it exits is reported without its secrets", asyn
   expect((await probe(id)).error).toBe("The server exited (1).\nNo access to ••••••••");
 });
 
+test("a program goes on after an answer that is not valid", async () => {
+  const answers = `const results = {
+      initialize: { protocolVersion: "2025-06-18", capabilities: { tools: {} }, serverInfo: { name: "a", version: "1" } },
+      "tools/list": { tools: [{ name: "draw", inputSchema: { type: "object" } }] },
+      "tools/call": { content: [{ type: "drawing" }] },
+    };
+    readline.createInterface({ input: process.stdin }).on("line", (line) => {
+      const { id, method } = JSON.parse(line);
+      if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result: results[method] }));
+    });`;
+  const server = await addWithChild("invalid", answers);
+  await expect(call(server.id, "draw")).rejects.toThrow("Invalid result for tools/call");
+  expect(await probe(server.id)).toMatchObject({ status: "ok" });
+  expect(server.pids()).toHaveLength(2);
+});
+
 test("a program that hangs does not hold up the listing, and a change ends its start", async () => {
   const server = await addWithChild("hang", "");
   const waiting = probe(server.id);
