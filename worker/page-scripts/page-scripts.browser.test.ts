@@ -1,6 +1,7 @@
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
+import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -94,6 +95,10 @@ const offlineApp = `<!doctype html><html><head></head><body><script>
   navigator.serviceWorker.register("/offline.js");
 </script></body></html>`;
 
+const monospaceFont = createRequire(import.meta.url).resolve(
+  "@fontsource-variable/geist-mono/files/geist-mono-latin-wght-normal.woff2",
+);
+
 const folder = mkdtempSync(join(tmpdir(), "page-scripts-"));
 const servers: Server[] = [];
 let browser: Browser;
@@ -117,6 +122,12 @@ const serveHtml = (html: () => string) =>
     else if (url === "/menu.js") response.end(menuScript);
     else if (url === "/built.js.map") response.end(builtMap);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
+    else if (url === "/theme.css")
+      response
+        .writeHead(200, { "content-type": "text/css", "access-control-allow-origin": "*" })
+        .end("@font-face { font-family: Wide; src: url(wide.woff2) } b { background: red }");
+    else if (url === "/wide.woff2")
+      response.setHeader("access-control-allow-origin", "*").end(readFileSync(monospaceFont));
     // Like a development server, it notices a new file after a moment.
     else if (url.startsWith("/photo.svg") || (url === "/new.svg" && ++newImageRequests > 2))
       response
@@ -593,9 +604,14 @@ test("edits the instance that was clicked, and reports its text as it was typed"
   await expect.poll(() => page.evaluate("document.images[0].naturalWidth")).toBe(7);
 });
 
-function readPicture({ dataUrl }: { dataUrl?: string }) {
+async function readPicture({ dataUrl }: { dataUrl?: string }) {
   const png = Buffer.from(dataUrl?.split(",")[1] ?? "", "base64");
-  return sharp(png).raw().toBuffer({ resolveWithObject: true });
+  const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
+  const pixel = (x: number, y: number) => {
+    const start = 4 * (y * info.width + x);
+    return data.subarray(start, start + 3).join();
+  };
+  return { info, pixel };
 }
 
 test("a picture has the page's colour, and shows lists and fields as the user has left them", async () => {
@@ -611,17 +627,35 @@ test("a picture has the page's colour, and shows lists and fields as the user ha
     document.querySelector("div").scrollTo({ top: 300, behavior: "instant" });
     document.querySelector("input").checked = true;`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
-  const { data, info } = await readPicture(await next("velkrin-studio-screenshot-response"));
-  const pixel = (x: number, y: number) =>
-    data
-      .subarray(4 * (y * info.width + x))
-      .subarray(0, 3)
-      .join();
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
   expect({ page: pixel(300, 200), list: pixel(50, 25), field: pixel(20, 55) }).toEqual({
     page: "0,0,255",
     list: "0,255,0",
     field: "0,255,0",
   });
+});
+
+test("a picture has the fonts of another site and the chosen images, and leaves the page as it is", async () => {
+  const width = await page.evaluate(`(async () => {
+    document.head.innerHTML = \`
+      <link rel="stylesheet" href="${panelUrl}/theme.css">
+      <style>b { background: lime; font: 40px Wide, serif }</style>\`;
+    document.body.innerHTML = \`
+      <b>iiiiiiiiii</b>
+      <picture style="position:absolute;left:0;top:100px">
+        <source srcset="/photo.svg?blue"><img src="/broken.png" width="20" height="20">
+      </picture>\`;
+    await new Promise((resolve) => (document.querySelector("link").onload = resolve));
+    await document.fonts.load("40px Wide");
+    return document.querySelector("b").getBoundingClientRect().width;
+  })()`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  expect(pixel(Math.floor(Number(width)) - 4, 3)).toBe("0,255,0");
+  expect(pixel(10, 110)).toBe("0,0,255");
+  expect(await page.evaluate(`getComputedStyle(document.querySelector("b")).backgroundColor`)).toBe(
+    "rgb(0, 255, 0)",
+  );
 });
 
 test("what cannot be read neither fails the picture nor fills the app's log", async () => {
@@ -663,17 +697,16 @@ test.each([
   const first = await next("velkrin-studio-screenshot-response");
   expect(first).toMatchObject({ requestId: "one", success: true });
   expect(await next("velkrin-studio-screenshot-response")).toEqual({ ...first, requestId: "two" });
-  const { data, info } = await readPicture(first);
+  const { info, pixel } = await readPicture(first);
   expect(info).toMatchObject({ width: 600, height: expected.height });
-  const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
-  expect(pixel(600 * (expected.markedAt + 4) + 4)).toEqual([0, 0, 255, 255]);
+  expect(pixel(4, expected.markedAt + 4)).toBe("0,0,255");
   // Two icons, a drawing and two photos lie on the header.
-  expect([5, 40, 70, 93, 100, 113].map(pixel)).toEqual([
-    [0, 255, 0, 255],
-    [0, 0, 255, 255],
-    [0, 255, 0, 255],
-    [0, 255, 0, 255],
-    [255, 0, 0, 255],
-    [0, 0, 255, 255],
+  expect([5, 40, 70, 93, 100, 113].map((x) => pixel(x, 0))).toEqual([
+    "0,255,0",
+    "0,0,255",
+    "0,255,0",
+    "0,255,0",
+    "255,0,0",
+    "0,0,255",
   ]);
 });

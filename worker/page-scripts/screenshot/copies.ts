@@ -10,7 +10,7 @@ export const fileLink = "data-file-link";
 /** Replaces the way in which the library is about to copy what it would copy wrongly. */
 export function prepareCopy(node: Node): void {
   if (node instanceof SVGSVGElement) copyOnceBy(node, copyDrawing);
-  else if (node instanceof HTMLImageElement && node.src.startsWith("http"))
+  else if (node instanceof HTMLImageElement && addressOf(node).startsWith("http"))
     copyOnceBy(node, copyImage);
   else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
   else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
@@ -33,9 +33,12 @@ function copyOnceBy<Copied extends Element>(element: Copied, copy: (element: Cop
   };
 }
 
+/** What the browser has chosen from several pictures. */
+const addressOf = ({ currentSrc, src }: HTMLImageElement) => currentSrc || src;
+
 /** The library asks it for its address, fetches that, and sets the picture itself in its place. */
 function copyImage(image: HTMLImageElement): HTMLImageElement {
-  const { src } = image;
+  const src = addressOf(image);
   const copy = inertDocument.importNode(image);
   copy.removeAttribute("src");
   copy.removeAttribute("srcset");

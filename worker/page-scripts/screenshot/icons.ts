@@ -1,5 +1,5 @@
-import { ownRequest, pictureFileTimeoutMs } from "#bridge/shared/preview-page/own-request.ts";
 import { fileLink } from "./copies.ts";
+import { loadFile } from "./load-file.ts";
 
 const svgNamespace = "http://www.w3.org/2000/svg";
 
@@ -21,7 +21,7 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
     if (!icon?.hash) return;
     const id = decodeURIComponent(icon.hash.slice(1));
     icon.hash = "";
-    const file = files.get(icon.href) ?? loadFile(icon.href);
+    const file = files.get(icon.href) ?? loadIcons(icon.href);
     files.set(icon.href, file);
     const definition = (await file).getElementById(id);
     if (!definition) return;
@@ -36,8 +36,7 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
   return pictureUrl.slice(0, start) + encodeURIComponent(changed);
 }
 
-async function loadFile(url: string): Promise<Document> {
-  const signal = AbortSignal.timeout(pictureFileTimeoutMs);
-  const text = await (await fetch(url, { ...ownRequest, signal })).text();
+async function loadIcons(url: string): Promise<Document> {
+  const text = await (await loadFile(url)).text();
   return new DOMParser().parseFromString(text, "image/svg+xml");
 }

@@ -2,14 +2,18 @@
 import { messageOf, overlayClass } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { prepareCopy, prepareView } from "./copies.ts";
+import { embedFonts } from "./fonts.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 
 /** The proxy injects the library first, if it could read it. */
 declare const htmlToImage: typeof import("html-to-image") | undefined;
 
-/** Our own overlays, and the bundlers' error messages, whose copies throw another error. */
-const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal`;
+/**
+ * Our own overlays, the bundlers' error messages, whose copies throw another error, and the pictures of
+ * which the browser has chosen one.
+ */
+const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal, picture > source`;
 
 /** Requests that arrive during a capture share it, so there is never more than one canvas. */
 let capture: Promise<string> | null = null;
@@ -44,6 +48,7 @@ async function captureScreenshot(): Promise<string> {
     },
     // The library keeps what it has loaded, by addresses that would else end at the question mark.
     includeQueryParams: true,
+    fontEmbedCSS: await embedFonts(),
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
