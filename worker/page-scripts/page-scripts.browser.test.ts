@@ -637,10 +637,17 @@ test("a picture has the page's colour, and shows lists and fields as the user ha
 
 test("a picture has the fonts of another site and the chosen images, and leaves the page as it is", async () => {
   const width = await page.evaluate(`(async () => {
+    const { cloneNode } = Node.prototype;
+    window.copies = [];
+    Node.prototype.cloneNode = function (deep) {
+      copies.push(cloneNode.call(this, deep));
+      return copies.at(-1);
+    };
     document.head.innerHTML = \`
       <link rel="stylesheet" href="${panelUrl}/theme.css">
       <style>b { background: lime; font: 40px Wide, serif }</style>\`;
     document.body.innerHTML = \`
+      <audio src="/music" autoplay></audio>
       <b>iiiiiiiiii</b>
       <picture style="position:absolute;left:0;top:100px">
         <source srcset="/photo.svg?blue"><img src="/broken.png" width="20" height="20">
@@ -656,6 +663,7 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
   expect(await page.evaluate(`getComputedStyle(document.querySelector("b")).backgroundColor`)).toBe(
     "rgb(0, 255, 0)",
   );
+  expect(await page.evaluate("copies.filter(({ autoplay }) => autoplay).length")).toBe(0);
 });
 
 test("what cannot be read neither fails the picture nor fills the app's log", async () => {

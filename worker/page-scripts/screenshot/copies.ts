@@ -14,6 +14,7 @@ export function prepareCopy(node: Node): void {
     copyOnceBy(node, copyImage);
   else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
   else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
+  else if (node instanceof HTMLAudioElement) copyOnceBy(node, copyAudio);
   else if (node instanceof HTMLInputElement) copyOnceBy(node, copyState("checked"));
   else if (node instanceof HTMLOptionElement) copyOnceBy(node, copyState("selected"));
   else if (node instanceof HTMLElement && isScrolled(node))
@@ -74,6 +75,14 @@ function copyVideo(video: HTMLVideoElement): HTMLImageElement {
   canvas.height = video.clientHeight;
   canvas.getContext("2d")?.drawImage(video, 0, 0, canvas.width, canvas.height);
   return copyPixels(canvas);
+}
+
+/** A copy of music that plays by itself would play, too, and nobody could stop it. */
+function copyAudio(audio: HTMLAudioElement): HTMLAudioElement {
+  const copy = inertDocument.importNode(audio);
+  copy.removeAttribute("src");
+  copy.removeAttribute("autoplay");
+  return copy;
 }
 
 /** The picture is drawn from a text, which holds attributes alone. */

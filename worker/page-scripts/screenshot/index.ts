@@ -10,10 +10,10 @@ import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 declare const htmlToImage: typeof import("html-to-image") | undefined;
 
 /**
- * Our own overlays, the bundlers' error messages, whose copies throw another error, and the pictures of
+ * Our own overlays, the bundlers' error messages, whose copies throw another error, and the files of
  * which the browser has chosen one.
  */
-const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal, picture > source`;
+const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal, source`;
 
 /** Requests that arrive during a capture share it, so there is never more than one canvas. */
 let capture: Promise<string> | null = null;
