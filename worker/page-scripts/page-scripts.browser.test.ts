@@ -648,6 +648,7 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
       <style>b { background: lime; font: 40px Wide, serif }</style>\`;
     document.body.innerHTML = \`
       <audio src="/music" autoplay></audio>
+      <iframe src="${panelUrl}/theme.css" style="display:block;width:9px;height:200px;border:0"></iframe>
       <b>iiiiiiiiii</b>
       <picture style="position:absolute;left:0;top:100px">
         <source srcset="/photo.svg?blue"><img src="/broken.png" width="20" height="20">
@@ -658,7 +659,7 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
   })()`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
-  expect(pixel(Math.floor(Number(width)) - 4, 3)).toBe("0,255,0");
+  expect(pixel(Math.floor(Number(width)) - 4, 203)).toBe("0,255,0");
   expect(pixel(10, 110)).toBe("0,0,255");
   expect(await page.evaluate(`getComputedStyle(document.querySelector("b")).backgroundColor`)).toBe(
     "rgb(0, 255, 0)",
@@ -676,7 +677,10 @@ test("what cannot be read neither fails the picture nor fills the app's log", as
     // As the class of a library may have no name.
     customElements.define("own-element", class extends HTMLElement {});
     const others = ["video", "own-element"].map((name) => document.createElement(name));
-    document.body.append(image, canvas, ...others);
+    const texts = document.createElement("p");
+    texts.innerHTML = "<i @click='open' x-on:click='open'></i>";
+    texts.append("Cut \\ud83d and \\u0001");
+    document.body.append(image, canvas, texts, ...others);
   })()`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   expect(await next("velkrin-studio-screenshot-response")).toMatchObject({ success: true });

@@ -25,13 +25,27 @@ const pageScripts = [
 const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 
 /**
+ * Writes a copy of the page as XML, which knows neither an attribute such as "@click" nor each character
+ * that a page may show. One of them would fail the whole picture.
+ */
+const tidySerializer = String.raw`class {
+  serializeToString(tree) {
+    for (const element of tree.querySelectorAll("*"))
+      for (const { name, namespaceURI } of [...element.attributes])
+        if (!namespaceURI && !/^[a-z_][\w.-]*$/i.test(name)) element.removeAttribute(name);
+    const text = new globalThis.XMLSerializer().serializeToString(tree);
+    return text.replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "").toWellFormed();
+  }
+}`;
+
+/**
  * Marks the requests of the library that draws the page's picture as ours, and what it prints: neither
  * is the app's. Each request that takes too long ends, or the library would wait for ever. It also fails
  * at a canvas or video that it cannot read, so it gets to know none: our own script copies them. It also
  * compares the names of classes, and those of an app's own elements may be empty.
  */
 const asOwn = (library: string) =>
-  `((fetch, console, HTMLCanvasElement, HTMLVideoElement) => {${library}
+  `((fetch, console, XMLSerializer, HTMLCanvasElement, HTMLVideoElement) => {${library}
 })((url, init) => globalThis.fetch(url, {
   ...init,
   ...${JSON.stringify(ownRequest)},
@@ -39,7 +53,7 @@ const asOwn = (library: string) =>
 }), {
   warn: (...line) => globalThis.console.warn("[velkrinStudio-screenshot]", ...line),
   error: (...line) => globalThis.console.error("[velkrinStudio-screenshot]", ...line),
-}, class MorvintNoCanvas {}, class MorvintNoVideo {});`;
+}, ${tidySerializer}, class MorvintNoCanvas {}, class MorvintNoVideo {});`;
 
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 

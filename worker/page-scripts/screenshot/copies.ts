@@ -14,6 +14,7 @@ export function prepareCopy(node: Node): void {
     copyOnceBy(node, copyImage);
   else if (node instanceof HTMLCanvasElement) copyOnceBy(node, copyPixels);
   else if (node instanceof HTMLVideoElement) copyOnceBy(node, copyVideo);
+  else if (node instanceof HTMLElement && isClosed(node)) copyOnceBy(node, createPlaceholder);
   else if (node instanceof HTMLAudioElement) copyOnceBy(node, copyAudio);
   else if (node instanceof HTMLInputElement) copyOnceBy(node, copyState("checked"));
   else if (node instanceof HTMLOptionElement) copyOnceBy(node, copyState("selected"));
@@ -53,9 +54,20 @@ function copyImage(image: HTMLImageElement): HTMLImageElement {
 
 const emptyImage = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAIBAAA=";
 
+function createPlaceholder(): HTMLImageElement {
+  const image = inertDocument.createElement("img");
+  image.src = emptyImage;
+  return image;
+}
+
+/** Such as a map of another site. Without anything in its place, what follows it would move up. */
+const isClosed = (element: HTMLElement) =>
+  element instanceof HTMLIFrameElement
+    ? !element.contentDocument
+    : element.matches("object, embed");
+
 function copyPixels(canvas: HTMLCanvasElement): HTMLImageElement {
-  const copy = inertDocument.createElement("img");
-  copy.src = emptyImage;
+  const copy = createPlaceholder();
   try {
     if (canvas.width > 0 && canvas.height > 0) copy.src = canvas.toDataURL();
   } catch {
