@@ -667,6 +667,25 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
   expect(await page.evaluate("copies.filter(({ autoplay }) => autoplay).length")).toBe(0);
 });
 
+test("of a large page the picture copies what it shows, and leaves room for the rest", async () => {
+  await page.evaluate(`
+    document.body.innerHTML = '<main style="height:60px;overflow:auto;display:flex;flex-direction:column"></main>';
+    const list = document.querySelector("main");
+    list.innerHTML = '<p style="margin:0;line-height:20px"><i>Row</i></p>'.repeat(2000);
+    list.children[1500].style.background = "lime";
+    list.scrollTop = 1500 * 20;
+    const { cloneNode } = Node.prototype;
+    window.copiedRows = 0;
+    Node.prototype.cloneNode = function (deep) {
+      if (this.localName === "i") copiedRows++;
+      return cloneNode.call(this, deep);
+    };`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  expect([pixel(300, 10), pixel(300, 25)]).toEqual(["0,255,0", "0,0,0"]);
+  expect(await page.evaluate("copiedRows")).toBeLessThan(10);
+});
+
 test("what cannot be read neither fails the picture nor fills the app's log", async () => {
   await page.evaluate(`(async () => {
     const image = new Image();

@@ -2,7 +2,7 @@
 const paints = ["fill", "fill-opacity", "stroke", "stroke-width", "opacity", "color", "stop-color"];
 
 /** Loads nothing. A copy made in the page would request its files again, as if the app did. */
-const inertDocument = document.implementation.createHTMLDocument();
+export const inertDocument = document.implementation.createHTMLDocument();
 
 /** Holds the link of an icon to another file, which the browser would load for a `href`. */
 export const fileLink = "data-file-link";
@@ -28,7 +28,10 @@ export function prepareView(): void {
   copyOnceBy(body, () => copyScrolled(body, scrollingElement ?? body));
 }
 
-function copyOnceBy<Copied extends Element>(element: Copied, copy: (element: Copied) => Node) {
+export function copyOnceBy<Copied extends Element>(
+  element: Copied,
+  copy: (element: Copied) => Node,
+) {
   element.cloneNode = () => {
     Reflect.deleteProperty(element, "cloneNode");
     return copy(element);

@@ -1,19 +1,14 @@
 // Renders the page into a PNG image when the panel asks for one.
-import { messageOf, overlayClass } from "../dom.ts";
+import { messageOf } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import { prepareCopy, prepareView } from "./copies.ts";
+import { prepareView } from "./copies.ts";
 import { embedFonts } from "./fonts.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
+import { createNodeFilter } from "./sight.ts";
 
 /** The proxy injects the library first, if it could read it. */
 declare const htmlToImage: typeof import("html-to-image") | undefined;
-
-/**
- * Our own overlays, the bundlers' error messages, whose copies throw another error, and the files of
- * which the browser has chosen one.
- */
-const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal, source`;
 
 /** Requests that arrive during a capture share it, so there is never more than one canvas. */
 let capture: Promise<string> | null = null;
@@ -39,13 +34,13 @@ async function handleScreenshotRequest(requestId: string): Promise<void> {
 async function captureScreenshot(): Promise<string> {
   if (typeof htmlToImage === "undefined") throw new Error("html-to-image library not found");
   const page = getFullPageDimensions();
-  const plan = fitsBudget(page) ? page : planViewCapture(page);
+  const isWhole = fitsBudget(page);
+  const plan = isWhole ? page : planViewCapture(page);
   const picture = await htmlToImage.toSvg(document.body, {
     ...plan,
-    filter(node: Node) {
-      prepareCopy(node);
-      return !(node instanceof Element && node.matches(leftOut));
-    },
+    filter: createNodeFilter(
+      isWhole ? new DOMRect(-scrollX, -scrollY, page.width, page.height) : getView(),
+    ),
     // The library keeps what it has loaded, by addresses that would else end at the question mark.
     includeQueryParams: true,
     fontEmbedCSS: await embedFonts(),
@@ -77,13 +72,14 @@ function colorBehind(): string {
   return root === "rgba(0, 0, 0, 0)" ? body : root;
 }
 
+function getView(): DOMRect {
+  const { clientWidth, clientHeight } = document.documentElement;
+  return new DOMRect(0, 0, largest(clientWidth, innerWidth), largest(clientHeight, innerHeight));
+}
+
 /** Captures only what is in view. */
 function planViewCapture(page: Size) {
-  const root = document.documentElement;
-  const view = {
-    width: largest(root.clientWidth, innerWidth),
-    height: largest(root.clientHeight, innerHeight),
-  };
+  const view = getView();
   const { width, height } = fitScreenshotToBudget(view);
   console.warn(
     `[velkrinStudio-screenshot] Full page ${page.width}x${page.height} exceeds the screenshot memory budget; capturing viewport ${width}x${height} instead.`,

@@ -1,0 +1,94 @@
+import { overlayClass } from "../dom.ts";
+import { copyOnceBy, inertDocument, prepareCopy } from "./copies.ts";
+
+/**
+ * Our own overlays, the bundlers' error messages, whose copies throw another error, and the files of
+ * which the browser has chosen one.
+ */
+const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal, source`;
+
+/** The page does nothing else while it is copied, and each element takes a millisecond. */
+const manyElements = 1_000;
+
+/** What decides about the place of an element and of those around it, beside its size. */
+const layout = [
+  "display",
+  "position",
+  "float",
+  "clear",
+  "inset",
+  "margin",
+  "order",
+  "align-self",
+  "justify-self",
+  "grid-area",
+  "vertical-align",
+];
+
+interface Area {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/**
+ * Is called with each node of the page, from the outside in. Prepares its copy, and returns false for what
+ * the picture can do without: of a large page all in an element that does not reach the picture, and only
+ * keeps its room.
+ */
+export function createNodeFilter(picture: Area): (node: Node) => boolean {
+  const isLarge = document.getElementsByTagName("*").length > manyElements;
+  const emptied = new WeakSet<Element>();
+  /** Where the content of an element can be seen. */
+  const areas = new WeakMap<Element, Area>();
+
+  const isSeen = (element: HTMLElement) => {
+    const { position, display, overflow } = getComputedStyle(element);
+    // What is positioned may stand outside of its parents.
+    const isFree = position === "absolute" || position === "fixed";
+    const parent = isFree ? null : element.parentElement;
+    const area = (parent && areas.get(parent)) ?? picture;
+    const box = element.getBoundingClientRect();
+    areas.set(element, overflow === "visible" ? area : overlap(area, box));
+    if (box.width === 0 || box.height === 0 || /^(inline|contents)$/.test(display)) return true;
+    return (
+      box.left < area.right &&
+      box.top < area.bottom &&
+      Math.max(box.right, box.left + element.scrollWidth) > area.left &&
+      Math.max(box.bottom, box.top + element.scrollHeight) > area.top
+    );
+  };
+
+  return (node) => {
+    if (node.parentElement && emptied.has(node.parentElement)) return false;
+    if (node instanceof Element && node.matches(leftOut)) return false;
+    if (isLarge && node instanceof HTMLElement && !isSeen(node) && !holdsFixed(node)) {
+      emptied.add(node);
+      copyOnceBy(node, copyRoom);
+    } else prepareCopy(node);
+    return true;
+  };
+}
+
+const holdsFixed = (element: HTMLElement) =>
+  Array.from(element.querySelectorAll("*")).some(
+    (inner) => getComputedStyle(inner).position === "fixed",
+  );
+
+const overlap = (one: Area, other: Area): Area => ({
+  left: Math.max(one.left, other.left),
+  top: Math.max(one.top, other.top),
+  right: Math.min(one.right, other.right),
+  bottom: Math.min(one.bottom, other.bottom),
+});
+
+function copyRoom(element: HTMLElement): HTMLElement {
+  const copy = inertDocument.createElement(element.localName);
+  const style = getComputedStyle(element);
+  const lines = layout.map((name) => `${name}:${style.getPropertyValue(name)}`);
+  const size = `width:${element.offsetWidth}px;height:${element.offsetHeight}px`;
+  copy.style.cssText = `${lines.join(";")};flex:none;box-sizing:border-box;${size}`;
+  // The library gives all styles to each copy that has some.
+  return Object.defineProperty(copy, "style", { value: undefined });
+}
