@@ -17,7 +17,7 @@ import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
 import { assertHoldsNoMission, hasMissions } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
-import { findOmission } from "./omitted-code.ts";
+import { findObjection } from "./omitted-code.ts";
 import { writeModelText } from "./write-text.ts";
 
 const writesAtOnce = 32;
@@ -289,7 +289,7 @@ async function writeFiles(
     async ({ relativePath: path, content: written }) =>
       (shownTexts[path] === "changed" ? "The model had not seen the file's text." : undefined) ??
       describeHiddenValues(path, written) ??
-      (await findOmission(appPath, { path, written }))?.problem,
+      (await findObjection(appPath, { path, written }))?.problem,
   );
   const files = last.filter(({ relativePath }, index) => {
     const problem = problems[index];

@@ -16,7 +16,7 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
-import { describeGap, describeLostLines, findOmission } from "./omitted-code.ts";
+import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
 export interface ChangeIssue {
@@ -62,7 +62,7 @@ export class DryRun {
       const issue =
         file &&
         ((await this.#findUnseen(appPath, realPath)) ??
-          (await findOmission(appPath, written)) ??
+          (await findObjection(appPath, written)) ??
           (present === ""
             ? this.#findNamesake(realPath, leaving)
             : this.#findLostLines(realPath, present, content)));

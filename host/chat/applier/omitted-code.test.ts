@@ -155,3 +155,12 @@ test.each([
   expect(describeMissingRows(path, before, text(written)) !== undefined).toBe(isNoted);
   expect(describeMissingRows(path, before, before.replace(`${row}\n`, ""))).toBeUndefined();
 });
+
+test("pages to which the app no longer leads are named", () => {
+  const app = (...paths: string[]) =>
+    paths.map((path) => `<Route path="${path}" element={<Page />} />\n`).join("");
+  const describe = (after: string) =>
+    describeMissingRows("src/App.tsx", app("/", "/harvest", "/costs", "*"), after);
+  expect(describe(app("/", "/weather"))).toContain("no longer leads to /harvest, /costs. ");
+  expect(describe(app("/", "/harvest", "/costs", "/weather"))).toBeUndefined();
+});

@@ -1,7 +1,9 @@
-import { diffArrays } from "diff";
 import { join } from "node:path";
+import { diffArrays } from "diff";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { isAsCreated } from "../known-files/unseen-text.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
 /** In prose, the other signs begin headings and examples. */
@@ -82,7 +84,7 @@ const otherThings = new RegExp(
 );
 
 const andSoOn =
-  /^\P{L}*(?:etc|and (?:so on|more)|usw|enz|osv|itd|atd|stb|vb|dll|[иі] т\. ?д|և այլն|და ა\. ?შ|वगैरह|ইত্যাদি|إلخ|等等?|など)\P{L}*$/iu;
+  /^\P{L}*(?:etc|and (?:so on|more)|usw|enz|osv|itd|atd|stb|vb|dll|[иі] т\. ?[дн]|и така нататък|и так далее|և այլն|და ა\. ?შ|वगैरह|ইত্যাদি|إلخ|等等?|など)\P{L}*$/iu;
 
 const tellsOfOthers = (line: string) =>
   [hint, hintInOtherLanguages, otherThings, andSoOn].some((pattern) => pattern.test(line));
@@ -117,10 +119,25 @@ export function describeLostLines(path: string, before: string, after: string): 
   const written = present!.filter((line) => !known.has(line));
   return isShort && written.length < present!.length / 4
     ? `It had ${old!.length} lines, and now has ${present!.length}. ${writeAll}`
-    : describeLostRows(path, old!, present!);
+    : (describeLostPages(before, after) ?? describeLostRows(path, old!, present!));
 }
 
 const writeAll = "If you have left out any that the user needs, write the whole file again.";
+
+const leadsToPages = /<Route\b|\bcreate\w*Router\b|\buseRoutes\b/;
+const routes = /\bpath(?:=\{?|:\s*)["'`]([^"'`]+)["'`]/g;
+
+/** Who adds a page from memory leaves out the others, and nobody sees that before he looks for one. */
+function describeLostPages(before: string, after: string): string | undefined {
+  if (!leadsToPages.test(before)) return undefined;
+  const [old, present] = [before, after].map(
+    (text) => new Set(Array.from(text.matchAll(routes), ([, path = ""]) => path)),
+  ) as [Set<string>, Set<string>];
+  const lost = [...old].filter((path) => path !== "*" && !present.has(path));
+  return lost.length === 0
+    ? undefined
+    : `It no longer leads to ${lost.join(", ").slice(0, 200).toWellFormed()}. ${writeAll}`;
+}
 
 /** Weak models write the new row alone, or the changed function, as if it were added to the others. */
 function describeLostRows(path: string, old: string[], present: string[]): string | undefined {
@@ -249,16 +266,40 @@ function describeLostExports(path: string, before: string, after: string): strin
     : undefined;
 }
 
-/** As `describeOmission`, for what the file holds now, or will by then. */
-export async function findOmission(
+/** Text under such a name would take the place of a document, and no program opens it. */
+const describeOfficeFile = (path: string) =>
+  officeKindOf(path) &&
+  `${path} would only hold text, which no program opens under this name. Create and edit it as you were told for office files. If you were told nothing of them, write a .csv or .html file, and tell the user.`;
+
+const entryOfApp = /<script\b[^>]*\ssrc="\/(src\/[^"]+)"/i;
+
+/** Models write a page of their own into "index.html", in place of what loads all the others. */
+async function describeLostEntry(
+  folder: string,
+  before: string,
+  after: string,
+): Promise<string | undefined> {
+  const entry = entryOfApp.exec(before)?.[1];
+  if (!entry || after.includes(entry) || !findEntrySync(join(folder, entry))) return undefined;
+  // Before there are pages, nothing is lost.
+  if (await isAsCreated(folder, ["src/App.tsx", "src/pages/Index.tsx"])) return undefined;
+  return `The new text does not load ${entry}, so all pages of the app would be gone. Make new pages as the others are made. If these are to go, delete ${entry} first.`;
+}
+
+/** Says why a text must not become that of a file, with what the file holds now, or will by then. */
+export async function findObjection(
   folder: string,
   { path, written, present }: { path: string; written: string; present?: string | undefined },
-): Promise<{ problem: string; fileText: string } | undefined> {
+): Promise<{ problem: string; fileText?: string } | undefined> {
+  const officeFile = describeOfficeFile(path);
+  if (officeFile) return { problem: officeFile };
   // An answer may write thousands of new files, and to fail to open each would take long.
   if (present === undefined && !findEntrySync(join(folder, path))) return undefined;
   const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";
   const problem =
     fileText &&
-    (describeLostExports(path, fileText, written) ?? describeOmission(path, fileText, written));
+    (describeLostExports(path, fileText, written) ??
+      (await describeLostEntry(folder, fileText, written)) ??
+      describeOmission(path, fileText, written));
   return problem ? { problem, fileText } : undefined;
 }

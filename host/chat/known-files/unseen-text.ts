@@ -81,6 +81,15 @@ const isFromScaffold = async (path: string, text: string) =>
   text.length <= longestStartPage &&
   (await findTextForPrompt(join(applicationFolder, "scaffold"), path))?.trim() === text.trim();
 
+/** Whether all of these files are as every new app has them. */
+export async function isAsCreated(folder: string, paths: string[]): Promise<boolean> {
+  const texts = await Promise.all(paths.map((path) => findTextForPrompt(folder, path)));
+  const same = await Promise.all(
+    paths.map((path, index) => isFromScaffold(path, texts[index] ?? "")),
+  );
+  return same.every(Boolean);
+}
+
 /** Whether a text has the lines that others have added, and none of those that they have removed. */
 function respectsChanges(written: string, difference: string, present: string): boolean {
   const [own, others] = [written, present].map(

@@ -19,6 +19,7 @@ import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { writeFiles } from "#testing/files.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -222,6 +223,31 @@ test("a page gets the encoding that it names, and an edit says when a file gets 
   const page = '<meta charset="iso-8859-1">\n<p>Öl</p>\n';
   await call("write_file", { file_path: "new.html", content: page });
   expect(readFileSync(join(app.folder, "new.html"), "latin1")).toBe(page);
+});
+
+test("no text takes the place of an office file", async () => {
+  const workbook = await readForeignFile("costs.xlsx");
+  const { app, call } = open({});
+  writeFileSync(join(app.folder, "wages.xlsx"), workbook);
+  await call("read_file", { file_path: "wages.xlsx" });
+  for (const file_path of ["wages.xlsx", "new.docx"])
+    expect(await call("write_file", { file_path, content: "Maria\t80" })).toContain(
+      "only hold text",
+    );
+  expect(readFileSync(join(app.folder, "wages.xlsx"))).toEqual(workbook);
+  expect(existsSync(join(app.folder, "new.docx"))).toBe(false);
+});
+
+test("a page of its own does not take the place of what loads the app's pages", async () => {
+  const page = { file_path: "index.html", content: "<h1>Weather</h1>\n" };
+  const scaffold = ["index.html", "src/main.tsx", "src/App.tsx", "src/pages/Index.tsx"].map(
+    (path) => [path, readFileSync(join(applicationFolder, "scaffold", path), "utf8")] as const,
+  );
+  const { call, app } = open(Object.fromEntries(scaffold));
+  app.write({ "src/pages/Index.tsx": "export default () => <h1>Harvest</h1>;\n" });
+  expect(await call("write_file", page)).toContain("does not load src/main.tsx");
+  const fresh = open(Object.fromEntries(scaffold));
+  expect(await fresh.call("write_file", page)).toMatch(/^Wrote index.html/);
 });
 
 test("write_file keeps the form and the rights of the file that it replaces", async () => {

@@ -5,7 +5,7 @@ import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { describeMissingRows, findOmission } from "#host/chat/applier/omitted-code.ts";
+import { describeMissingRows, findObjection } from "#host/chat/applier/omitted-code.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -32,7 +32,7 @@ export const writeFileTool = defineTool({
       const text = { path: relativePath, written };
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
-        (await findOmission(folder, text))?.problem;
+        (await findObjection(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
       const place = join(folder, relativePath);
       const isNew = !findEntrySync(place);
