@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from "node:fs";
-import { isAbsolute, join, relative } from "node:path";
+import { basename, isAbsolute, join, relative } from "node:path";
 import { validationError } from "#bridge/shared/errors.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
@@ -18,7 +18,22 @@ export function fromAppRoot(appPath: string, path: string): string {
   // The form in which a prompt mentions an app.
   if (path.startsWith("@app:"))
     throw validationError(`${path} is in another app, whose files can only be read`);
-  return asOnDisk(appPath, path.replace(/^\/(?!\/)/, ""));
+  return asOnDisk(appPath, withoutPrefix(appPath, path.replace(/^\/(?!\/)/, "")));
+}
+
+/**
+ * Weak models also name a file as the code imports it, as "@/lib/utils.ts", or from the folder above the app,
+ * as "my-app/src/App.tsx". It would be a new file that nothing uses.
+ */
+function withoutPrefix(appPath: string, path: string): string {
+  const has = (place: string) => existsSync(join(appPath, place));
+  if (has(path)) return path;
+  const name = path.trim();
+  const [first = "", second = "", ...rest] = name.split("/");
+  if (second === "" || has(first)) return name;
+  if (first === "@" && has("src")) return ["src", second, ...rest].join("/");
+  const isAbove = first === basename(appPath) && /^(?:src|public)$/.test(second) && has(second);
+  return isAbove ? [second, ...rest].join("/") : name;
 }
 
 /** The same for a path that need not be in the app, and is used only to be compared. */

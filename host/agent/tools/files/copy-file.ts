@@ -8,6 +8,7 @@ import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { announceChange } from "./change-files.ts";
+import { findOldEncoding } from "./old-encoding.ts";
 
 export const copyFileTool = defineTool({
   name: "copy_file",
@@ -42,6 +43,10 @@ export const copyFileTool = defineTool({
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
-      return { paths: [path], result: `Copied ${from} to ${path}.${warning}` };
+      const oldEncoding = await call.inFolder((folder) => findOldEncoding(folder, path));
+      const result = [`Copied ${from} to ${path}.${warning}`, oldEncoding]
+        .filter(Boolean)
+        .join(" ");
+      return { paths: [path], result };
     }),
 });

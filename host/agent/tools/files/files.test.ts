@@ -225,6 +225,19 @@ test("a page gets the encoding that it names, and an edit says when a file gets 
   expect(readFileSync(join(app.folder, "new.html"), "latin1")).toBe(page);
 });
 
+test("a model hears in which old encoding a file is, and how it gets UTF-8", async () => {
+  const { app, call, read } = open({});
+  writeFileSync(join(app.folder, "old.csv"), Buffer.from("Größe;Maß\n", "latin1"));
+  const old = /stored in windows-1252, .* delete it/;
+  expect(await call("copy_file", { from: "old.csv", to: "new.csv" })).toMatch(old);
+  await call("read_file", { file_path: "new.csv" });
+  const file = { file_path: "new.csv", content: "Größe;3\n" };
+  expect(await call("write_file", file)).toMatch(old);
+  await call("delete_file", file);
+  expect(await call("write_file", file)).toBe("Wrote new.csv (10 bytes).");
+  expect(read("new.csv")).toBe("Größe;3\n");
+});
+
 test("no text takes the place of an office file", async () => {
   const workbook = await readForeignFile("costs.xlsx");
   const { app, call } = open({});
@@ -249,6 +262,17 @@ test("a page of its own does not take the place of what loads the app's pages", 
   const fresh = open(Object.fromEntries(scaffold));
   expect(await fresh.call("write_file", page)).toMatch(/^Wrote index.html/);
 });
+
+test.each(["@/lib/a.ts", "APP/src/lib/a.ts", "src/lib/a.ts "])(
+  "a model that names a new file as %j means one in src",
+  async (path) => {
+    const { app, call } = open({ "src/b.ts": "" });
+    const file_path = path.replace("APP", basename(app.folder));
+    expect(await call("write_file", { file_path, content: "" })).toBe(
+      "Wrote src/lib/a.ts (0 bytes).",
+    );
+  },
+);
 
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });

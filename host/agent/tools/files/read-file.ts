@@ -13,6 +13,7 @@ import {
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 import { readOfficeFile } from "../office/office-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
+import { describeOldEncoding } from "./old-encoding.ts";
 
 export const readFileTool = defineTool({
   name: "read_file",
@@ -57,10 +58,8 @@ export const readFileTool = defineTool({
       },
     );
     // Nothing in the text shows it, and a page that loads the file would get other characters.
-    const note =
-      encoding === "utf-8"
-        ? ""
-        : `\n[The file is stored in ${encoding}, not in UTF-8. Code that reads it has to decode that.]`;
+    const oldEncoding = describeOldEncoding(encoding);
+    const note = oldEncoding && `\n[${oldEncoding}]`;
     const room = maxLength - note.length;
     const shown = fitFileLines(content, { startLine, maxLength: room, isCut: truncated });
     // The last line says how to read on.

@@ -12,6 +12,7 @@ import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { noteOwnFile } from "../app/obeyed-files.ts";
 import { changeFiles } from "./change-files.ts";
+import { findOldEncoding } from "./old-encoding.ts";
 
 export const writeFileTool = defineTool({
   name: "write_file",
@@ -49,7 +50,7 @@ export const writeFileTool = defineTool({
           `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
           beside,
           loss,
-          newEncoding,
+          newEncoding ?? (await findOldEncoding(folder, relativePath)),
         ]
           .filter(Boolean)
           .join(" "),
