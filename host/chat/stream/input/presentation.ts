@@ -58,13 +58,19 @@ export async function buildUserMessage(
     Promise.all(attachments.map((file) => describe(file, inlined))),
     Promise.all(withImages ? attachments.map((file) => toImageParts(folder, file)) : []),
   ]);
-  const closed = attachments.flatMap(({ logicalName }) =>
-    isClosedDocument(logicalName) ? describeClosedDocument(logicalName) : [],
-  );
-  const lines = ["Attachments:", ...files, useInstructions[mode], ...closed];
+  const limits = attachments.flatMap(({ logicalName }) => describeLimits(logicalName) ?? []);
+  const lines = ["Attachments:", ...files, useInstructions[mode], ...limits];
   const section = lines.filter(Boolean).join("\n");
   const text = [prompt, section].filter(Boolean).join("\n\n");
   return { role: "user", content: [{ type: "text", text }, ...images.flat()] };
+}
+
+/** What nobody can do with a file of this kind. Phones take pictures that hardly any browser shows. */
+function describeLimits(name: string): string | undefined {
+  if (isClosedDocument(name)) return describeClosedDocument(name);
+  return /\.(?:hei[cf]|tiff?)$/i.test(name)
+    ? `You cannot see ${name}, and most browsers do not show such a picture on a page. Ask the user for it as a .jpg or .png file.`
+    : undefined;
 }
 
 /** With its text, when it has one that is to be inlined. */

@@ -82,10 +82,15 @@ test("in build mode each text stands in the prompt, and the model hears what it 
   expect(sentText()).not.toContain("<svg/>");
 });
 
-test("the model hears what it can do about a PDF", async () => {
+test("the model hears what it can do about a PDF, and about a picture that browsers do not show", async () => {
   const { chat } = await openChat();
-  await chat.send("Sum up", { attachments: [attach("offer.pdf", "application/pdf", "%PDF")] });
+  const attachments = [
+    attach("offer.pdf", "application/pdf", "%PDF"),
+    attach("IMG_1.HEIC", "image/heic", "pixels"),
+  ];
+  await chat.send("Sum up", { attachments });
   expect(sentText()).toMatch(/Nothing here reads the text of offer\.pdf\. .* ask the user/);
+  expect(sentText()).toMatch(/You cannot see IMG_1\.HEIC, .* Ask the user/);
 });
 
 test("a picture stays with its prompt when the media library renames it", async () => {
