@@ -9,8 +9,11 @@ export const gitRefSchema = z
 /** The current branch of an app without a repository, or with a detached HEAD. */
 export const noBranch = "<no-branch>";
 
+/** Begins the message of each commit that restores former files. */
+export const restoreMessagePrefix = "Reverted all changes back to ";
+
 /** Followed by the version's hash, this is the message of the commit that restores a version. */
-export const revertMessagePrefix = "Reverted all changes back to version ";
+export const revertMessagePrefix = `${restoreMessagePrefix}version `;
 
 /** How many versions of an app are listed at most. */
 export const maxListedVersions = 100_000;

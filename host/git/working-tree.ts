@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
+import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { type Repository, safeRef, toGitPath } from "./arguments.ts";
@@ -175,6 +176,12 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
   const all = ["--untracked-files=all", "--ignored"];
   const args = literally("status", "--porcelain", ...all, "--", filepath);
   return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
+}
+
+/** Whether a file is as the restore of another version has left it. */
+export async function gitIsRestored({ path, filepath }: FileOfRepository): Promise<boolean> {
+  const { stdout } = await runGit(literally("log", "-1", "--format=%s", "--", filepath), path);
+  return stdout.startsWith(restoreMessagePrefix) && (await gitIsPathClean({ path, filepath }));
 }
 
 /** Whether a file has changes that are staged, and others that are not. */

@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { posix } from "node:path";
 import type { LostData } from "#bridge/shared/data-return.ts";
+import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { readResourceClaim as read } from "#host/apps/operation-coordinator.ts";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { listMissing } from "#host/apps/changes/contents.ts";
@@ -137,7 +138,7 @@ async function restoreAndFork(
 
 function describeMoment({ chatId, messageId }: RestoreToMessageParams): string {
   const title = titleOfPrompt(chatId, messageId + 1);
-  return `Reverted all changes back to before the prompt${title ? ` "${title}"` : ""}`;
+  return `${restoreMessagePrefix}before the prompt${title ? ` "${title}"` : ""}`;
 }
 
 function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResult> {

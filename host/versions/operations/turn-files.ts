@@ -16,7 +16,7 @@ import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs
 import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
-import { gitIsClean } from "#host/git/working-tree.ts";
+import { gitIsClean, gitIsRestored } from "#host/git/working-tree.ts";
 import { describeStaying } from "./records.ts";
 import { recordOf, type UndoneTurn } from "./undone-turns.ts";
 
@@ -78,9 +78,23 @@ export async function findChangesOfUndo(path: string, undone: UndoneTurn): Promi
   return { changes: changes || [], commit: revertCommit };
 }
 
+/**
+ * Leaves the files that are as the restore of another version has made them: the answer's change is gone from
+ * them, and what was there before it may not fit the others of that version.
+ */
+async function planTakingBack(path: string, changes: readonly EntryChange[]) {
+  const reversal = await planReversal(path, changes);
+  const restored = new Set<string>();
+  for (const file of reversal.overlapping)
+    if (await gitIsRestored({ path, filepath: file })) restored.add(file);
+  if (restored.size === 0) return { ...reversal, restored: [] };
+  const others = changes.filter((change) => !restored.has(change.path));
+  return { ...(await planReversal(path, others)), restored: [...restored] };
+}
+
 /** What `takeBackFiles` would replace. */
 export async function findReplacedFiles(path: string, { changes }: Undoable) {
-  const { overlapping } = await planReversal(path, changes);
+  const { overlapping } = await planTakingBack(path, changes);
   return { files: overlapping, doubtful: listDoubtful(path, changes) };
 }
 
@@ -106,11 +120,11 @@ export async function takeBackFiles(
   record?: string,
 ) {
   const doubtful = listDoubtful(path, changes);
-  const reversal = await planReversal(
+  const reversal = await planTakingBack(
     path,
     leavesDoubtful ? changes.filter((change) => !doubtful.includes(change.path)) : changes,
   );
-  const { steps, overlapping, lost } = reversal;
+  const { steps, overlapping, lost, restored } = reversal;
   const replaced = [...new Set([...overlapping, ...(leavesDoubtful ? [] : doubtful)])];
   if (replaced.length > 0 && !overwrite) {
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
@@ -157,6 +171,7 @@ export async function takeBackFiles(
     isVersioned && commit ? await describeOtherBranch(path, commit, record !== undefined) : null,
     describeStaying("too large to be kept, or kept too long ago", lost),
     describeStaying("saved by another program meanwhile", busy),
+    describeStaying("you have restored another version since", restored),
     describeStaying("they came with commits of others or of another branch", moved),
   ];
   return { files, busy, notes, revertCommit };

@@ -888,6 +888,23 @@ test("later changes are kept, merged or asked about", async () => {
   expect(readFileSync(join(copies, "list.txt"), "utf8")).toBe("mine\nb\nc\nd\ne\n");
 });
 
+test("an undo leaves the version that the user has restored since as it is", async () => {
+  const { app, preview, read, undo, redo, agentWrites } = await setUp({ "app.txt": "a\nb\n" });
+  const versionId = commit(app, { "app.txt": "a\nb\n", "other.txt": "" });
+  commit(app, { "app.txt": "a\npage\nb\n", "page.txt": "page\n" });
+  await agentWrites("app.txt", "a\npage\nbutton\nb\n");
+  await agentWrites("page.txt", "page\nbutton\n");
+  await preview.run({ type: "RESTORE", versionId });
+  const files = () => [read("app.txt"), read("page.txt")];
+  for (const step of [undo, undo, redo, redo]) {
+    expect((await step()).kind).not.toBe("error");
+    expect(files()).toEqual(["a\nb\n", null]);
+  }
+  app.write({ "app.txt": "a\nmine\n" });
+  await undo();
+  expect((await undo()).message).toContain("were changed a moment ago: app.txt");
+});
+
 test("an undo leaves staged what the user had staged before the answer, and nothing of the answer", async () => {
   const files = { "page.txt": "one\n", "part.txt": "one\n", "more.txt": "one\n" };
   const { app, status, undo, redo, send } = await setUp(files);
