@@ -358,6 +358,13 @@ test.each([
   );
 });
 
+test("npm is not asked for a package among those of pnpm", async () => {
+  const app = host.addApp({ "node_modules/.pnpm/lock.yaml": "", "package.json": "{}" });
+  const { call } = startTestTurn(host, app);
+  const command = "npm install -D dayjs";
+  expect(await call("execute_command", { command })).toContain("`add_dependency`");
+});
+
 test("add_dependency installs a package, and passes on why it could not", async () => {
   writeSettings({ blockUnsafeNpmPackages: false });
   const app = host.addApp({ "package.json": "{}", "package-lock.json": "{}" });

@@ -49,8 +49,13 @@ export const executeCommandTool = defineTool({
   async asksFirst({ command, args = [], timeout_seconds }, appId) {
     const workingDirectory = folderOfApp(appId);
     const program = separateProgram(command, args, workingDirectory);
+    const line = [program.command, ...program.args].join(" ");
+    if (installsByNpm.test(line) && existsSync(join(workingDirectory, "node_modules/.pnpm")))
+      throw new Error(
+        "pnpm has installed the packages here, and npm fails on them. Install others with `add_dependency`, or with pnpm.",
+      );
     // It would last until its time limit, and hold up the preview and each approval for so long.
-    if (runningApps.has(appId) && startsServer.test([program.command, ...program.args].join(" ")))
+    if (runningApps.has(appId) && startsServer.test(line))
       throw new Error(
         "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",
       );
@@ -111,6 +116,9 @@ const refusedRemote =
 const shorten = (paths: string[]) =>
   paths.length > 10 ? [...paths.slice(0, 10), `… (+${paths.length - 10})`] : paths;
 
+/** With other options it may be about another folder. */
+const installsByNpm =
+  /^npm (?:i|install|add)(?: (?:--save(?:-dev)?|-D|--legacy-peer-deps|[^\s-]\S*))*$/;
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
