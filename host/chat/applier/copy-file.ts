@@ -142,7 +142,11 @@ async function pathOfSource(appPath: string, from: string): Promise<string> {
     throw new VelkrinStudioError(`Attachment does not exist: ${from}`, ErrorKind.NotFound);
   }
   const path = safeJoin(appPath, fromAppRoot(appPath, from));
-  if (!isAbsolute(from) || existsSync(path)) return path;
+  if (existsSync(path)) return path;
+  // Models also leave out "attachments:".
+  const attachment = await resolveAttachment(appPath, from);
+  if (attachment) return attachment.filePath;
+  if (!isAbsolute(from)) return path;
   throw new VelkrinStudioError(
     "Absolute source paths are only allowed within the .morvint/media directory",
     ErrorKind.Validation,

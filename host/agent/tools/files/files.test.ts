@@ -334,6 +334,9 @@ test("a file comes into the folder that is named, and a copy replaces no text th
   ]);
   await call("copy_file", { from: "attachments:list.md", to: "mine.md" });
   expect(read("mine.md")).toBe("new");
+  expect(await call("read_file", { file_path: "list.md" })).toBe("new");
+  await call("copy_file", { from: "list.md", to: "own.md" });
+  expect(read("own.md")).toBe("new");
 });
 
 test("a text that a model has escaped twice gets its lines, and code keeps its strings", async () => {

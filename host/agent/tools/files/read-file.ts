@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
@@ -70,6 +71,8 @@ export const readFileTool = defineTool({
 });
 
 export async function locateToRead(appPath: string, path: string): Promise<string> {
-  const attachment = path.startsWith("attachments:") && (await resolveAttachment(appPath, path));
-  return attachment ? attachment.filePath : join(appPath, fromAppRoot(appPath, path));
+  const place = join(appPath, fromAppRoot(appPath, path));
+  if (existsSync(place)) return place;
+  // Models also leave out "attachments:".
+  return (await resolveAttachment(appPath, path))?.filePath ?? place;
 }
