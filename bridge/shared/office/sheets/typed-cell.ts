@@ -1,6 +1,7 @@
 import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
-import { formatKind, general, withDecimals } from "../formula/number-formats.ts";
+import { formatKind, general, isNumberFormat, withDecimals } from "../formula/number-formats.ts";
 import { userForms } from "../local-forms.ts";
+import type { TypedText } from "../typed-text.ts";
 import { toLocalFormula } from "../formula/typed-formula.ts";
 import { parseFormula } from "../formula/parser.ts";
 import { malformed } from "../formula/tokenize.ts";
@@ -32,6 +33,10 @@ function withLatinDigits(typed: string, code: string): string {
 export const textToEdit = (cell: SheetCell): string =>
   isFormula(cell) && parseFormula(cell) !== malformed ? toLocalFormula(cell.text) : cell.text;
 
+/** Where amounts stand, a date brings its own format: it would be a number in theirs. */
+export const fitsFormat = ({ format = "" }: TypedText, code: string): boolean =>
+  !(isNumberFormat(code) && /[yh]/.test(format));
+
 /**
  * The cell after a text was typed into it, or a formula as files hold it. Without a number format it gets the
  * one of the text.
@@ -43,7 +48,8 @@ export function withTypedText(
   workbook: Workbook = [],
 ): SheetCell {
   const code = cell.style?.numberFormat;
-  if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
+  const isKept = code && !isClockTooShort(code, typed) && fitsFormat(readTypedCell(typed), code);
+  if (isKept && !isFormulaText(typed))
     return { ...cell, text: inPercent(withLatinDigits(typed, code), code) };
   const format = isFormulaText(typed)
     ? resultFormat(typed, (sheet, at) =>

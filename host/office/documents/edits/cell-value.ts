@@ -1,7 +1,7 @@
 import { constantOf, editTextOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { isNumberFormat, textFormat } from "#bridge/shared/office/formula/number-formats.ts";
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
-import { inPercent } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { fitsFormat, inPercent } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
 import { formsOfNumber, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import type { TypedText } from "#bridge/shared/office/typed-text.ts";
@@ -18,18 +18,13 @@ export function withValue(
 ): SheetCell {
   const typed: TypedText =
     typeof value === "string" ? readText(value, cell, grid, column) : { value };
-  const code = fitsFormat(typed, cell.style?.numberFormat)
-    ? cell.style?.numberFormat
-    : typed.format;
+  const own = cell.style?.numberFormat;
+  const code = own !== undefined && fitsFormat(typed, own) ? own : typed.format;
   const style = code ? { ...cell.style, numberFormat: code } : cell.style;
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
   return { text, style, loaded: { text, style: cell.loaded?.style, record } };
 }
-
-/** A new row has the looks of another one, where a date may stand in the place of an amount. */
-const fitsFormat = ({ format }: TypedText, code: string | undefined) =>
-  code !== undefined && !(isNumberFormat(code) && /[yh]/.test(format ?? ""));
 
 const hasDigit = (text: string) => /\d/.test(text);
 const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");

@@ -36,7 +36,7 @@ export function cellsToPaste(
   text: string,
   copied: CopiedCells | null,
   at: CellPosition,
-  typedCell: (text: string, row: number) => SheetCell,
+  typedCell: (text: string, at: CellPosition) => SheetCell,
 ): PlacedCell[] {
   const place = (cells: Grid) =>
     cells.flatMap((line, row) =>
@@ -44,7 +44,9 @@ export function cellsToPaste(
     );
   if (text !== "" && (!copied || withLineFeeds(text) !== withLineFeeds(copied.text)))
     return place(
-      parseTsv(text).map((fields, row) => fields.map((field) => typedCell(field, at.row + row))),
+      parseTsv(text).map((fields, row) =>
+        fields.map((field, col) => typedCell(field, { row: at.row + row, col: at.col + col })),
+      ),
     );
   if (!copied) return [];
   const [rows, cols] = [at.row - copied.origin.row, at.col - copied.origin.col];

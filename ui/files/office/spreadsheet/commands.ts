@@ -12,6 +12,7 @@ import {
   isFormulaText,
   type PlacedCell,
   placeCells,
+  type SheetCell,
   sliceRange,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
@@ -29,8 +30,12 @@ import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
+/** The looks stay, as in other spreadsheet programs: an invoice is emptied to be filled again. */
 export function clearSelection(session: Session): void {
-  session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
+  const { grid, range } = session;
+  const withoutText = (cell: SheetCell) =>
+    cell.text === "" ? cell : session.typed(cell, "", range.minRow);
+  session.updateGrid(mapRange(grid, range, withoutText));
 }
 
 export function setStyle(session: Session, change: CellStyle): void {
@@ -68,7 +73,7 @@ export function copy(session: Session): void {
 
 export function cut(session: Session): void {
   copy(session);
-  clearSelection(session);
+  session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
 }
 
 export async function paste(session: Session): Promise<void> {
@@ -76,8 +81,8 @@ export async function paste(session: Session): Promise<void> {
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
   const read = (among: Grid) =>
-    cellsToPaste(text, session.state.copied, position, (typed, row) =>
-      session.typed(blankCell, typed, row, among),
+    cellsToPaste(text, session.state.copied, position, (typed, at) =>
+      session.typed(cellAt(grid, at), typed, at.row, among),
     );
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.

@@ -4,7 +4,7 @@ import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/s
 import { writeCell } from "#bridge/shared/office/sheets/cells.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
-import { paste, replaceAll } from "./commands.ts";
+import { clearSelection, paste, replaceAll, setStyle } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -167,6 +167,24 @@ test("the result of a pasted formula looks like the cells that come with it", as
   await paste(session);
   const shown = session.grid[0]!.map((cell, col) => shownText(cell, session.values[0]![col]!));
   expect(shown.slice(0, 4)).toEqual(["01.05.2026", "31.05.2026", "1.200,50 €", "1.202,00 €"]);
+});
+
+test("a cell that is emptied, or that a text is pasted into, keeps its look", async () => {
+  vi.stubGlobal("navigator", { clipboard: { readText: async () => "7\t31.12.2026" } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openSheet();
+  for (const [col, text] of ["21%", "1.250,00 €"].entries()) session.setText({ row: 0, col }, text);
+  setStyle(session, { fill: "#ffff00" });
+  const first = () => session.grid[0]!.slice(0, 2);
+  clearSelection(session);
+  session.setText({ row: 0, col: 0 }, "9,5");
+  expect(session.values[0]![0]).toBe(0.095);
+  await paste(session);
+  expect(session.values[0]!.slice(0, 2)).toEqual([0.07, 46_387]);
+  expect(first()).toMatchObject([
+    { style: { fill: "#ffff00", numberFormat: "0%" } },
+    { style: { numberFormat: "m/d/yyyy" } },
+  ]);
 });
 
 test.each([
