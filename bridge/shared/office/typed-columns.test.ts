@@ -82,6 +82,12 @@ test.each([
   [["Rp-101", "Rp-102"]],
 ])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));
 
+test("a point parts thousands only beside amounts that show it, where the user writes a blank", () => {
+  const volumes = ["2.141", "12.875"];
+  expect(read([volumes], "lt-LT")).toEqual([volumes]);
+  expect(read([volumes, ["1.769,85 €"]], "lt-LT")).toEqual([[2141, 12_875], [1769.85]]);
+});
+
 test("a column of figures is one in whatever way its numbers are written", () => {
   const texts = ["7.5", "8", "0.10"];
   expect(read([texts], "de-DE")).toEqual([texts]);

@@ -101,15 +101,19 @@ export const formsOfNumber = (text: string): CountryForms =>
     ? userForms
     : formsWith(/^[-+]?\d+([.,])\d+$/.exec(text)?.[1] ?? userForms.decimalSign);
 
+/** Less than 13 to some, and thousands to others. */
+const isEither = (text: string) => /^[-+]?\d{1,3}[.,]\d{3}$/.test(text);
+
 /**
  * How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. 12.5 alone
- * does not tell of another country: it may be a chapter.
+ * does not tell of another country: it may be a chapter. Nor does 12.875, which may be a volume.
  */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
   const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
   // Also the Swiss, who part lists by semicolons, get many files with a comma before the decimals.
   const usualSigns = new Set([usual.decimalSign, userForms.listSign === ";" ? "," : "."]);
   const isValue = (text: string, forms: CountryForms) => {
+    if (isEither(text) && forms !== usual && forms !== userForms) return false;
     const { value, format } = readValue(text, forms);
     return typeof value === "number" && (format !== undefined || usualSigns.has(forms.decimalSign));
   };
