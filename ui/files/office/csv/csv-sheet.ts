@@ -5,11 +5,7 @@ import {
   isFormula,
   readTypedCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import {
-  decimalsOf,
-  formatKind,
-  formatWithCode,
-} from "#bridge/shared/office/formula/number-formats.ts";
+import { decimalsOf, formatWithCode } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   blankCell,
@@ -28,6 +24,7 @@ import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.
 import { areQuotedAmounts, findForms, formsOfCsv } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText, toNarrow } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
+import { asUserWrites, isDateOrTime, withSign } from "../foreign-values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
@@ -102,12 +99,6 @@ function dateFormatLike(format: string, { dateFormat, buddhistFormat }: CountryF
 /** The file has it, though it holds nothing. */
 const emptyField: SheetCell = { text: "", loaded: { text: "" } };
 
-/** A number with the decimal sign of somebody else, and without signs between its thousands. */
-const withSign = (number: string, from: CountryForms, to: CountryForms) =>
-  number
-    .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
-    .replaceAll(/[.,]/g, (sign) => (sign === from.decimalSign ? to.decimalSign : ""));
-
 /** A value is shown as the user writes it, whatever the file does. */
 function toCell(text: string | undefined, forms: CountryForms): SheetCell {
   if (text === undefined) return blankCell;
@@ -116,15 +107,12 @@ function toCell(text: string | undefined, forms: CountryForms): SheetCell {
   // What the file writes wide stays so until it is edited.
   if (forms === userForms && !text.startsWith("'"))
     return toNarrow(text) === text ? { text } : { text, loaded: { text } };
-  const { value, format } = readTypedText(text, forms);
+  const { value } = readTypedText(text, forms);
   if (typeof value !== "number")
     return { text, loaded: { text, record: { value }, written: text } };
-  const shown = isDateOrTime(format) ? editTextOf(value, format) : withSign(text, forms, userForms);
+  const shown = asUserWrites(text, forms);
   return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
-
-const isDateOrTime = (format: string | undefined) =>
-  ["date", "datetime", "time"].includes(formatKind(format));
 
 /** The lines of files, by the rows that they became. An edited row is another one. */
 const linesAsRead = new WeakMap<readonly SheetCell[], { line: string; length: number }>();

@@ -25,7 +25,10 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
-import { cellsToPaste, gridToTsv } from "./clipboard.ts";
+import { findForms } from "#bridge/shared/office/typed-columns.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { asUserWrites } from "../foreign-values.ts";
+import { cellsToPaste, gridToTsv, parseTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
@@ -80,9 +83,16 @@ export async function paste(session: Session): Promise<void> {
   const { position } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
+  // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
+  const forms = findForms(parseTsv(text).flat());
+  const asTyped = (field: string) => {
+    const own = asUserWrites(field, forms);
+    // In another currency, it would stay a text.
+    return typeof readTypedText(own).value === "number" ? own : field;
+  };
   const read = (among: Grid) =>
     cellsToPaste(text, session.state.copied, position, (typed, at) =>
-      session.typed(cellAt(grid, at), typed, at.row, among),
+      session.typed(cellAt(grid, at), asTyped(typed), at.row, among),
     );
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.

@@ -169,6 +169,15 @@ test("the result of a pasted formula looks like the cells that come with it", as
   expect(shown.slice(0, 4)).toEqual(["01.05.2026", "31.05.2026", "1.200,50 €", "1.202,00 €"]);
 });
 
+test("a pasted table is read as its own country writes numbers and dates", async () => {
+  const clipboard = { readText: async () => "12/31/2026\t1,234.50\t371.67\t$1,500.00" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openSheet();
+  await paste(session);
+  expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 371.67, "$1,500.00"]);
+});
+
 test("a cell that is emptied, or that a text is pasted into, keeps its look", async () => {
   vi.stubGlobal("navigator", { clipboard: { readText: async () => "7\t31.12.2026" } });
   onTestFinished(() => void vi.unstubAllGlobals());

@@ -1,0 +1,21 @@
+import { editTextOf } from "#bridge/shared/office/formula/cell-values.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+
+export const isDateOrTime = (format: string | undefined): boolean =>
+  ["date", "datetime", "time"].includes(formatKind(format));
+
+/** A number with the decimal sign of somebody else, and without signs between its thousands. */
+export const withSign = (number: string, from: CountryForms, to: CountryForms): string =>
+  number
+    .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
+    .replaceAll(/[.,]/g, (sign) => (sign === from.decimalSign ? to.decimalSign : ""));
+
+/** A number or date from a file or another program, in the way of the user; any other text as it is. */
+export function asUserWrites(text: string, forms: CountryForms): string {
+  if (forms === userForms) return text;
+  const { value, format } = readTypedText(text, forms);
+  if (typeof value !== "number") return text;
+  return isDateOrTime(format) ? editTextOf(value, format) : withSign(text, forms, userForms);
+}
