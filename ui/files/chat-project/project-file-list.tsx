@@ -50,6 +50,8 @@ export function ProjectFileList({
   } = useQuery({
     queryKey: queryKeys.appFiles.chatProjectFiles({ appId: projectId }),
     queryFn: () => ipcClient.chatProject.listFiles(projectId),
+    // Other programs add files too, and nobody announces that.
+    staleTime: 0,
     select: indexEntries,
   });
   const [filter, setFilter] = useState("");

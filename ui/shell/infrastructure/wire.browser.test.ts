@@ -1,6 +1,6 @@
-import { QueryClient } from "@tanstack/react-query";
+import { QueryClient, QueryObserver } from "@tanstack/react-query";
 import { createStore } from "jotai";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { chatContracts, type ChatMessage } from "#bridge/contracts/chat.ts";
@@ -60,6 +60,21 @@ afterEach(() => {
 
 const interests = () => host.requests.filter(([channel]) => channel.endsWith("-interest"));
 const app = (id: number) => ({ kind: "app", id });
+
+test("a shown file is read again when the user comes back from another program", async () => {
+  const queryKey = queryKeys.appFiles.content({ appId: 1, filePath: "prices.csv" });
+  const disk = { text: "oak;190" };
+  const shown = new QueryObserver(queryClient, {
+    queryKey,
+    queryFn: () => disk.text,
+    staleTime: 0,
+  });
+  onTestFinished(shown.subscribe(() => {}));
+  await vi.waitFor(() => expect(shown.getCurrentResult().data).toBe("oak;190"));
+  disk.text = "oak;195";
+  window.dispatchEvent(new Event("focus"));
+  await vi.waitFor(() => expect(shown.getCurrentResult().data).toBe("oak;195"));
+});
 
 test("the host receives what the window shows, and of what it wants to receive", async () => {
   const opening = Promise.withResolvers<never>();

@@ -30,12 +30,14 @@ export function wireWindowInfrastructure(services: WindowInfrastructureServices)
   const { ipcClient, store, queryClient, getPath = () => "/" } = services;
   const { events } = ipcClient;
 
-  const reportFocus = () =>
+  const onFocus = () => {
     void ipcClient.windowInfrastructure.setFocused().catch(logFailure("publish window focus"));
-  addEventListener("focus", reportFocus);
+    void readShownFilesAgain(queryClient);
+  };
+  addEventListener("focus", onFocus);
 
   const ends = [
-    () => removeEventListener("focus", reportFocus),
+    () => removeEventListener("focus", onFocus),
     subscribeQueryInvalidations(ipcClient, queryClient),
     ipcClient.chatStream.subscribeUnclaimedChunks((chunk) => showChatChunk(chunk, services)),
     events.windowInfrastructure.onEntityDisposed((message) => forgetEntity(message, services)),
@@ -66,6 +68,19 @@ export function wireWindowInfrastructure(services: WindowInfrastructureServices)
     for (const end of ends.toReversed()) end();
   };
 }
+
+/**
+ * The user may come from a program beside this window in which he has edited one of them. Queries repeat
+ * themselves only after the window was hidden.
+ */
+const readShownFilesAgain = (queryClient: QueryClient) =>
+  queryClient.refetchQueries({
+    queryKey: queryKeys.appFiles.all,
+    type: "active",
+    stale: true,
+    // Each card of a long chat would parse its file.
+    predicate: ({ queryKey }) => !queryKey.includes("office-tree"),
+  });
 
 /** The last deletion that each registry was notified of; the host may tell it twice. */
 const disposedEpochs = new WeakMap<EntityDisposalRegistry, number>();
