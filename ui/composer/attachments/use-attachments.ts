@@ -84,9 +84,10 @@ export function useAttachments(chatId: number | null) {
       offer([...event.dataTransfer.files]);
     },
     handlePaste(event: ClipboardEvent) {
-      const files = [...(event.clipboardData?.files ?? [])];
+      const { clipboardData } = event;
+      const files = [...(clipboardData?.files ?? [])];
       const images = files.filter(({ type }) => type.startsWith("image/"));
-      if (images.length === 0) return;
+      if (images.length === 0 || holdsCells(clipboardData)) return;
       event.preventDefault();
       offer(namePastedImages(images));
     },
@@ -94,6 +95,10 @@ export function useAttachments(chatId: number | null) {
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+/** Spreadsheet programs add a picture of the copied cells, which is not what the user has in mind. */
+const holdsCells = (clipboard: DataTransfer | null) =>
+  Boolean(clipboard?.getData("text/plain") && /<table\b/i.test(clipboard.getData("text/html")));
 
 /** The clipboard calls every image "image.png". */
 function namePastedImages(images: readonly File[]): File[] {

@@ -337,6 +337,22 @@ function transferOf(...files: File[]): DataTransfer {
   return transfer;
 }
 
+test("cells of a spreadsheet are pasted as text, though their picture comes along", async () => {
+  const host = new ComposerHost();
+  await host.openChat();
+  await type("Check ");
+  const clipboardData = transferOf(new File(["x"], "image.png", { type: "image/png" }));
+  clipboardData.setData("text/plain", "Oak\t191,34");
+  clipboardData.setData("text/html", "<table><tr><td>Oak</td><td>191,34</td></tr></table>");
+  const init = { bubbles: true, cancelable: true, clipboardData };
+  document
+    .querySelector("[data-composer-editor]")!
+    .dispatchEvent(new ClipboardEvent("paste", init));
+  await type("{Enter}");
+  const [turn] = await host.machines.turns();
+  expect(turn).toMatchObject({ prompt: "Check Oak\t191,34" });
+});
+
 test("pasted and dropped files wait for their type, within the limits", async () => {
   const host = new ComposerHost();
   await host.openChat();
