@@ -190,7 +190,7 @@ export class SupabaseService implements LocalService {
       const metadata = await new Response(form.get("metadata")).json();
       const { import_map_path } = metadata as DeployedFunction;
       const lacksMap = import_map_path && !(import_map_path in files);
-      if (lacksMap || Object.values(files).includes("broken"))
+      if (lacksMap || Object.values(files).some((text) => text.trim() === "broken"))
         throw new Refusal(400, "Failed to bundle");
       const bundle: DeployedFunction = {
         id: `function-${slug}`,

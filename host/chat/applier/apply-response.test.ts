@@ -142,10 +142,11 @@ test("a copy that the answer makes before it edits the file holds the old text",
   expect(texts).toEqual(["old", "new", "new", "new"]);
 });
 
-test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
+test("a replaced file keeps its line ends and its byte-order mark, and each file ends with a line end", async () => {
   const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
-  await apply(app, [write("a.csv", "name\nBert")]);
+  await apply(app, [write("a.csv", "name\nBert"), write("b.csv", "name\nBert")]);
   expect(read(app, "a.csv")).toBe("\uFEFFname\r\nBert\r\n");
+  expect(read(app, "b.csv")).toBe("name\nBert\n");
 });
 
 test("applies the tags in the fixed order, whatever their order in the answer, as one commit", async () => {
@@ -174,7 +175,7 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
 
   expect(result).toEqual({ updatedFiles: true });
   expect(["a.ts", "src/b.ts", "copy.ts"].map((path) => read(app, path))).toEqual([
-    "last",
+    "last\n",
     "two",
     "two",
   ]);
@@ -260,7 +261,7 @@ test("an edit of a file that the answer writes lands in it, also one that only f
   const app = host.addApp();
   const edits = [edit("a.ts", "two", "three"), edit("a.ts", "one", "two")];
   const { outputs } = await apply(app, [write("a.ts", "one\nlast"), ...edits]);
-  expect([read(app, "a.ts"), outputs]).toEqual(["three\nlast", []]);
+  expect([read(app, "a.ts"), outputs]).toEqual(["three\nlast\n", []]);
 });
 
 test("reports the tags that it skips and applies the rest", async () => {
@@ -326,7 +327,7 @@ test("an answer whose commit has failed is applied once when it is approved agai
   expect(["a.ts", "b.ts", "new/d.ts"].map((path) => read(app, path))).toEqual([
     "[\n  zero,\n  one,\n  two,\n]\n",
     "two\n\n\n\nmine\n",
-    "d",
+    "d\n",
   ]);
   expect(existsSync(join(app.folder, "c.ts"))).toBe(false);
   expect(app.git("status", "--porcelain")).toBe("");
@@ -435,7 +436,7 @@ describe("unsafe paths", () => {
       "error: Error applying search-replace to ../b.ts",
       "error: Failed to copy README.md to out/README.md",
     ]);
-    expect(read(app, "a.ts")).toBe("new");
+    expect(read(app, "a.ts")).toBe("new\n");
   });
 
   test("copies attachments and media, and nothing from outside the app", async () => {

@@ -308,9 +308,12 @@ async function writeFiles(
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;
         report.add("warning", message, note());
       }
-      // The stored answer holds the text as well.
       const text = merged ?? content;
-      const newEncoding = await writeModelText(appPath, relativePath, text, { flushNew: false });
+      // The tag's text has lost its last line end, with which any other editor ends a file.
+      const isNew = text !== "" && !findEntrySync(join(appPath, relativePath));
+      const whole = isNew ? `${text}\n` : text;
+      // The stored answer holds the text as well.
+      const newEncoding = await writeModelText(appPath, relativePath, whole, { flushNew: false });
       if (newEncoding)
         report.add("warning", `${relativePath} has another encoding now`, newEncoding);
     }),

@@ -280,7 +280,7 @@ test("an answer that comes after mere thoughts is continued and repaired, too", 
   const edit = (search: string) => searchReplaceTag("b.ts", search, "two");
   model.reply({ text: "", reasoning: "How?" }, edit("1") + halfFile, restOfFile, edit("one"));
   await chat.send("Write");
-  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("const a = 1;two");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("const a = 1;\ntwo");
 });
 
 test("an answer that reaches the output limit between two files is continued", async () => {
@@ -289,7 +289,7 @@ test("an answer that reaches the output limit between two files is continued", a
   cut.end("length");
   model.reply(`cond:\n${writeTag("b.ts", "2")}`);
   expect(await chat.send("Write")).toMatchObject({ outcome: "completed" });
-  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("12");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("1\n2");
   expect(await chat.answer()).toContain("Now the second:");
 });
 
@@ -454,7 +454,7 @@ test.each(["build", "local-agent"] as const)(
       requestedChatMode === "build" ? [writeTag("src/a.ts", "1")] : [{ tools }, "Done."];
     model.reply(shown, ...change);
     await chat.send("Count", { requestedChatMode });
-    expect(readFileSync(join(app.folder, "src/a.ts"), "utf8")).toBe("1");
+    expect(readFileSync(join(app.folder, "src/a.ts"), "utf8")).toMatch(/^1\n?$/);
 
     model.reply(shown.replace("5", "6"), "Example.", "Never asked for");
     await chat.send("How could it count?", { requestedChatMode });

@@ -980,7 +980,7 @@ test("an undo commits what it changes in files that were committed again since, 
     "M b.js",
   ]);
   await redo();
-  expect([read("new.js"), read("main.js")]).toEqual(["new", committed["main.js"]]);
+  expect([read("new.js"), read("main.js")]).toEqual(["new\n", committed["main.js"]]);
   expect(status()).toBe("M b.js");
 });
 
