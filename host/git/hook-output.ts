@@ -2,6 +2,8 @@ import { sep } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { redacted } from "#host/base/secret-files.ts";
 
+/** lint-staged, which most hooks of web projects run, prints a dozen of these before its errors or those of the next hook. */
+const progress = /^\[(?:STARTED|COMPLETED|SKIPPED)\] .*\n?/gm;
 const maxLines = 8;
 const maxLength = 1_000;
 /** Hooks get the variables of git, and some print them all. */
@@ -11,6 +13,7 @@ const logins = /\b(?:gh[pousr]|github_pat)_\w+|(?<=\bbasic )[\w+/=]+|(?<=:\/\/)[
 export function describeHookOutput(output: string, path: string): string {
   const text = stripVTControlCharacters(output)
     .replaceAll(path + sep, "")
+    .replace(progress, "")
     .trim();
   const lines = text.replace(logins, redacted).split("\n");
   const end = lines.slice(-maxLines).join("\n");

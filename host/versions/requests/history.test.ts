@@ -351,7 +351,7 @@ test("a patch that git could not apply is the user's to go on with", async () =>
 
 test("a commit that a hook refuses leaves all as it was staged, and tells the hook's last words", async () => {
   const app = host.addApp({ "a.txt": "one", "b.txt": "one" });
-  const hook = `#!/bin/sh\nseq 2000\necho "$PWD/a.txt: no semicolon"\nexit 1\n`;
+  const hook = `#!/bin/sh\nseq 2000\necho "[STARTED] Cleaning up..."\necho "$PWD/a.txt: no semicolon"\nexit 1\n`;
   writeFileSync(join(app.folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
   app.write({ "a.txt": "staged", "b.txt": "staged", "c.txt": "new", "d.txt": "new" });
   app.git("add", "a.txt", "b.txt");
