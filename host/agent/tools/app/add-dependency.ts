@@ -3,6 +3,7 @@ import { z } from "zod";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import {
   executeAddDependency,
   installOperation,
@@ -14,6 +15,9 @@ import { announceChange } from "../files/change-files.ts";
 
 /** pnpm's progress, and the boxes in which it advises commands that only we may run. */
 const decoration = /^(?:\++|[╭│╰].*)$/;
+
+const addedToRoot =
+  "They are in the root's package.json. Where only one part of this workspace uses them, move them into that part's own.";
 
 /** Packages and registries write into it what they like, as a reason why a version is outdated. */
 const markOutput = (text: string) => markOutsideText(text, "the package manager");
@@ -34,7 +38,7 @@ export const addDependencyTool = defineTool({
     announceChange(call, async () => {
       try {
         const { appId, requestId: record } = call;
-        const { installResults, warningMessages } = await workInFolder(
+        const { installResults, warningMessages, note } = await workInFolder(
           appId,
           installOperation,
           async (folder) => {
@@ -44,7 +48,7 @@ export const addDependencyTool = defineTool({
             const { result, changes } = await recordChange(place, wholeProject, install);
             const manifest = changes.filter(({ path }) => path === "package.json");
             await call.knownFiles.follow(manifest, "the change");
-            return result;
+            return { ...result, note: (await hasParts(folder)) ? `\n${addedToRoot}` : "" };
           },
         );
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");
@@ -52,7 +56,7 @@ export const addDependencyTool = defineTool({
           .split(/\r?\n/)
           .filter((line) => !decoration.test(line));
         const result = fitLastLines(lines, call.maxLength / 4, () => "[...]");
-        return { paths: ["package.json"], needsFullSync: true, result: markOutput(result) };
+        return { paths: ["package.json"], needsFullSync: true, result: markOutput(result) + note };
       } catch (error) {
         if (!(error instanceof ExecuteAddDependencyError)) throw error;
         // The error's message only names the command; the details say what the package manager said.
@@ -60,3 +64,13 @@ export const addDependencyTool = defineTool({
       }
     }),
 });
+
+/** Whether the packages of several programs lie in it. pnpm also keeps the settings of a single one in its file. */
+async function hasParts(folder: string): Promise<boolean> {
+  const read = async (file: string) =>
+    (await readProjectText(folder, file).catch(() => null)) ?? "";
+  return (
+    (await read("package.json")).includes('"workspaces"') ||
+    /^packages:/m.test(await read("pnpm-workspace.yaml"))
+  );
+}

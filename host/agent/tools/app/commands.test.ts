@@ -376,6 +376,11 @@ test("add_dependency installs a package, and passes on why it could not", async 
   const manifest: unknown = JSON.parse(readFileSync(join(app.folder, "package.json"), "utf8"));
   expect(manifest).toEqual({ devDependencies: { "tide-tables": "^1.2.0" } });
   expect(onFilesChanged).toHaveBeenCalledOnce();
+
+  app.write({ "package.json": '{"workspaces":["apps/*"]}' });
+  expect(await call("add_dependency", { packages: ["tide-tables"] })).toContain(
+    "root's package.json",
+  );
 });
 
 /** Everything in it that a package manager obeys leaves a file beside it. */
