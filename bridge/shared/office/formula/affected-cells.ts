@@ -1,4 +1,4 @@
-import { type CellPosition, isInRange, type SheetRange } from "./addresses.ts";
+import { type CellPosition, type CellRange, isInRange, type SheetRange } from "./addresses.ts";
 import { partsOf } from "./array-formulas.ts";
 import { isFormula } from "./cell-values.ts";
 import { type FormulaNode, parseFormula } from "./parser.ts";
@@ -74,6 +74,8 @@ export function withDependents(
   isAffected: FormulaTest,
 ): WorkbookPosition[] {
   const indexes = sheetIndexes(workbook);
+  const sheetOf: SheetFinder = ({ sheet }, own) =>
+    sheet === null ? own : indexes.get(sheet.toLowerCase());
   const affected = [...changed];
   const found = new Set(changed.map(keyOf));
   // This runs over all formulas within a key press, so it allocates only for those that it adds.
@@ -88,19 +90,20 @@ export function withDependents(
   let index: FormulaIndex | undefined;
   // The list grows while it is walked.
   for (const [position, cell] of affected.entries()) {
-    if (position === maxCellsWithoutIndex) index = new FormulaIndex(workbook);
+    if (position === maxCellsWithoutIndex) index = new FormulaIndex(workbook, sheetOf);
     const add = addWhere(({ references }, own) =>
       references.some(
-        ({ sheet, range }) =>
-          isInRange(range, cell) &&
-          (sheet === null ? own : indexes.get(sheet.toLowerCase())) === cell.sheet,
+        (reference) => isInRange(reference.range, cell) && sheetOf(reference, own) === cell.sheet,
       ),
     );
-    if (index) index.forEachNear(cell, add);
+    if (index) index.forEachReader(cell, add);
     else forEachFormula(workbook, add);
   }
   return affected;
 }
+
+/** The position of the sheet that a formula of another one, or of the same, refers to. */
+type SheetFinder = (reference: SheetRange, own: number) => number | undefined;
 
 type FormulaVisit = (formula: RowFormula, sheet: number, row: number) => void;
 
@@ -112,39 +115,87 @@ function forEachFormula(workbook: Workbook, visit: FormulaVisit): void {
   );
 }
 
-const blockHeight = 64;
+type Entries = Parameters<FormulaVisit>[];
+
+/** Ranges with the formulas that read them, by their address. In a long list, most read the same ones. */
+type Readers = Map<string, { sheet: number; range: CellRange; entries: Entries }>;
+
+const blockSize = 64;
 const maxBlocks = 4;
 
-/** The formulas by the blocks of rows that they read, in whatever sheet. */
+/** The formulas by what they read: one cell, a range within a few blocks, or a larger one. */
 class FormulaIndex {
-  readonly #blocks = new Map<number, Parameters<FormulaVisit>[]>();
-  /** The formulas that read many rows. */
-  readonly #tall: Parameters<FormulaVisit>[] = [];
+  readonly #ofCell = new Map<number, Entries>();
+  readonly #ofBlock = new Map<number, Readers>();
+  /** By the sheet and columns. */
+  readonly #ofColumns = new Map<string, Readers>();
 
-  constructor(workbook: Workbook) {
+  constructor(workbook: Workbook, sheetOf: SheetFinder) {
     forEachFormula(workbook, (...entry) => {
-      const blocks = new Set<number>();
-      for (const { range } of entry[0].references) {
-        const [from, to] = [blockOf(range.minRow), blockOf(range.maxRow)];
-        if (to - from > maxBlocks) return void this.#tall.push(entry);
-        for (let block = from; block <= to; block++) blocks.add(block);
-      }
-      for (const block of blocks) {
-        const entries = this.#blocks.get(block);
-        if (entries) entries.push(entry);
-        else this.#blocks.set(block, [entry]);
-      }
-      return undefined;
+      for (const reference of entry[0].references)
+        this.#add(entry, sheetOf(reference, entry[1]) ?? -1, reference.range);
     });
   }
 
-  forEachNear({ row }: CellPosition, visit: FormulaVisit): void {
-    for (const entry of this.#blocks.get(blockOf(row)) ?? []) visit(...entry);
-    for (const entry of this.#tall) visit(...entry);
+  #add(entry: Entries[number], sheet: number, range: CellRange): void {
+    const { minRow, maxRow, minCol, maxCol } = range;
+    if (minRow === maxRow && minCol === maxCol) {
+      const cell = numberOf({ sheet, row: minRow, col: minCol });
+      getOrAdd(this.#ofCell, cell, () => []).push(entry);
+      return;
+    }
+    const blocks = blocksOf(sheet, range);
+    const places = blocks
+      ? blocks.map((block) => getOrAdd(this.#ofBlock, block, () => new Map()))
+      : [getOrAdd(this.#ofColumns, [sheet, minCol, maxCol].join(), () => new Map())];
+    const address = [minRow, maxRow, minCol, maxCol].join();
+    for (const readers of places)
+      getOrAdd(readers, address, () => ({ sheet, range, entries: [] })).entries.push(entry);
+  }
+
+  /** Visits the formulas of a range only for the first of its cells. */
+  forEachReader(cell: WorkbookPosition, visit: FormulaVisit): void {
+    for (const entry of this.#ofCell.get(numberOf(cell)) ?? []) visit(...entry);
+    const block = this.#ofBlock.get(numberOf(blockOf(cell)));
+    for (const readers of [...(block ? [block] : []), ...this.#ofColumns.values()])
+      for (const [address, { sheet, range, entries }] of readers) {
+        // All of these have the same columns.
+        if (readers !== block && !isInColumns(range, sheet, cell)) break;
+        if (sheet !== cell.sheet || !isInRange(range, cell)) continue;
+        for (const entry of entries) visit(...entry);
+        readers.delete(address);
+      }
   }
 }
 
-const blockOf = (row: number) => Math.floor(row / blockHeight);
+const isInColumns = ({ minCol, maxCol }: CellRange, sheet: number, cell: WorkbookPosition) =>
+  sheet === cell.sheet && cell.col >= minCol && cell.col <= maxCol;
+
+/** Sheets have up to a million rows and 16,384 columns. */
+const numberOf = ({ sheet, row, col }: WorkbookPosition) => (sheet * 2 ** 20 + row) * 2 ** 14 + col;
+
+const blockOf = ({ sheet, row, col }: WorkbookPosition): WorkbookPosition => ({
+  sheet,
+  row: Math.floor(row / blockSize),
+  col: Math.floor(col / blockSize),
+});
+
+/** Undefined for too many. */
+function blocksOf(sheet: number, range: CellRange): number[] | undefined {
+  const first = blockOf({ sheet, row: range.minRow, col: range.minCol });
+  const last = blockOf({ sheet, row: range.maxRow, col: range.maxCol });
+  if ((last.row - first.row + 1) * (last.col - first.col + 1) > maxBlocks) return undefined;
+  const blocks = [];
+  for (let { row } = first; row <= last.row; row++)
+    for (let { col } = first; col <= last.col; col++) blocks.push(numberOf({ sheet, row, col }));
+  return blocks;
+}
+
+function getOrAdd<Key, Value>(map: Map<Key, Value>, key: Key, create: () => Value): Value {
+  let value = map.get(key);
+  if (value === undefined) map.set(key, (value = create()));
+  return value;
+}
 
 /** Snapshots share their unchanged rows, so only an edited one is searched again. */
 const formulasByRow = new WeakMap<readonly SheetCell[], RowFormula[]>();

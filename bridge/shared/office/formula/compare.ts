@@ -1,5 +1,6 @@
 import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
+import { countRead } from "./time-limit.ts";
 import type { Comparison } from "./tokenize.ts";
 import {
   errorNamed,
@@ -39,8 +40,10 @@ export function orderOf(left: FormulaValue, right: FormulaValue): number {
   const [a, b] = [left ?? emptyLike(right), right ?? emptyLike(left)];
   if (a instanceof FormulaError || b instanceof FormulaError)
     return raise(a instanceof FormulaError ? a : (b as FormulaError));
-  if (typeof a === "string" && typeof b === "string")
+  if (typeof a === "string" && typeof b === "string") {
+    countRead(a.length + b.length);
     return a.toLowerCase() === b.toLowerCase() ? 0 : compareTexts(a, b);
+  }
   if (typeof a === typeof b)
     return Math.sign(toFifteenDigits(Number(a)) - toFifteenDigits(Number(b)));
   return typeOrder.indexOf(typeof a) - typeOrder.indexOf(typeof b);
@@ -86,6 +89,7 @@ export function wildcardTest(pattern: string): (text: string) => boolean {
   });
   if (parts.length > longestPattern) raise(formulaErrors.value);
   return (text) => {
+    countRead(text.length);
     const characters = text.toLowerCase();
     // Where to go on when what follows the last star does not fit.
     let [retryPart, retryAt] = [-1, 0];
@@ -124,6 +128,12 @@ export function criterionTest(criterion: FormulaValue): (value: FormulaValue) =>
   }
   return (value) =>
     typeof value === typeof wanted && value !== null && compareValues(op, value, wanted);
+}
+
+/** The value that a cell must equal to meet a criterion; undefined for one that asks for something else. */
+export function wantedBy(criterion: FormulaValue): FormulaValue | undefined {
+  if (typeof criterion !== "string") return criterion ?? 0;
+  return /^(?:[<>=#]|$)|[*?~]/.test(criterion) ? undefined : readTypedText(criterion).value;
 }
 
 function emptyTest(written: string | undefined): (value: FormulaValue) => boolean {

@@ -3,6 +3,7 @@ import { compareValues, isComparison } from "./compare.ts";
 import type { CallArguments } from "./functions/call.ts";
 import { formulaFunctions } from "./functions/index.ts";
 import type { FormulaNode } from "./parser.ts";
+import { countRead } from "./time-limit.ts";
 import {
   FormulaError,
   formulaErrors,
@@ -28,8 +29,6 @@ export interface EvaluationContext {
   getRange(sheet: string | null, range: CellRange): Matrix;
   /** Without subtotals. Throws when some rows are hidden, which don't count either. */
   getShownRange(sheet: string | null, range: CellRange): Matrix;
-  /** Throws once the formulas have read too much, in cells and letters. */
-  countRead(size: number): void;
 }
 
 /** A difference that is only noise of binary fractions is 0. */
@@ -103,7 +102,7 @@ type Call = Extract<FormulaNode, { type: "call" }>;
 
 function callFunction({ name, args }: Call, context: EvaluationContext): FormulaValue | Matrix {
   const result = run(name, new NodeArguments(args, context));
-  if (typeof result === "string") context.countRead(result.length);
+  if (typeof result === "string") countRead(result.length);
   return result;
 }
 
@@ -111,9 +110,6 @@ function run(name: string, args: NodeArguments): FormulaValue | Matrix {
   const result = (formulaFunctions[name] ?? raise(uncalculated)).run(args);
   return typeof result === "number" ? finite(result) : result;
 }
-
-/** More would keep the window busy for many seconds. */
-const mostReads = 50_000_000;
 
 /** Where an argument that stands for one value has several, the function runs for each of them. */
 function callForEach({ name, args: nodes }: Call, context: EvaluationContext): Matrix {
@@ -123,7 +119,6 @@ function callForEach({ name, args: nodes }: Call, context: EvaluationContext): M
   for (let size = 1; args.place.height * args.place.width > size;) {
     const { height, width } = args.place;
     size = height * width;
-    if (size * args.countRead() > mostReads) raise(uncalculated);
     results = tableOf(height, width, (row, col) => {
       Object.assign(args.place, { row, col });
       const result = run(name, args);
@@ -271,7 +266,9 @@ class NodeArguments implements CallArguments {
   }
 
   text(index: number, fallback?: string) {
-    return valueToLocalText(this.value(index, fallback));
+    const text = valueToLocalText(this.value(index, fallback));
+    countRead(text.length);
+    return text;
   }
 
   boolean(index: number, fallback?: boolean) {
@@ -310,11 +307,6 @@ class NodeArguments implements CallArguments {
     return Array.isArray(found) ? found : undefined;
   }
 
-  /** The cells that `rows` has returned. */
-  countRead() {
-    return this.#rows.reduce((total, rows) => total + rows.length * (rows[0]?.length ?? 0), 0);
-  }
-
   hasCells(index: number) {
     return this.range(index) !== undefined || isSeveral(this.#arrayOf(index) ?? []);
   }
@@ -334,7 +326,9 @@ class NodeArguments implements CallArguments {
 
   rows(index: number) {
     const node = this.#chosenNode(this.#nodes[index], true);
-    return (this.#rows[index] ??= node ? evaluateMatrix(node, this.#context) : []);
+    const rows = (this.#rows[index] ??= node ? evaluateMatrix(node, this.#context) : []);
+    countRead(rows.length * (rows[0]?.length ?? 0));
+    return rows;
   }
 
   values(from = 0, to = this.count) {
@@ -344,13 +338,6 @@ class NodeArguments implements CallArguments {
       for (const row of rows) for (const value of row) values.push(value);
     }
     return values;
-  }
-
-  countLetters(values: readonly FormulaValue[]) {
-    let letters = 0;
-    for (const value of values) if (typeof value === "string") letters += value.length;
-    // These take a fraction of the time of a cell.
-    this.#context.countRead(letters / 4);
   }
 
   numbers(from = 0, to = this.count) {

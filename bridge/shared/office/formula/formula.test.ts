@@ -185,43 +185,64 @@ test("computing only what an edit affects gives the same values as computing eve
   }
 });
 
-test("formulas that together read more than a window can are marked, and the others calculated", () => {
-  const workbook = [
-    sheetOf([["1", "=SUM(A1:A2)", "=SUM(A1:B2)", "=A1+1", '=LEN(REPT("a",9))'], ["2"]]),
+test("an edit in a long list gives the same values as computing everything", () => {
+  const formulas = "=A#*2 =SUM(A$1:A#) =COUNTIF(A:A,A#) =SUM(A#:B#) =SUM(C#:C300) =Two!A# =F#+G1";
+  const rows = Array.from({ length: 300 }, (_, row) =>
+    ["1", ...formulas.split(" ")].map((cell) => cell.replaceAll("#", String(row + 1))),
+  );
+  const sheets = [
+    sheetOf(rows),
+    sheetOf(
+      rows.map(() => ["=Sheet1!A9+1"]),
+      "Two",
+    ),
   ];
+  const before = openWorkbook(sheets);
+  for (const row of [8, 250]) {
+    const grid = placeCells(sheets[0]!.grid, [{ row, col: 0, cell: { text: "5" } }]);
+    const edited = sheets.with(0, { ...sheets[0]!, grid });
+    expect(computeWorkbook(edited, before).values).toEqual(openWorkbook(edited).values);
+  }
+});
+
+test("formulas that read cells or letters when the time is over are marked, and the others calculated", () => {
+  const texts = [
+    'COUNTIF(A1,"*b")',
+    'MATCH("*b",A1,0)',
+    'SEARCH("?b",A1)',
+    'LEN(REPT("a",9))',
+    'A1>"a"',
+  ];
+  const formulas = [
+    "=SUM(A1:B2)",
+    "=SUMPRODUCT(COUNTIF(A1:A2,A1:A2))",
+    ...texts.map((text) => `=${text}`),
+  ];
+  const workbook = [sheetOf([["ab", ...formulas, "=1+1"]])];
   const { values } = openWorkbook(workbook);
-  const cells = [1, 2, 3, 4].map((col) => ({ sheet: 0, row: 0, col }));
-  const [row = []] = recompute(workbook, values, cells, 5).values.get("Sheet1") ?? [];
-  expect(row.slice(0, 5).map(valueToText)).toEqual([
-    "1",
-    "3",
-    "Not calculated",
+  const cells = [...formulas, ""].map((_, index) => ({ sheet: 0, row: 0, col: index + 1 }));
+  const [row = []] = recompute(workbook, values, cells, 0).values.get("Sheet1") ?? [];
+  expect(row.slice(1, cells.length + 1).map(valueToText)).toEqual([
+    ...formulas.map(() => "Not calculated"),
     "2",
-    "Not calculated",
   ]);
 });
 
-test("a list is calculated in which each row looks through the same columns", () => {
-  const names = ["Ana K", "ANA k"];
-  const rows = Array.from({ length: 20 }, (_, row) => [
-    names[row % 2]!,
-    `=COUNTIF(A:A,A${row + 1})`,
-  ]);
-  const workbook = [sheetOf(rows)];
-  const { values } = openWorkbook(workbook);
-  const cells = rows.map((_, row) => ({ sheet: 0, row, col: 1 }));
-  const counts = recompute(workbook, values, cells, 10_000).values.get("Sheet1") ?? [];
-  expect(counts.slice(0, 20).map((row) => row[1])).toEqual(rows.map(() => 20));
-});
-
-test("patterns that would read texts for minutes are left out", () => {
-  const workbook = [
-    sheetOf([["a".repeat(900), '=COUNTIF(A1,"*b")', '=MATCH("*b",A1,0)', "=LEN(A1)"]]),
-  ];
-  const { values } = openWorkbook(workbook);
-  const cells = [1, 2, 3].map((col) => ({ sheet: 0, row: 0, col }));
-  const [row = []] = recompute(workbook, values, cells, 200).values.get("Sheet1") ?? [];
-  expect(row.slice(1, 4).map(valueToText)).toEqual(["Not calculated", "Not calculated", "900"]);
+// After the first row, it is known where each value is.
+test.each([
+  ["=COUNTIF(A:A,A#)", "2 2 1 1 1 1"],
+  ["=COUNTIF(A$1:A#,A#)", "1 2 1 1 1 1"],
+  ["=MATCH(A#,A:A,0)", "1 1 3 4 5 5"],
+  ["=VLOOKUP(A#,A:C,2,FALSE)", "a a c d e e"],
+  ["=SUMIF(A:A,A#,C:C)", "3 3 3 4 5 6"],
+])("the formula of each row finds its value among all rows: %s", (formula, expected) => {
+  const names = ["Ana K", "ANA k", "Ana", "12", "René", "Rene\u0301"];
+  const rows = names.map((name, row) => {
+    const number = String(row + 1);
+    return [name, "abcdef"[row]!, number, formula.replaceAll("#", number)];
+  });
+  const found = compute(rows).map((row) => valueToText(row[3]!));
+  expect(found.slice(0, names.length).join(" ")).toBe(expected);
 });
 
 test("a pattern is found in a long text before the user notices", () => {

@@ -7,6 +7,7 @@ import {
 } from "./affected-cells.ts";
 import { isArrayFormula } from "./array-formulas.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
+import { partFrom } from "./equal-cells.ts";
 import { type EvaluationContext, evaluateArrayFormula, evaluateFormulaNode } from "./evaluate.ts";
 import { parseFormula } from "./parser.ts";
 import {
@@ -19,6 +20,7 @@ import {
   uneditedOrigin,
   type Workbook,
 } from "./sheet.ts";
+import { calculateWithin, countRead } from "./time-limit.ts";
 import { malformed } from "./tokenize.ts";
 import {
   circular,
@@ -48,6 +50,11 @@ interface SheetRun {
   waiting: Set<number>;
 }
 
+interface ReadColumns {
+  rows: FormulaValue[][];
+  last?: { minRow: number; maxRow: number; part: FormulaValue[][] };
+}
+
 type Task = { sheet: SheetRun; row: number; col: number };
 
 /** The longest text in a cell. The limit also ends chains of formulas that each double a text. */
@@ -55,13 +62,8 @@ const maxTextLength = 32_767;
 /** How much of a larger range counts; more only if a sheet has more. */
 const usualRows = 1000;
 const usualColumns = 100;
-/**
- * How many cells and letters all formulas together may read. Without a limit, a few kilobytes of somebody else's formulas keep
- * the window busy for hours whenever a cell changes.
- */
-const usualReads = 250_000_000;
-/** What a cell counts that only has to be looked through again, which takes a fraction of the time. */
-const knownRead = 1 / 4;
+/** A list of 20,000 rows that each look through all of it takes a tenth. */
+const longestCalculation = 10_000;
 const mostColumns = 16;
 /** How many references are followed by recursion before the call stack is unwound. */
 const maxDepth = 100;
@@ -84,15 +86,13 @@ class Recalculation {
   /** The formulas under evaluation; each waits for the next. */
   readonly #pending: Task[] = [];
   #depth = 0;
-  #readsLeft: number;
   /**
    * The rows that were read last, by their columns: in a long list, the formula of each row reads the same ones, or
    * one more for a growing total.
    */
-  readonly #rows = new Map<string, FormulaValue[][]>();
+  readonly #columns = new Map<string, ReadColumns>();
 
-  constructor(workbook: Workbook, earlier: WorkbookValues, mostReads: number) {
-    this.#readsLeft = mostReads;
+  constructor(workbook: Workbook, earlier: WorkbookValues) {
     this.#sheets = workbook.map(({ id, grid, hasHiddenRows = false }) => ({
       hasHiddenRows,
       grid,
@@ -136,7 +136,6 @@ class Recalculation {
       position,
       getCell: (name, { row, col }) => this.#valueAt(resolve(name), row, col),
       filledPart: (range) => this.#filledPart(range),
-      countRead: (size) => this.#countRead(size),
       getRange: (name, range) => this.#valuesIn(resolve(name), range),
       getShownRange: (name, range) => {
         const source = resolve(name);
@@ -144,11 +143,6 @@ class Recalculation {
         return this.#valuesIn(source, range, (cell) => !/\bSUBTOTAL\(/i.test(cell.text));
       },
     };
-  }
-
-  #countRead(size: number): void {
-    this.#readsLeft -= size;
-    if (this.#readsLeft < 0) raise(uncalculated);
   }
 
   #filledPart({ minRow, maxRow, minCol, maxCol }: CellRange): CellRange {
@@ -166,15 +160,15 @@ class Recalculation {
     counts?: (cell: SheetCell) => boolean,
   ): FormulaValue[][] {
     const { minRow, maxRow, minCol, maxCol } = this.#filledPart(range);
-    const width = maxCol - minCol + 1;
-    this.#countRead((maxRow - minRow + 1) * width * knownRead);
+    countRead((maxRow - minRow + 1) * (maxCol - minCol + 1));
     const key = [this.#sheets.indexOf(source), minCol, maxCol, !counts].join();
-    const rows = this.#rows.get(key) ?? [];
-    if (!this.#rows.has(key) && this.#rows.size === mostColumns) this.#rows.clear();
-    this.#rows.set(key, rows);
+    const columns = this.#columns.get(key) ?? { rows: [] };
+    if (!this.#columns.has(key) && this.#columns.size === mostColumns) this.#columns.clear();
+    this.#columns.set(key, columns);
+    const { rows, last } = columns;
+    if (last?.minRow === minRow && last.maxRow === maxRow) return last.part;
     for (let row = minRow; row <= maxRow; row++) {
       if (rows[row]) continue;
-      this.#countRead(width);
       const values = [];
       for (let col = minCol; col <= maxCol; col++)
         values.push(
@@ -185,7 +179,9 @@ class Recalculation {
       // What could be read is final.
       rows[row] = values;
     }
-    return rows.slice(minRow, maxRow + 1);
+    const part = partFrom(rows, minRow, maxRow);
+    columns.last = { minRow, maxRow, part };
+    return part;
   }
 
   /** Queues a formula that waits. Until it ends, a reference to it closes a loop. */
@@ -261,9 +257,11 @@ export function recompute(
   workbook: Workbook,
   earlier: WorkbookValues,
   cells: WorkbookPosition[],
-  mostReads = usualReads,
+  milliseconds = longestCalculation,
 ): ComputedWorkbook {
-  const values = new Recalculation(workbook, earlier, mostReads).compute(cells);
+  const values = calculateWithin(milliseconds, () =>
+    new Recalculation(workbook, earlier).compute(cells),
+  );
   return { workbook, values: new Map(workbook.map(({ id }, index) => [id, values[index] ?? []])) };
 }
 

@@ -27,8 +27,6 @@ export interface CallArguments {
   shownRows(index: number): FormulaValue[][];
   /** The values of several arguments, with all cells of each range. Some may be errors. */
   values(from?: number, to?: number): FormulaValue[];
-  /** Before these are compared with a pattern, which reads every letter. Throws once that is too much. */
-  countLetters(values: readonly FormulaValue[]): void;
   /** The numbers among them. In a range, texts, TRUE and FALSE don't count. */
   numbers(from?: number, to?: number): number[];
 }

@@ -1,5 +1,6 @@
 // The functions that count and add the cells that meet criteria.
-import { criterionTest, isPattern } from "../compare.ts";
+import { criterionTest, wantedBy } from "../compare.ts";
+import { placesLike } from "../equal-cells.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise } from "../values.ts";
 import { average, sum } from "./aggregates.ts";
 import {
@@ -18,10 +19,11 @@ function cellsOf(args: CallArguments, index: number): FormulaValue[][] {
   return raise(formulaErrors.value);
 }
 
-type Test = (value: FormulaValue) => boolean;
-
 /** The places of the cells that meet a criterion, counted row by row. Long lists call this for each of their rows. */
-function placesWhere(rows: FormulaValue[][], test: Test): number[] {
+function placesWhere(rows: FormulaValue[][], criterion: FormulaValue): number[] {
+  const test = criterionTest(criterion);
+  const likely = placesLike(rows, wantedBy(criterion));
+  if (likely) return likely.filter((place) => test(valueAt(rows, place)));
   const places: number[] = [];
   let place = 0;
   for (const cells of rows)
@@ -30,13 +32,6 @@ function placesWhere(rows: FormulaValue[][], test: Test): number[] {
       place++;
     }
   return places;
-}
-
-/** The test for the criterion at an argument, with which these cells are to be compared. */
-function testFor(args: CallArguments, index: number, rows: FormulaValue[][]): Test {
-  const criterion = args.result(index);
-  if (typeof criterion === "string" && isPattern(criterion)) args.countLetters(rows.flat());
-  return criterionTest(criterion);
 }
 
 function valueAt(rows: FormulaValue[][], place: number): FormulaValue {
@@ -54,8 +49,9 @@ function matches(args: CallArguments, from: number): number[] {
   for (let index = from; index < args.count; index += 2) {
     const rows = cellsOf(args, index);
     if (!haveSameSize(rows, first)) raise(formulaErrors.value);
-    const test = testFor(args, index + 1, rows);
-    places = places?.filter((place) => test(valueAt(rows, place))) ?? placesWhere(rows, test);
+    const criterion = args.result(index + 1);
+    const test = criterionTest(criterion);
+    places = places?.filter((place) => test(valueAt(rows, place))) ?? placesWhere(rows, criterion);
   }
   return places ?? [];
 }
@@ -72,8 +68,7 @@ function numbersAt(rows: FormulaValue[][], places: number[]): number[] {
 const forOneCriterion = (combine: (numbers: number[]) => number): FormulaFunction =>
   defineForRanges(2, 3, (args) => {
     const rows = cellsOf(args, 0);
-    const test = testFor(args, 1, rows);
-    const places = placesWhere(rows, test);
+    const places = placesWhere(rows, args.result(1));
     const given = args.range(2);
     if (!given) return combine(numbersAt(rows, places));
     const { minRow, minCol } = given.range;

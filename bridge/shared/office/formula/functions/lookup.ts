@@ -1,4 +1,5 @@
 import { endOtherwise, isPattern, orderOf, wildcardTest } from "../compare.ts";
+import { placesLike } from "../equal-cells.ts";
 import { FormulaError, formulaErrors, type FormulaValue, raise, uncalculated } from "../values.ts";
 import {
   type CallArguments,
@@ -8,27 +9,44 @@ import {
   type FunctionTable,
 } from "./call.ts";
 
+/** One row or column of a range. */
+interface Line {
+  rows: FormulaValue[][];
+  isColumn: boolean;
+}
+
+const valuesOf = ({ rows, isColumn }: Line): FormulaValue[] =>
+  isColumn ? rows.map((cells) => cells[0] ?? null) : (rows[0] ?? []);
+
 /** The position of the first equal value; -1 without one. */
-const findEqual = (values: FormulaValue[], key: FormulaValue): number =>
-  values.findIndex(
-    (value) =>
-      isComparable(value, key) &&
-      !(typeof value === "string" && typeof key === "string" && endOtherwise(value, key)) &&
-      orderOf(value, key) === 0,
+function findEqual(line: Line, key: FormulaValue): number {
+  const isEqual = (value: FormulaValue) =>
+    isComparable(value, key) &&
+    !(typeof value === "string" && typeof key === "string" && endOtherwise(value, key)) &&
+    orderOf(value, key) === 0;
+  const { rows, isColumn } = line;
+  const places = placesLike(rows, key ?? 0);
+  if (!places) return valuesOf(line).findIndex(isEqual);
+  const width = rows[0]?.length ?? 0;
+  const found = places.find((place) =>
+    isColumn
+      ? place % width === 0 && isEqual(rows[place / width]?.[0] ?? null)
+      : place < width && isEqual(rows[0]?.[place] ?? null),
   );
+  return found === undefined ? -1 : found / (isColumn ? width : 1);
+}
 
 /** The same, where a text may have wildcards. */
-function findMatching(args: CallArguments, values: FormulaValue[], key: FormulaValue): number {
-  if (typeof key !== "string" || !isPattern(key)) return findEqual(values, key);
-  args.countLetters(values);
+function findMatching(line: Line, key: FormulaValue): number {
+  if (typeof key !== "string" || !isPattern(key)) return findEqual(line, key);
   const fits = wildcardTest(key);
-  return values.findIndex((value) => typeof value === "string" && fits(value));
+  return valuesOf(line).findIndex((value) => typeof value === "string" && fits(value));
 }
 
 /** The position of the last value up to the key, in values that rise; or down to it, if they fall. */
-function findNearest(values: FormulaValue[], key: FormulaValue, direction: 1 | -1 = 1): number {
+function findNearest(line: Line, key: FormulaValue, direction: 1 | -1 = 1): number {
   let found = -1;
-  for (const [index, value] of values.entries()) {
+  for (const [index, value] of valuesOf(line).entries()) {
     if (!isComparable(value, key)) continue;
     if (orderOf(value, key) * direction > 0) break;
     found = index;
@@ -39,35 +57,29 @@ function findNearest(values: FormulaValue[], key: FormulaValue, direction: 1 | -
 const isComparable = (value: FormulaValue, key: FormulaValue) =>
   value !== null && !(value instanceof FormulaError) && typeof value === typeof (key ?? 0);
 
-const transposed = (rows: FormulaValue[][]) =>
-  (rows[0] ?? []).map((_, col) => rows.map((cells) => cells[col] ?? null));
-
-const lookupIn = (linesOf: (rows: FormulaValue[][]) => FormulaValue[][]): FormulaFunction =>
+/** Looks for a value in the first column, and returns the one in another column beside it; or the same with rows. */
+const lookupIn = ({ isColumn }: { isColumn: boolean }): FormulaFunction =>
   defineForRanges(3, 4, (args) => {
-    const [key, lines, position] = [
-      args.value(0),
-      linesOf(args.rows(1)),
-      Math.trunc(args.number(2)),
-    ];
+    const [key, rows, position] = [args.value(0), args.rows(1), Math.trunc(args.number(2))];
     if (position < 1) raise(formulaErrors.value);
-    if (position > (lines[0]?.length ?? 0)) raise(formulaErrors.reference);
-    const keys = lines.map((line) => line[0] ?? null);
-    const isNearest = args.boolean(3, true);
-    const found = isNearest ? findNearest(keys, key) : findMatching(args, keys, key);
-    return lines[found]?.[position - 1] ?? (found < 0 ? raise(formulaErrors.notAvailable) : null);
+    const width = rows[0]?.length ?? 0;
+    if (position > (isColumn ? width : rows.length)) raise(formulaErrors.reference);
+    const find = args.boolean(3, true) ? findNearest : findMatching;
+    const found = find({ rows, isColumn }, key);
+    if (found < 0) raise(formulaErrors.notAvailable);
+    return (isColumn ? rows[found]?.[position - 1] : rows[position - 1]?.[found]) ?? null;
   });
 
 /** The values of an argument that must be one row or one column. */
-function lineOf(args: CallArguments, index: number): FormulaValue[] {
+function lineOf(args: CallArguments, index: number): Line {
   const rows = args.rows(index);
   if (rows.length > 1 && (rows[0]?.length ?? 0) > 1) raise(formulaErrors.notAvailable);
-  return rows.length === 1 ? (rows[0] ?? []) : rows.map((cells) => cells[0] ?? null);
+  return { rows, isColumn: rows.length > 1 };
 }
 
 const match = defineForRanges(2, 3, (args) => {
-  const [key, values, kind] = [args.value(0), lineOf(args, 1), args.number(2, 1)];
-  const found =
-    kind === 0 ? findMatching(args, values, key) : findNearest(values, key, kind > 0 ? 1 : -1);
+  const [key, line, kind] = [args.value(0), lineOf(args, 1), args.number(2, 1)];
+  const found = kind === 0 ? findMatching(line, key) : findNearest(line, key, kind > 0 ? 1 : -1);
   return found < 0 ? raise(formulaErrors.notAvailable) : found + 1;
 });
 
@@ -114,8 +126,8 @@ const sizeOf = (name: "Row" | "Col"): FormulaFunction =>
   });
 
 export const lookupFunctions: FunctionTable = {
-  VLOOKUP: lookupIn((rows) => rows),
-  HLOOKUP: lookupIn(transposed),
+  VLOOKUP: lookupIn({ isColumn: true }),
+  HLOOKUP: lookupIn({ isColumn: false }),
   XLOOKUP: xLookup,
   MATCH: match,
   INDEX: index,
