@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
@@ -344,9 +345,14 @@ test("an undo names what another chat has made since, whose answer can then be c
   expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false });
 
   expect((await first.undo()).message).toContain("The database was changed a moment ago");
+  const { currentEpoch } = queryInvalidationBus.synchronize(0);
   await first.undo(lost);
   expect(await tablesOf(development)).toEqual(["orders"]);
   expect(await second.chat.answer()).toContain("The database is without the SQL of this answer");
+  // A window may show that chat, too.
+  const { invalidations } = queryInvalidationBus.synchronize(currentEpoch);
+  const outdated = { family: "chat", chatId: second.chat.id };
+  expect(invalidations.flatMap(({ scopes }) => scopes)).toContainEqual(outdated);
   await second.undo();
   await second.redo();
   expect(await tablesOf(development)).toEqual(["orders", "tides"]);

@@ -1,6 +1,7 @@
 // Answers whose SQL the database lacks, since it has gone back to a time before. Their list of executed
 // statements is empty, so that a redo runs them again.
 import { eq, gte } from "drizzle-orm";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { appendToMessage } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
@@ -46,6 +47,7 @@ export function forgetLaterSql(appId: number, time: string, database: string): v
       ? { ...message, executedSql: [], databaseTime: null, databaseTransaction: null }
       : message;
   };
+  const changedChats = new Set<number>();
   db.transaction((tx) => {
     const later = tx
       .select()
@@ -57,6 +59,7 @@ export function forgetLaterSql(appId: number, time: string, database: string): v
       const forgotten = forget(row.messages, row.chats.appId);
       if (forgotten === row.messages) continue;
       const { id, ...message } = markForgottenSql(forgotten);
+      changedChats.add(message.chatId);
       tx.update(messages).set(message).where(eq(messages.id, id)).run();
     }
     const undone = tx
@@ -70,6 +73,7 @@ export function forgetLaterSql(appId: number, time: string, database: string): v
         .where(eq(undoneTurns.id, turn.id))
         .run();
   });
+  publishInvalidations([...changedChats].map((chatId) => ({ family: "chat", chatId })));
 }
 
 export async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Promise<void> {
