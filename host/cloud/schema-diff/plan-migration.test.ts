@@ -371,6 +371,21 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         { isKnown: false, examples: [["30.00", "3000"], {}] },
       ]);
 
+      // Of several values, those that change tell most.
+      const states =
+        "CREATE TYPE state AS ENUM ('asked', 'new', 'old'); CREATE TABLE orders (state state);";
+      await setUp(`${states} INSERT INTO orders VALUES ('asked'), ('new'), ('old')`, states);
+      const withoutNew = [
+        "ALTER TYPE state RENAME TO former",
+        "CREATE TYPE state AS ENUM ('asked', 'old')",
+        "ALTER TABLE orders ALTER state TYPE state USING replace(state::text, 'new', 'asked')::state",
+        "DROP TYPE former",
+      ];
+      await postgres.query(desired, (await withNotedChanges(withoutNew)).join("; "));
+      expect((await plan()).effects).toMatchObject([
+        { isKnown: false, examples: [["new", "asked"]] },
+      ]);
+
       // The user was told to run the first one in production, too, and nobody knows whether he did.
       await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
       const toCents = "ALTER TABLE products ALTER price TYPE numeric(10,2) USING price * 100";
@@ -568,6 +583,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         `${anew} ALTER TABLE t RENAME b TO d`,
         "Column b of public.t is dropped with its values. If d is that column",
       ],
+      ["ALTER TABLE t DROP b; ALTER TABLE t ADD d text GENERATED ALWAYS AS (a) STORED", undefined],
       // Here a was replaced before.
       [
         "ALTER TABLE t RENAME b TO d",

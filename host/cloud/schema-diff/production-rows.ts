@@ -141,9 +141,11 @@ export class ProductionRows {
     const isKnown = known !== undefined && !known.isDoubtful;
     const object = nameOf(next);
     return {
-      sql: `SELECT min(ARRAY[left(before, 200), left(after, 200)]) AS first, max(ARRAY[left(before, 200), left(after, 200)]) AS last
-        FROM (SELECT ${column}::text AS before, (${value})::${next.type}::text AS after FROM ${this.tableNow(old.table)}) AS row
-        WHERE ${isKnown ? "before IS DISTINCT FROM after" : "before IS NOT NULL"}`,
+      // Those that stay as they are written may have another meaning, but say less than any that do not.
+      sql: `SELECT coalesce(min(pair) FILTER (WHERE is_other), min(pair)) AS first, coalesce(max(pair) FILTER (WHERE is_other), max(pair)) AS last
+        FROM (SELECT ${column}::text AS before, (${value})::${next.type}::text AS after FROM ${this.tableNow(old.table)}) AS row,
+          LATERAL (SELECT ARRAY[left(before, 200), left(after, 200)] AS pair, before IS DISTINCT FROM after AS is_other) AS compared
+        WHERE ${isKnown ? "is_other" : "before IS NOT NULL"}`,
       read({ first, last }) {
         const pairs = [first, last] as [string | null, string | null][];
         const examples = pairs[0]?.[0] === pairs[1]?.[0] ? pairs.slice(1) : pairs;

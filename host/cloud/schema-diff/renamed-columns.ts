@@ -101,9 +101,10 @@ function findTakenNames(before: TableColumns, after: TableColumns): Map<ColumnRo
 function mayHaveBecome(column: ColumnRow, before: TableColumns, after: TableColumns): ColumnRow[] {
   const [oldNames, namesNow] = [namesOf(before), namesOf(after)];
   const last = after.columns.findLast(({ name }) => oldNames.has(name));
-  return after.columns.filter(({ name, type, position, mayBeRenamed }) => {
-    if (oldNames.has(name) || !mayBeRenamed || !areRelated(column.type, type)) return false;
-    const isGone = (one: ColumnRow) => !namesNow.has(one.name) && areRelated(one.type, type);
+  return after.columns.filter((now) => {
+    const { name, position, mayBeRenamed } = now;
+    if (oldNames.has(name) || !mayBeRenamed || !canBecome(column, now)) return false;
+    const isGone = (one: ColumnRow) => !namesNow.has(one.name) && canBecome(one, now);
     if (before.columns.some(isGone)) return isGone(column);
     return last !== undefined && column.name === last.name && position < last.position;
   });
@@ -124,9 +125,7 @@ export function describeReplacedColumns(
   const hasName = (columns: ColumnRow[], { name }: ColumnRow) =>
     columns.some((column) => column.name === name);
   return dropped.flatMap((column) => {
-    const successor = added.find(
-      (one) => !hasName(dropped, one) && areRelated(column.type, one.type),
-    );
+    const successor = added.find((one) => !hasName(dropped, one) && canBecome(column, one));
     if (!successor || hasName(added, column)) return [];
     return describeDroppedColumn(column, [successor.printedName], after);
   });
@@ -158,9 +157,11 @@ const placesOf = ({ columns, table }: TableColumns): Place[] =>
 const keepsName: CanBe = (a, b) => (b.name === undefined ? a.shape === b.shape : a.name === b.name);
 
 /** Whether a column was renamed, or has got its name otherwise since its table was created. */
-const mayBe: CanBe = (a, b) =>
-  keepsName(a, b) ||
-  (b.mayBeRenamed === true && a.type !== undefined && areRelated(a.type, b.type ?? ""));
+const mayBe: CanBe = (a, b) => keepsName(a, b) || (b.mayBeRenamed === true && canBecome(a, b));
+
+/** No column becomes a generated one. */
+const canBecome = (a: Place, b: Place) =>
+  a.type !== undefined && areRelated(a.type, b.type ?? "") && (!b.generation || !!a.generation);
 
 function matchTables(before: TableColumns, after: TableColumns, canBe: CanBe) {
   const [old, now] = [placesOf(before), placesOf(after)];
