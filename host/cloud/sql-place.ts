@@ -24,6 +24,11 @@ export function sqlPlaceOf(app: AppRecord): SqlPlace | null {
 export const canTakeBack = (app: AppRecord, { service, database }: SqlPlace): boolean =>
   service === "Neon" && database === app.neonDevelopmentBranchId;
 
+/** The user has left the development branch for another one, as to see the data of the customers. */
+export const isAwayFromDevelopment = (app: AppRecord): boolean =>
+  app.neonDevelopmentBranchId !== null &&
+  neonBranchOf(app)?.branchId !== app.neonDevelopmentBranchId;
+
 type Answer = Pick<MessageRow, "executedSql" | "sqlRun" | "databaseTime">;
 
 /** The database that an answer has changed; null if it has changed none, or that was taken back. */

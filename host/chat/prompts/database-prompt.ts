@@ -20,6 +20,7 @@ import {
   getSupabaseContext,
 } from "#host/cloud/supabase/prompt-context.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
 import { waitForService } from "#host/cloud/wait-for-service.ts";
 import { isBuildingMode } from "../records/chat-mode.ts";
 import { composeNeonPrompt } from "./neon-prompt.ts";
@@ -107,6 +108,9 @@ async function askService(
   return answer.text;
 }
 
+const awayFromDevelopment =
+  'The active branch is not the development branch now, and may be production: your SQL changes its data at once, and no undo takes that back. For examples and tests, ask the user to choose the development branch under "Configure" first.';
+
 const confirmed = "with confirmed addresses";
 const readSignIn = async (branch: NeonBranch) =>
   (await getNeonAuthEmailPasswordConfig(branch)).require_email_verification ? confirmed : "";
@@ -130,5 +134,9 @@ async function buildNeonPromptForApp(request: DatabasePromptRequest): Promise<st
     emailVerificationEnabled: signIn === confirmed,
     isLocalAgentMode,
   });
-  return joinSections(prompt, context ?? (branch ? unreachable("Neon") : ""));
+  return joinSections(
+    prompt,
+    context ?? (branch ? unreachable("Neon") : ""),
+    isAwayFromDevelopment(app) && awayFromDevelopment,
+  );
 }

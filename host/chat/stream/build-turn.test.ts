@@ -9,6 +9,7 @@ import {
   type AppOperationRequest,
   appOperationCoordinator,
 } from "#host/apps/operation-coordinator.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
@@ -166,6 +167,22 @@ test.each([
     expect((await chat.load()).messages[1]).toMatchObject({ approvalState });
   },
 );
+
+test("on another branch than development, only reading SQL needs no approval", async () => {
+  writeSettings({ autoApproveChanges: false, autoApproveNonSchemaSql: true });
+  const { app, chat } = await openChat();
+  const branches = { neonDevelopmentBranchId: "br-dev", neonActiveBranchId: "br-main" };
+  updateApp(app.id, { neonProjectId: "shop", ...branches });
+  for (const [answer, approvalState] of [
+    [insert, null],
+    [sqlTag("SELECT * FROM notes"), "approved"],
+  ] as const) {
+    model.reply(answer);
+    await chat.send("Add some examples", { requestedChatMode: "local-agent" });
+    expect((await chat.load()).messages.at(-1)).toMatchObject({ approvalState });
+  }
+  expect(JSON.stringify(model.requests.at(-1))).toContain("not the development branch now");
+});
 
 test.each([
   ["local-agent", "NOTES.md"],

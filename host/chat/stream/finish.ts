@@ -1,9 +1,10 @@
 import { and, eq, isNull, or } from "drizzle-orm";
-import { chats, db } from "#host/core/database/index.ts";
+import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
+import { isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { fitTitle, titleFromPrompt } from "../history/text.ts";
@@ -56,7 +57,7 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     appendToMessage(messageId, failures);
     if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
   }
-  if (!(await isAppliedAutomatically(turn, text))) {
+  if (!(await isAppliedAutomatically(turn, app, text))) {
     const pausePromptQueue = result.pausePromptQueue || isLostToQueue(turn, text);
     return { ...result, chatSummary, pausePromptQueue };
   }
@@ -94,7 +95,11 @@ function isLostToQueue({ mode, chatId }: Turn, text: string): true | undefined {
   return codeProposalOf(text) && true;
 }
 
-async function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): Promise<boolean> {
+async function isAppliedAutomatically(
+  { mode, readTexts }: Turn,
+  app: AppRecord,
+  text: string,
+): Promise<boolean> {
   const queries = await Promise.all(
     parseExecuteSqlTags(text).map(({ content }) => judgeSql(content)),
   );
@@ -108,6 +113,8 @@ async function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): 
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
     !queries.some(({ changesSchema }) => changesSchema) &&
-    !(readTexts.hasOutsideText && queries.some(({ effect }) => effect !== "reads"))
+    // Whoever has left development may have forgotten it, and nothing takes back what is added there.
+    (queries.every(({ effect }) => effect === "reads") ||
+      !(readTexts.hasOutsideText || isAwayFromDevelopment(app)))
   );
 }
