@@ -26,6 +26,7 @@ import { gitStageFile } from "#host/git/working-tree.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { locateFile } from "./locate.ts";
+import { assertStaysText } from "./office-names.ts";
 import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
@@ -105,6 +106,7 @@ export async function copyIntoApp(
   );
   const { relativePath } = await locateCopy(appPath, to, name);
   assertStaysSecret(source.realPath, relativePath);
+  assertStaysText(source.realPath, relativePath);
   await writeProjectFile(appPath, relativePath, source.content);
   logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
   return relativePath;

@@ -2,8 +2,8 @@ import { join } from "node:path";
 import { diffArrays } from "diff";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
-import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
+import { describeOfficeFile } from "./office-names.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
 /** In prose, the other signs begin headings and examples. */
@@ -265,11 +265,6 @@ function describeLostExports(path: string, before: string, after: string): strin
     ? "The new text exports nothing, as if it were only a part of the file. Write all of the file, or replace only the lines that change."
     : undefined;
 }
-
-/** Text under such a name would take the place of a document, and no program opens it. */
-const describeOfficeFile = (path: string) =>
-  officeKindOf(path) &&
-  `${path} would only hold text, which no program opens under this name. Create and edit it as you were told for office files. If you were told nothing of them, write a .csv or .html file, and tell the user.`;
 
 const entryOfApp = /<script\b[^>]*\ssrc="\/(src\/[^"]+)"/i;
 

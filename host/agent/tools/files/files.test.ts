@@ -247,6 +247,9 @@ test("no text takes the place of an office file", async () => {
     expect(await call("write_file", { file_path, content: "Maria\t80" })).toContain(
       "only hold text",
     );
+  await call("write_file", { file_path: "wages.csv", content: "Maria;80" });
+  for (const tool of ["copy_file", "rename_file"])
+    expect(await call(tool, { from: "wages.csv", to: "wages.xlsx" })).toContain("only hold text");
   expect(readFileSync(join(app.folder, "wages.xlsx"))).toEqual(workbook);
   expect(existsSync(join(app.folder, "new.docx"))).toBe(false);
 });

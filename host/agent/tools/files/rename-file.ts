@@ -5,6 +5,7 @@ import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable, locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
+import { assertStaysText } from "#host/chat/applier/office-names.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -22,6 +23,7 @@ export const renameFileTool = defineTool({
   run: (input, call) =>
     changeFiles(call, async (folder) => {
       assertStaysSecret(input.from, input.to);
+      assertStaysText(input.from, input.to);
       const from = await locateUndoable(folder, input.from);
       const source = await findEntry(from.fullPath);
       if (!source) throw new Error(`${from.relativePath} does not exist.`);
