@@ -192,9 +192,9 @@ test.each([
   const ran = join(host.home, "ran");
   for (const key of ["core.fsmonitor", "filter.a.clean"]) git("config", key, `touch ${ran}; cat`);
   app.write({ "old/letters/ada.md": "Dear Bob", "old/.gitattributes": "* filter=a" });
-  const { call } = startTestTurn(host, { id });
+  const turn = startTestTurn(host, { id });
   const run = (...args: string[]) =>
-    call("execute_command", { command: "git", args: [...place, ...args] });
+    turn.call("execute_command", { command: "git", args: [...place, ...args] });
   git("config", "alias.check", `!touch ${ran}`);
   expect(await run("status", "--short")).toMatch(/^[ A]M .*ada.md$/m);
   await run("check");
@@ -206,8 +206,11 @@ test.each([
   const allowing = ["-c", "protocol.file.allow=always"];
   expect(await run(...push)).toContain(allowing.join(" "));
   expect(existsSync(ran)).toBe(false);
-  unlinkSync(hook);
-  expect(await run(...allowing, ...push)).toContain("code 0");
+  const pushing = run(...allowing, ...push);
+  const { inputPreview } = (await turn.nextRequest(answer("accept-once"))) as AgentConsent;
+  expect(inputPreview).toMatch(directory ? /"\.\.\/\.git"/ : /backup\.git\/hooks"/);
+  expect(await pushing).toContain("code 0");
+  unlinkSync(ran);
 
   if (repository === ".") return;
   git("config", "core.worktree", host.home);

@@ -60,8 +60,18 @@ const hereDocument = /<<-?\s*(['"]?)(\w+)\1(.*)\n[^]*?\n\s*\2(?=\n|$)/g;
 const inert =
   /(?<=^|\n)[ \t]*#[^$`\n]*|'[^']*'|"(?:[^"$`]|\$(?!\())*"|\$\{[^}]*\}|\$\(\([^()`]*\)\)|[<>]&|\\\n/g;
 
+/** With these, git uses a repository among the documents as a remote, and there runs its hooks and obeys its settings. */
+const allowsFolders = /\bprotocol\.(\w+\.)?allow\b|\bGIT_ALLOW_PROTOCOL\b/i;
+const ofRepository = /^(\.git|config|hooks)$/i;
+
 /** The names of what a program may run or obey in its folder; null for none. */
-function findObeyed({ command, args = [] }: Program): RegExp | null {
+function findObeyed(program: Program): RegExp | null {
+  const names = findNames(program);
+  if (!allowsFolders.test([program.command, ...(program.args ?? [])].join(" "))) return names;
+  return names ? new RegExp(`${ofRepository.source}|${names.source}`, "i") : ofRepository;
+}
+
+function findNames({ command, args = [] }: Program): RegExp | null {
   const nameOf = (path: string) => basename(path).replace(/\.(cmd|exe)$/i, "");
   const isShell = shell.test(nameOf(command));
   const script = isShell
@@ -133,7 +143,7 @@ async function findScripts({ command, args = [] }: Program, folder: string): Pro
   const words = [...written, ...matching.flat()];
   const startsMore =
     shell.test(basename(command)) &&
-    (findObeyed({ command, args }) === obeyed ||
+    (findNames({ command, args }) === obeyed ||
       words.some((word) => /^(git|python3?)$/.test(word)));
   const isObeyed = (word: string) => script.test(word) || (startsMore && archive.test(word));
   const isThere = (path: string) => isWithin(folder, path) && existsSync(path);
