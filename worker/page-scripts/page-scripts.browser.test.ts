@@ -289,6 +289,9 @@ test("reports thrown values that are no errors, and requests that fail", async (
   await page.addScriptTag({ content: script });
   expect((await next("window-error")).payload.message).toBe("Plain text");
   expect((await next("unhandled-rejection")).payload.message).toBe("undefined");
+  await page.addScriptTag({ content: `Promise.reject({ code: 42, hint: "Sign in" });` });
+  const { message } = (await next("unhandled-rejection")).payload;
+  expect(message).toBe('{ "code": 42, "hint": "Sign in" }');
   // The window could not keep up with one that fails in a loop.
   await page.addScriptTag({ content: `for (let i = 0; i < 500; i++) Promise.reject("Loop");` });
   await next("unhandled-rejection");

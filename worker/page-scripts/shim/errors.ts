@@ -1,5 +1,6 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { messageOf, textOf } from "../dom.ts";
+import { stringifyArgs } from "../logs/stringify.ts";
 import { postToPanel } from "../panel.ts";
 import { noteFailure } from "./hot-updates.ts";
 
@@ -56,7 +57,7 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
   if (reports++ === 0) setTimeout(() => (reports = 0), 1000);
   if (reports > mostReportsInSecond) return;
   if (!(thrown instanceof Error)) {
-    postToPanel({ type, payload: { message: textOf(thrown), stack: improperErrorStacks[type] } });
+    postToPanel({ type, payload: { message: describe(thrown), stack: improperErrorStacks[type] } });
     return;
   }
   const message = messageOf(thrown);
@@ -92,6 +93,13 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     type: "iframe-sourcemapped-error",
     payload: { message, stack, originalSourceType: type },
   });
+}
+
+/** Services and their libraries often throw plain records, of which `String` tells nothing. */
+function describe(thrown: unknown): string {
+  const text = textOf(thrown);
+  if (text !== "[object Object]") return text;
+  return stringifyArgs([thrown]).join("").replaceAll(/\n */g, " ");
 }
 
 /**
