@@ -21,7 +21,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { SystemSpeech } from "#host/core/speech.ts";
 import { registerWindowInfrastructureHandlers } from "#host/core/windows/bootstrap/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { findOpenQuestion, runningApps } from "#host/runner/servers/running-apps.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 
 interface CoreServices extends UserSettingsServices {
@@ -52,6 +52,7 @@ export function createCoreSubsystem(services: CoreServices): Subsystem {
         openWindows: () => shell().windows(),
         isMultiWindowEnabled: () => readSettings().enableMultiWindow === true,
         loadChatBacklog,
+        findOpenQuestion,
       });
       registerSpeechHandlers(speech);
       registerWindowControlHandlers(() => shell().windows());

@@ -22,6 +22,7 @@ export function registerRespondToAppInput(): void {
         ErrorKind.External,
       );
     stdin.write(`${response}\n`);
+    run.question = undefined;
     log.debug(`Sent response '${response}' to app ${appId} stdin`);
   });
 }

@@ -67,6 +67,7 @@ export function attachAppProcessOutput(
       log.info(`${name} wrote enter to stdin to automatically respond to drizzle push input`);
     }
     if (yesOrNoPrompt.test(message.trimEnd().slice(-100))) {
+      run.question = message;
       run.output.send({ type: "input-requested", message });
       return;
     }

@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Worker } from "node:worker_threads";
+import type { AppOutputEvent } from "#bridge/contracts/misc.ts";
 import { externalError } from "#bridge/shared/errors.ts";
 import { type AppRunUrl, noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import type { CodeLoads } from "#bridge/shared/preview-proxy.ts";
@@ -62,6 +63,8 @@ export interface LocalRun extends Run {
   /** The shell that runs the command, or the `docker run` client. */
   readonly process: ChildProcessWithoutNullStreams;
   readonly closed: Promise<void>;
+  /** What the server has asked, until the user answers. */
+  question?: string | undefined;
 }
 
 export interface CloudRun extends Run {
@@ -92,6 +95,13 @@ export function getRunningAppProcessPids(): { appId: number; pid: number }[] {
   return [...runningApps.values()].flatMap((run) =>
     run.mode === "host" && run.process.pid ? { appId: run.appId, pid: run.process.pid } : [],
   );
+}
+
+/** For a window that comes to the app later: the server still waits for the answer. */
+export function findOpenQuestion(appId: number): AppOutputEvent | null {
+  const run = runningApps.get(appId);
+  if (!run || run.mode === "cloud" || run.question === undefined) return null;
+  return { type: "input-requested", appId, message: run.question };
 }
 
 const installPollMs = 500;

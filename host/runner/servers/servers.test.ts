@@ -5,6 +5,7 @@ import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
@@ -520,7 +521,16 @@ test("what a server prints tells of its updates and asks the user, but never mov
   const respond = (response: string) =>
     app.window.request(appContracts.respondToAppInput, { appId: app.appId, response });
   await expect(respond("rm -rf")).rejects.toMatchObject({ kind: "validation" });
+  // The user may have been elsewhere when the server asked.
+  const questionsOnReturn = async () => {
+    const window = host.openWindow();
+    const { attachInterest } = windowInfrastructureContracts;
+    await window.request(attachInterest, { kind: "app-output", appId: app.appId });
+    return window.received("app:output-batch").flat();
+  };
+  expect(await questionsOnReturn()).toMatchObject([{ message: "Drop the table? › (y/N) " }]);
   await respond("y");
+  expect(await questionsOnReturn()).toEqual([]);
   await expect.poll(app.printed).toContain(String.raw`input "y\n"`);
 });
 

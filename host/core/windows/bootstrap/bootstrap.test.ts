@@ -33,6 +33,7 @@ registerWindowInfrastructureHandlers({
   openWindows: () => windows.map(shellWindow),
   isMultiWindowEnabled: () => isMultiWindowEnabled,
   loadChatBacklog: async () => ({ messages: [] }),
+  findOpenQuestion: () => null,
 });
 const openEntityInNewWindow = vi.fn(async (_entity: EntityRef) => newSession);
 const controller: WindowProductController = {
