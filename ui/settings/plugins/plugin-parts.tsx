@@ -56,16 +56,24 @@ export function RedirectUri({ storedPort }: { storedPort?: number | null }) {
 
 export function ConnectButton({ server, size }: { server: McpServer; size?: "sm" }) {
   const { t } = useTranslator("settings");
-  const { connectingServerId, onConnect } = useMcpConnectFlows();
+  const { connectingServerId, onConnect, onCancel } = useMcpConnectFlows();
+  const isConnecting = connectingServerId === server.id;
   return (
-    <Button
-      variant="ink"
-      size={size}
-      disabled={connectingServerId !== null}
-      onClick={() => void onConnect(server)}
-    >
-      {connectingServerId === server.id ? t("plugins.connecting") : t("plugins.connect")}
-    </Button>
+    <>
+      <Button
+        variant="ink"
+        size={size}
+        disabled={connectingServerId !== null}
+        onClick={() => void onConnect(server)}
+      >
+        {isConnecting ? t("plugins.connecting") : t("plugins.connect")}
+      </Button>
+      {isConnecting && (
+        <Button size={size} onClick={() => onCancel(server.id)}>
+          {t("common:cancel")}
+        </Button>
+      )}
+    </>
   );
 }
 

@@ -1,4 +1,4 @@
-import { atom, useAtom, useSetAtom } from "jotai";
+import { atom, useAtom, useSetAtom, useStore } from "jotai";
 import type { McpServer } from "#bridge/contracts/mcp.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
@@ -13,6 +13,7 @@ export const oauthFeedbackAtom = atom<McpOAuthFeedback | null>(null);
 
 export function useMcpConnectFlows() {
   const { t } = useTranslator("settings");
+  const store = useStore();
   const [connectingServerId, setConnectingServerId] = useAtom(connectingServerIdAtom);
   const setFeedback = useSetAtom(oauthFeedbackAtom);
   const { startOAuth, disconnectOAuth, updateServer } = usePluginMutations();
@@ -37,7 +38,9 @@ export function useMcpConnectFlows() {
       callbackPort: oauthCallbackPort === null ? probedPort : undefined,
     });
     const message = error ? verbatim(error) : phrase("settings:plugins.oauthFailed");
+    const wasCancelled = store.get(connectingServerIdAtom) !== serverId;
     if (success) showSuccess(t("plugins.oauthSucceeded"));
+    else if (wasCancelled) return;
     else if (errorKind !== "discovery_failed") showError(message);
     else {
       setFeedback({ serverId, kind: errorKind, message });
@@ -60,6 +63,11 @@ export function useMcpConnectFlows() {
     isDisconnecting: disconnectOAuth.isPending,
     onServerCreated,
     onConnect: (server: McpServer) => whileConnecting(server.id, () => signIn(server)),
+    /** Whoever has closed the page in his browser would wait for minutes, with every plugin. */
+    onCancel(id: number) {
+      setConnectingServerId(null);
+      disconnectOAuth.mutate(id);
+    },
     onDisconnect: (id: number) =>
       disconnectOAuth.mutate(id, { onSuccess: () => showSuccess(t("plugins.disconnectedOauth")) }),
     onEnableOAuthAndRetry: (id: number) =>

@@ -65,6 +65,24 @@ test("a server that refuses is offered OAuth, which is taken back if it has none
   expect(server.oauthEnabled).toBe(false);
 });
 
+test("a sign-in whose page was closed can be cancelled and begun again", async () => {
+  const { host } = await open({ oauthEnabled: true });
+  let end = Promise.withResolvers<{ success: boolean; error: string | null; errorKind: null }>();
+  host.answer(mcp.startOAuth, () => end.promise);
+  host.answer(mcp.disconnectOAuth, () => {
+    end.resolve({ success: false, error: "Cancelled", errorKind: null });
+    end = Promise.withResolvers();
+    return { success: true };
+  });
+  await button("Connect").click();
+  await button("Cancel").click();
+  await button("Connect").click();
+  await shows("Connecting…");
+  expect(page.getByText("Cancelled").elements()).toEqual([]);
+  end.resolve({ success: true, error: null, errorKind: null });
+  await shows("OAuth connection successful");
+});
+
 test("a refused key is not taken for a missing sign-in", async () => {
   await open({ catalogSlug: "keyed", headersJson: { Key: "wrong" } }, "unauthorized");
   await shows("Authentication failed");
