@@ -25,6 +25,7 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
+import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
 import { findForms } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
@@ -83,9 +84,10 @@ export async function paste(session: Session): Promise<void> {
   const { position } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
-  // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
-  const forms = findForms(parseTsv(text).flat());
+  let forms: CountryForms | undefined;
   const asTyped = (field: string) => {
+    // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
+    forms ??= findForms(parseTsv(text).flat());
     const own = asUserWrites(field, forms);
     // In another currency, it would stay a text.
     return typeof readTypedText(own).value === "number" ? own : field;
