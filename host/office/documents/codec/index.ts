@@ -2,6 +2,7 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
 import type { PresentationTree } from "#bridge/shared/office/presentation-tree.ts";
+import { pageSize } from "../paper.ts";
 import type { MergeTexts } from "./docx/merge-fields.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 
@@ -69,7 +70,7 @@ export const officeParsers = {
 
 /** A presentation has one slide, as when its program begins a new one. */
 export function emptyOfficeFile(kind: OfficeKind): Promise<Uint8Array> {
-  if (kind === "docx") return generateOfficeDocument({ sections: [{ children: [] }] });
+  if (kind === "docx") return generateOfficeDocument({ sections: [{ pageSize, children: [] }] });
   if (kind === "xlsx") return generateOfficeWorkbook({ worksheets: [] });
   return generateOfficePresentation({ slides: [{ children: [] }] });
 }

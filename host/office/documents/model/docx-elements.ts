@@ -13,25 +13,29 @@ import type {
   Width,
 } from "#bridge/shared/office/document-tree.ts";
 import { templatePalette } from "./color-schemes.ts";
+import { pageSize } from "../paper.ts";
 
 const { primary, primaryText, surface, muted, border } = templatePalette;
 
-/** US Letter. */
+export const standardTextWidth = 10_080;
+
+export function sideMargins(textWidth: number): { left: number; right: number } {
+  const margin = (pageSize.width - textWidth) / 2;
+  return { left: margin, right: margin };
+}
+
 export const standardPageSetup = {
-  pageSize: { width: 12_240, height: 15_840, orientation: "portrait" },
+  pageSize,
   pageMargin: {
+    ...sideMargins(standardTextWidth),
     top: 900,
-    right: 1080,
     bottom: 900,
-    left: 1080,
     header: 708,
     footer: 708,
     gutter: 0,
   },
   grid: { linePitch: 360 },
 } satisfies PageSetup;
-
-export const standardTextWidth = 10_080;
 
 export const twips = (size: number): Width => ({ size, type: "twips" });
 export const shadedWith = (fill: string): Shading => ({ fill, color: "auto", type: "clear" });

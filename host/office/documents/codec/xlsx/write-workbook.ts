@@ -1,6 +1,7 @@
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
+import { paper } from "../../paper.ts";
 import { isRightToLeft } from "../direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { child, toNumber } from "../xml-reader.ts";
@@ -30,7 +31,7 @@ function emptySheetFor({ rows }: Worksheet): string {
     tag("sheetPr", {}, tag("pageSetUpPr", { fitToPage: true })),
     isMirrored && tag("sheetViews", {}, tag("sheetView", { rightToLeft: true, workbookViewId: 0 })),
     tag("sheetData"),
-    tag("pageSetup", { fitToHeight: 0 }),
+    tag("pageSetup", { paperSize: paper.sheetCode, fitToHeight: 0 }),
   );
 }
 

@@ -4,6 +4,7 @@ import {
   ruleParagraph,
   singleLine,
   spacerParagraph,
+  sideMargins,
   standardPageSetup,
   textParagraph,
 } from "../../model/docx-elements.ts";
@@ -91,9 +92,8 @@ export const minimalistReport: DocxTemplate = {
         pageMargin: {
           ...standardPageSetup.pageMargin,
           top: 1400,
-          right: 1440,
           bottom: 1200,
-          left: 1440,
+          ...sideMargins(9360),
         },
       },
       headers: marginText(

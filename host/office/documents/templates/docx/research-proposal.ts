@@ -5,6 +5,7 @@ import {
   ruleParagraph,
   shadedWith,
   singleLine,
+  sideMargins,
   standardPageSetup,
   textParagraph,
 } from "../../model/docx-elements.ts";
@@ -117,9 +118,8 @@ export const researchProposal: DocxTemplate = {
         pageMargin: {
           ...standardPageSetup.pageMargin,
           top: 1200,
-          right: 1440,
           bottom: 1200,
-          left: 1440,
+          ...sideMargins(9360),
         },
       },
       footers: marginText(
