@@ -116,10 +116,22 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   );
 }
 
+/** As word processors do, Tab selects the next cell, so that what is typed replaces its text. */
+function selectNextCell(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
+  const cells = [...event.currentTarget.querySelectorAll<HTMLElement>("[contenteditable]")];
+  const current = cells.findIndex((cell) => cell === document.activeElement);
+  const next = cells[current + (event.shiftKey ? -1 : 1)];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+  getSelection()?.selectAllChildren(next);
+}
+
 function TableView({ block, session }: BlockProps<TableBlock>) {
   const { t } = useTranslator("home");
   return (
-    <table className="my-2 w-full table-fixed text-ui">
+    <table className="my-2 w-full table-fixed text-ui" onKeyDown={selectNextCell}>
       <tbody>
         {block.table.rows.map(({ cells }, row) => (
           <tr key={row} className="first:bg-select first:font-medium not-first:odd:bg-sunken">

@@ -183,3 +183,18 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   await press("?");
   await shows("Write in red?", "Second");
 });
+
+test("Tab goes through the cells of a new table, and typing replaces their texts", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data: documentOf() }));
+  await renderWithToasts(() => <DocxEditor appId={8} filePath="table.docx" />);
+  await button("Insert Table").click();
+  await page.getByText("Header 1").tripleClick();
+  await userEvent.keyboard(
+    "Month{Tab}VAT{Tab}Sum{Tab}May{Tab}21{Tab}121{Shift>}{Tab}{/Shift}22{Tab}122",
+  );
+  const cells = [...document.querySelectorAll("td")].map(({ textContent }) => textContent);
+  expect(cells).toEqual(["Month", "VAT", "Sum", "May", "22", "122"]);
+});
