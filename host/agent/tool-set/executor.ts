@@ -23,7 +23,11 @@ export function createExecutor(
   maxLength: number,
 ): ToolExecutor {
   const run = createRunner(tool, options, maxLength);
-  return async (input, callOptions) => quoteVelkrinTags(await run(input, callOptions));
+  return async (input, callOptions) => {
+    const output = await run(input, callOptions);
+    // A tool may cut a text within an emoji, and providers reject a request that holds half of one.
+    return quoteVelkrinTags(output.toWellFormed());
+  };
 }
 
 function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength: number) {

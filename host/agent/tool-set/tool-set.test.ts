@@ -166,6 +166,7 @@ describe("a call", () => {
   });
 
   test.each([
+    [{ reply: "😀".slice(1) }, "\u{FFFD}"],
     [{ path: 3 }, "Error echoing: path must be of type string."],
     ["text", "Error echoing: The input must be of type object."],
     [{ path: null }, "ran"],

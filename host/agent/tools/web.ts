@@ -130,7 +130,7 @@ async function fetchText(
 
 function partOf(text: string, maxLength: number, offset = 0): string {
   const end = offset + maxLength - 100;
-  if (text.length <= end) return text.slice(offset).toWellFormed();
+  if (text.length <= end) return text.slice(offset);
   const note = `[Characters ${offset} to ${end} of ${text.length}. Read on with offset ${end}.]`;
-  return `${text.slice(offset, end).toWellFormed()}\n${note}`;
+  return `${text.slice(offset, end)}\n${note}`;
 }

@@ -48,7 +48,7 @@ function messagesOf(chatId: number, requestId: string, order = asc) {
 function shorten(text: string): string {
   const rest = text.length - maxMessageLength;
   if (rest <= 0) return text;
-  return `${text.slice(0, maxMessageLength).toWellFormed()} [${rest} more characters]`;
+  return `${text.slice(0, maxMessageLength)} [${rest} more characters]`;
 }
 
 export const readChatTool = defineTool({

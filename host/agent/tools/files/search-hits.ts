@@ -42,5 +42,5 @@ function formatFiles(hits: FoundFile[], maxLength: number): string {
 function partAround(text: string, at: number): string {
   if (text.length <= maxLineLength) return text;
   const start = Math.max(0, at - maxLineLength / 2);
-  return text.slice(start, start + maxLineLength).toWellFormed();
+  return text.slice(start, start + maxLineLength);
 }
