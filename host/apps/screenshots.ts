@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
+import { hideAppDataFolders } from "./files/gitignore.ts";
 import { screenshotFolder } from "./files/packages-and-caches.ts";
 import { resolveAppDirectory } from "./names.ts";
 
@@ -49,6 +50,7 @@ export async function saveScreenshot(
   { commitHash, image }: { commitHash: string; image: Buffer },
 ): Promise<void> {
   await writeProjectFile(folder, `${screenshotFolder}/${commitHash}.png`, image);
+  await hideAppDataFolders(folder);
   const outdated = (await listScreenshotFiles(join(folder, screenshotFolder))).slice(
     maxScreenshots,
   );

@@ -17,6 +17,9 @@ test("an app keeps the newest hundred of its pictures", async () => {
   for (const [index, name] of names.entries()) utimesSync(join(folder, name), index, index);
 
   await save(shop.id, hashOf(200));
+  // Where the user has his own files, also in a project whose rules know nothing of ours.
+  const { files } = await host.window.request(appContracts.getApp, shop.id);
+  expect(files.filter((path) => path.endsWith(".png"))).toEqual([]);
   await save(shop.id, "z".repeat(40));
   await save(shop.id, `${hashOf(1)}0`);
   expect(readdirSync(folder)).toHaveLength(100);
