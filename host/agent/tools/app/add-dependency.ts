@@ -65,12 +65,14 @@ export const addDependencyTool = defineTool({
     }),
 });
 
-/** Whether the packages of several programs lie in it. pnpm also keeps the settings of a single one in its file. */
+/**
+ * Whether the packages of several programs lie in it. pnpm also keeps the settings of a single one in its file, which
+ * then names only the folder itself, as in every new app.
+ */
 async function hasParts(folder: string): Promise<boolean> {
   const read = async (file: string) =>
     (await readProjectText(folder, file).catch(() => null)) ?? "";
-  return (
-    (await read("package.json")).includes('"workspaces"') ||
-    /^packages:/m.test(await read("pnpm-workspace.yaml"))
-  );
+  const [, parts = ""] = /^packages:((?:\s+-.*)*)/m.exec(await read("pnpm-workspace.yaml")) ?? [];
+  const hasOthers = parts.split("\n").some((line) => !/^\s*(?:-\s*["']?\.["']?\s*)?$/.test(line));
+  return hasOthers || (await read("package.json")).includes('"workspaces"');
 }

@@ -380,10 +380,13 @@ test("add_dependency installs a package, and passes on why it could not", async 
   expect(manifest).toEqual({ devDependencies: { "tide-tables": "^1.2.0" } });
   expect(onFilesChanged).toHaveBeenCalledOnce();
 
+  const add = () => call("add_dependency", { packages: ["tide-tables"] });
+  app.write({ "pnpm-workspace.yaml": "packages:\n  - .\n" });
+  expect(await add()).not.toContain("root's package.json");
+  app.write({ "pnpm-workspace.yaml": 'packages:\n  - "apps/*"\n' });
+  expect(await add()).toContain("root's package.json");
   app.write({ "package.json": '{"workspaces":["apps/*"]}' });
-  expect(await call("add_dependency", { packages: ["tide-tables"] })).toContain(
-    "root's package.json",
-  );
+  expect(await add()).toContain("root's package.json");
 });
 
 /** Everything in it that a package manager obeys leaves a file beside it. */
