@@ -64,6 +64,22 @@ test("finds a symbol and what it calls, keeps the index, and builds it again aft
   );
 });
 
+test("names the parts that were searched where a project has more than are read", async () => {
+  const parts = Array.from({ length: 10 }, (_, index) => `packages/${index}`);
+  const references = parts.map((path) => ({ path }));
+  const files = parts.flatMap((part) => [
+    [`${part}/tsconfig.json`, tsconfig],
+    [`${part}/src/a.ts`, "export function pay() {}"],
+  ]);
+  const app = host.addApp({
+    "tsconfig.json": JSON.stringify({ files: [], references }),
+    ...Object.fromEntries(files),
+  });
+  installTypeScript(app.folder, 6);
+  const { notes } = await explore(app.folder, "pay");
+  expect(notes[0]).toMatch(/^Warning: .* packages\/0, .*packages\/7$/);
+});
+
 test("files with the question's words in their names come first, and stock controls last", async () => {
   const filler = "// filler\n".repeat(90);
   const app = host.addApp({
@@ -119,9 +135,9 @@ test("tells what a project lacks, and finds the app of a workspace", async () =>
       "tsconfig.json": tsconfig,
       "src/main.ts": "export function main() {}",
     });
-  expect((await explore(app.folder, "main")).files).toMatchObject([
-    { path: "apps/web/src/main.ts" },
-  ]);
+  const ofWeb = await explore(app.folder, "main");
+  expect(ofWeb.files).toMatchObject([{ path: "apps/web/src/main.ts" }]);
+  expect(ofWeb.notes).toEqual([expect.stringMatching(/use grep for the others: apps\/web$/)]);
 
   installTypeScript(join(app.folder, "apps/web"), 7);
   expect((await explore(app.folder, "main")).notes[0]).toContain("used bundled TypeScript 6");

@@ -1,4 +1,4 @@
-import { basename, relative } from "node:path";
+import { basename, dirname, relative } from "node:path";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { CodeExplorerInput, CodeExplorerResult } from "../protocol.ts";
@@ -18,6 +18,12 @@ export function processCodeExplorer(input: CodeExplorerInput): CodeExplorerResul
     compilersByApp.set(key, compiler);
     const built = getOrBuildCodeIndex(compiler.module, input);
     const report = searchCodeIndex(built, input);
+    const parts = built.partOf?.map((path) => relative(input.appPath, dirname(path)));
+    // Else the best of these would pass for the best of the whole project.
+    if (parts)
+      report.notes.unshift(
+        `Warning: This project has many parts. Only these were searched, so use grep for the others: ${parts.filter(Boolean).join(", ")}`,
+      );
     if (compiler.source === "bundled-ts6")
       report.notes.unshift(...fallbackCompilerNotes(compiler.version, built, input.appPath));
     return { success: true, data: report };

@@ -13,6 +13,8 @@ export interface BuiltCodeIndex {
   graph: SymbolGraph;
   indexMs: number;
   configDiagnostics: { code: number; message: string; tsconfigPath: string }[];
+  /** The configurations whose code is in it, where others are left out. */
+  partOf?: string[];
 }
 
 interface CacheEntry {
@@ -92,5 +94,10 @@ function buildCodeIndex(ts: Compiler, input: CodeExplorerInput, project: Project
     })),
   );
   const graph = buildSymbolGraph(ts, input.appPath, programs);
-  return { graph, configDiagnostics, indexMs: Math.round(performance.now() - started) };
+  return {
+    graph,
+    configDiagnostics,
+    ...(project.isPartial && { partOf: configs.map(({ path }) => path) }),
+    indexMs: Math.round(performance.now() - started),
+  };
 }

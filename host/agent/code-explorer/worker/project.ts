@@ -28,6 +28,8 @@ export interface Project {
   root: string;
   /** The project's own configuration, then those it refers to. */
   configs: ProjectConfig[];
+  /** These refer to others beyond the limit, or are those of one package of a workspace. */
+  isPartial: boolean;
   /** Sorted, without duplicates. */
   rootFileNames: string[];
 }
@@ -49,7 +51,9 @@ export function resolveProject(ts: Compiler, input: CodeExplorerInput): Project 
     }
   }
   const files = configs.flatMap(({ parsed }) => parsed.fileNames.map((name) => resolve(name)));
-  return { root, configs, rootFileNames: [...new Set(files)].toSorted() };
+  const isWhole = configs.some(({ path }) => dirname(path) === resolve(input.appPath));
+  const isPartial = !isWhole || queue.size > configs.length;
+  return { root, configs, isPartial, rootFileNames: [...new Set(files)].toSorted() };
 }
 
 function resolveCodeExplorerConfig({ appPath, tsconfigPath }: CodeExplorerInput): string {
