@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { expect, test, vi } from "vitest";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
@@ -6,6 +7,8 @@ import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts
 import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { readDraft } from "#ui/shared/drafts.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { ChatPanel } from "../chat-panel.tsx";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { TestChat } from "../test-support/test-chat.ts";
 
@@ -20,6 +23,11 @@ interface Scene {
   doubtful?: string[];
   data?: Partial<DataReturn>;
   changedFiles?: string[];
+}
+
+function SelectedChat({ chatId }: { chatId: number }) {
+  const isSelected = useAtomValue(selectedChatIdAtom) === chatId;
+  return isSelected && <ChatPanel chatId={chatId} header={null} composer={null} />;
 }
 
 async function showLastTurn({
@@ -54,7 +62,7 @@ async function showLastTurn({
     isDatabaseBehind: true,
     staying: [],
   }));
-  const { screen } = await renderChat(chat);
+  const { screen } = await renderChat(chat, <SelectedChat chatId={chat.chatId} />);
   const press = (name: string) => screen.getByRole("button", { name, exact: true }).click();
   return { chat, screen, press };
 }
@@ -221,4 +229,22 @@ test("an undo ends without a trace when the chat goes on meanwhile", async () =>
   found.resolve({ files: [], doubtful: [], data: unchangedData });
   await expect.element(screen.getByRole("button", { name: "Undo" })).toBeEnabled();
   expect(chat.versionIntents()).toEqual([]);
+});
+
+test("an undo goes on while the user is in another chat, and its question waits for him", async () => {
+  const { chat, screen, press } = await showLastTurn();
+  const undoAndLeave = async (files: string[]) => {
+    const found = Promise.withResolvers<{ files: string[]; doubtful: []; data: DataReturn }>();
+    chat.host.answer(versionContracts.findLaterChanges, () => found.promise);
+    await press("Undo");
+    chat.store.set(selectedChatIdAtom, chat.chatId + 1);
+    await expect.element(screen.getByText("Add tides")).not.toBeInTheDocument();
+    found.resolve({ files, doubtful: [], data: unchangedData });
+  };
+  await undoAndLeave(["src/a.ts"]);
+  chat.store.set(selectedChatIdAtom, chat.chatId);
+  await expect.element(screen.getByRole("dialog").getByText("src/a.ts")).toBeVisible();
+  await press("Cancel");
+  await undoAndLeave([]);
+  await expect.poll(() => chat.versionIntents()).toMatchObject([undoOf(chat)]);
 });

@@ -1,5 +1,5 @@
 import { useIsMutating } from "@tanstack/react-query";
-import { useAtomValue, useStore } from "jotai";
+import { atom, useAtomValue, useStore } from "jotai";
 import { useRef, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { type DataReturn, isHarmless } from "#bridge/shared/data-return.ts";
@@ -11,7 +11,8 @@ import { SettledFailure } from "#ui/shared/versions/settlement.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { lastPromptOf, type Prompt, readPrompt } from "#ui/shared/chat-stream/stored-prompt.ts";
@@ -43,6 +44,9 @@ const failures = {
   retry: phrase("chat:transcript.lastTurn.failedRetryMessage"),
 };
 
+/** By chat: whoever was in another one when the question came finds it when he returns. */
+const confirmationsAtom = atom<ReadonlyMap<number, PendingTurnConfirmation>>(new Map());
+
 /** Undo, redo and retry of a chat's last turn. */
 export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
   const { t } = useTranslator("chat");
@@ -51,7 +55,11 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
   const preview = useVersionPreview(appId);
   const { streamMessage } = useChatStream();
   const [running, setRunning] = useState<LastTurnAction | null>(null);
-  const [asked, setAsked] = useState<PendingTurnConfirmation | null>(null);
+  const asked = useAtomValue(confirmationsAtom).get(chatId);
+  const setAsked = (question: PendingTurnConfirmation | null) =>
+    store.set(confirmationsAtom, (all) =>
+      question ? withEntry(all, chatId, question) : withoutEntry(all, chatId),
+    );
   /** Unlike state it is set at once, so that a second click finds it. */
   const isBusy = useRef(false);
 
@@ -59,13 +67,10 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
   const isApplying = useIsMutating({ mutationKey: queryKeys.proposals.approval({ chatId }) }) > 0;
   const canChange = preview.projection.capabilities.canRestore && !isApplying;
   const last = messages.at(-1);
-  const confirmation = asked?.lastMessageId === last?.id ? asked : null;
+  const confirmation = asked && asked.lastMessageId === last?.id ? asked : null;
 
-  /** After a wait, the user may be in another chat, or the chat may have gone on. */
-  const isStillLastTurn = () =>
-    store.get(selectedAppIdAtom) === appId &&
-    store.get(selectedChatIdAtom) === chatId &&
-    store.get(chatMessagesAtom).get(chatId)?.at(-1)?.id === last?.id;
+  /** After a wait, which a database may make long, the chat may have gone on. */
+  const isStillLastTurn = () => store.get(chatMessagesAtom).get(chatId)?.at(-1)?.id === last?.id;
 
   const run = (action: LastTurnAction, work: (appId: number) => Promise<void>) => {
     if (appId === null || isBusy.current || !canChange) return;
