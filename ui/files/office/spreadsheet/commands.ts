@@ -25,7 +25,8 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
-import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
+import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
+import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { findForms } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
@@ -60,12 +61,23 @@ export function setDropdownOptions(session: Session, text: string): void {
   setStyle(session, { options: options.length > 0 ? options : undefined });
 }
 
+/**
+ * As it is shown. But Lithuanian programs part thousands by a blank or by a point, and one takes an amount of
+ * the other for a text, which a sum leaves out.
+ */
+function copiedText(cell: SheetCell, value: FormulaValue): string {
+  const shown = shownText(cell, value);
+  return typeof value === "number" && userForms.locale.startsWith("lt")
+    ? shown.replaceAll(/(?<=\d)\s(?=\d{3})/g, "")
+    : shown;
+}
+
 export function copy(session: Session): void {
   const { range } = session;
   const values = sliceRange(session.values, range);
   const text = gridToTsv(
     sliceRange(session.grid, range).map((cells, row) =>
-      cells.map((cell, col) => shownText(cell, values[row]?.[col] ?? null)),
+      cells.map((cell, col) => copiedText(cell, values[row]?.[col] ?? null)),
     ),
   );
   session.set({

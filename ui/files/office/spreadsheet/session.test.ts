@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
-import { addSheet, deleteSheet, insertRow, renameSheet, sortByColumn } from "./commands.ts";
+import { addSheet, copy, deleteSheet, insertRow, renameSheet, sortByColumn } from "./commands.ts";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { SpreadsheetSession } from "./session.ts";
 
 const formula = "Costs[[#This Row],[Price]]*2";
@@ -97,4 +98,19 @@ test("the selected cell is found again after somebody else has inserted a row or
     after.resume(before);
     expect(after.cell.text).toBe("12");
   }
+});
+
+test("an amount is copied so that each program in the country reads it", () => {
+  const { locale } = userForms;
+  setUserCountry("lt-LT");
+  const writeText = vi.fn<(text: string) => Promise<void>>(async () => {});
+  vi.stubGlobal("navigator", { clipboard: { writeText } });
+  onTestFinished(() => {
+    setUserCountry(locale);
+    vi.unstubAllGlobals();
+  });
+  const session = openCosts();
+  session.setText({ row: 0, col: 0 }, "1 769,85 €");
+  copy(session);
+  expect(writeText).toHaveBeenCalledWith("1769,85 €");
 });
