@@ -30,13 +30,15 @@ export function renderPlaywrightConfig(
 // itself, and finds its port in what it prints.
 // Uses ${browser}.
 const { VELKRIN_STUDIO_TEST_BASE_URL: preview, TEST_SERVER_PORT: port = 32100${channel ? ", CI: ci" : ""} } = process.env;
+${serverConstant(server)}
 
 export default defineConfig({
   testDir: "./e2e-tests",
   // Run serially against the single dev server.
   workers: 1,
   fullyParallel: false,
-  reporter: [["list"], ["json", { outputFile: "test-results/results.json" }]],${serverOption(server)}
+  reporter: [["list"], ["json", { outputFile: "test-results/results.json" }]],
+  webServer: preview ? undefined : server,
   use: {
     baseURL: preview ?? \`http://localhost:\${port}\`,${channel ? `\n    // A CI has the browser that \`npx playwright install\` downloads.\n    channel: ci && !preview ? undefined : "${channel}",` : ""}
     // As in the preview, a page is narrower by its scroll bar.
@@ -56,20 +58,26 @@ const plainServer =
   /(^|&& *)((cross-env|\w+=\S+) +)*([\w-]*node[\w-]*|tsx|nest|fastify)( [^&|]*)?$/;
 
 const givenPort = `
-        env: { PORT: String(port) },
-        url: \`http://localhost:\${port}\`,`;
+  env: { PORT: String(port) },
+  url: \`http://localhost:\${port}\`,`;
 
 /** Other than an address, a server may print that a port is taken. */
-const serverOption = ({ command, takesPort }: ServerStart) => String.raw`
-  webServer: preview
-    ? undefined
-    : {
-        command: ${JSON.stringify(command)},${takesPort ? givenPort : ""}
-        wait: {
-          stdout:
-            /(localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]|port):? ?(?<test_server_port>\d+)\b(?! is)[^]/i,
-        },
-      },`;
+const portPattern = String.raw`(localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]|port):? ?(?<test_server_port>\d+)\b(?! is)[^]`;
+/** Earlier versions wrote it so. A project whose code is for old browsers may have no such groups in it. */
+const portLiteral = `/${portPattern}/i`;
+const portExpression = `new RegExp(${JSON.stringify(portPattern)}, "i")`;
+
+/**
+ * The build of the project may check the types of this file, too, as that of Next.js does. Outside of
+ * the configuration's own braces, an older Playwright takes settings that it does not know.
+ */
+const serverConstant = ({ command, takesPort }: ServerStart) => `
+const server = {
+  command: ${JSON.stringify(command)},${takesPort ? givenPort : ""}
+  wait: {
+    stdout: ${portExpression},
+  },
+};`;
 
 async function serverStart(appPath: string): Promise<ServerStart> {
   const server = await findServer(appPath);
@@ -102,7 +110,9 @@ export async function ensurePlaywrightConfig(
   const rendered = renderPlaywrightConfig(channel, await serverStart(appPath));
   let config = existing ?? rendered;
   if (existing?.includes(ownershipMark)) {
-    config = existing.replace('testDir: "./tests"', 'testDir: "./e2e-tests"');
+    config = existing
+      .replace('testDir: "./tests"', 'testDir: "./e2e-tests"')
+      .replace(portLiteral, () => portExpression);
     if (channel && !namesChannel(existing)) {
       config = rendered;
       onOutput(
