@@ -10,6 +10,7 @@ import { reserveAppPorts } from "#testing/ports.ts";
 import { ensurePlaywrightConfig, renderPlaywrightConfig } from "./config-file.ts";
 import { configFileName, ensurePlaywrightTestScript } from "./project-files.ts";
 import type { BrowserChannel } from "./system-browser.ts";
+import { findRunnerOfAllSpecs } from "./unit-tests.ts";
 
 function project(files: Record<string, string>) {
   const folder = mkdtempSync(join(tmpdir(), "toolchain-"));
@@ -111,4 +112,16 @@ test.each([
   const { folder, read } = project({ "package.json": manifest(script), ...files });
   await ensurePlaywrightTestScript(folder);
   expect(read("package.json")).toBe(manifest(expected));
+});
+
+test.each([
+  ["vitest", {}, "Vitest"],
+  ["run-s lint && jest --watch", { "jest.config.js": "module.exports = {}" }, "Jest"],
+  ["vitest", { "vitest.config.ts": 'test: { exclude: ["e2e-tests/**"] }' }, null],
+  ["vitest", { "vite.config.ts": 'test: { include: ["src/**/*.test.ts"] }' }, null],
+  ["vitest --dir src", {}, null],
+  ["react-scripts test", {}, null],
+])("the unit tests of %j beside %j take the specs for theirs: %j", async (unit, files, runner) => {
+  const { folder } = project({ "package.json": JSON.stringify({ scripts: { unit } }), ...files });
+  expect(await findRunnerOfAllSpecs(folder)).toBe(runner);
 });

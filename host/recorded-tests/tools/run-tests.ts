@@ -10,7 +10,8 @@ import { appNotRunning } from "../runs/playwright.ts";
 import { runAppTests } from "../runs/run-app-tests.ts";
 import { readTestScreenshot } from "../runs/screenshot.ts";
 import { listSpecs } from "../specs/list-specs.ts";
-import { normalizeSpecPath } from "../specs/paths.ts";
+import { normalizeSpecPath, specFolder } from "../specs/paths.ts";
+import { findRunnerOfAllSpecs } from "../toolchain/unit-tests.ts";
 import { FixAttempts, maxFixAttempts } from "./fix-attempts.ts";
 
 const timeoutMs = 10 * 60_000;
@@ -65,7 +66,11 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       const summary = `${file}: ${tests.length - failed.length} of ${tests.length} test(s) passed.`;
       if (failed.length === 0) {
         if (!grep) attempts.notePass(file);
-        return flakeCheck ? `${summary} It passed unchanged, so its failure is flaky.` : summary;
+        if (flakeCheck) return `${summary} It passed unchanged, so its failure is flaky.`;
+        const runner = await inFolder(findRunnerOfAllSpecs);
+        return runner
+          ? `${summary}\n\nThe project's unit tests now fail: ${runner} takes the specs in \`${specFolder}/\` for some of them. Exclude that folder in its configuration.`
+          : summary;
       }
       const isUnchanged = !flakeCheck && attempts.noteFailure(file, failed).isUnchanged;
       const remaining = attempts.remaining(file);

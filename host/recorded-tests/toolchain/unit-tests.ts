@@ -1,0 +1,25 @@
+import { readdirSync } from "node:fs";
+import { readProjectText } from "#host/base/project-folder.ts";
+import { readManifest } from "#host/runner/servers/serve-command.ts";
+import { specFolder } from "../specs/paths.ts";
+
+/** Without other words from the project, they run each `.spec.ts` below its folder. */
+const runners = { vitest: "Vitest", jest: "Jest" };
+const settingsFile = /^(?:vite|vitest|jest)\.(?:config|workspace)\.\w+$|^package\.json$/;
+const namesFolders = new RegExp(
+  String.raw`${specFolder}|\b(?:dir|include|roots|testMatch|testRegex)\b`,
+);
+
+/** Names the runner of the project's unit tests if it would take the specs for some, and fail. */
+export async function findRunnerOfAllSpecs(appPath: string): Promise<string | null> {
+  const scripts = Object.values((await readManifest(appPath))?.scripts ?? {});
+  const runner = Object.entries(runners).find(([name]) =>
+    scripts.some((script) => new RegExp(String.raw`(?:^|[\s&;])${name}\b`).test(String(script))),
+  );
+  if (!runner) return null;
+  const files = readdirSync(appPath).filter((name) => settingsFile.test(name));
+  const texts = await Promise.all(
+    files.map((file) => readProjectText(appPath, file).catch(() => null)),
+  );
+  return texts.some((text) => text && namesFolders.test(text)) ? null : runner[1];
+}
