@@ -33,6 +33,8 @@ async function ignoreArtifacts(appPath: string, file: string): Promise<void> {
   const text = (await readProjectText(appPath, file)) ?? "";
   const present = new Set(text.split("\n").map((line) => line.trim()));
   const missing = artifactPatterns.filter((pattern) => !present.has(pattern));
+  // A folder of mere pages had no packages until now.
+  if (!text.includes("node_modules")) missing.push("node_modules/");
   if (missing.length === 0) return;
   const ended = text === "" || text.endsWith("\n") ? text : `${text}\n`;
   const added = ["", "# Playwright test artifacts", ...missing, ""].join("\n");
