@@ -37,6 +37,7 @@ test.each([
   ["node link/data.json server/index.ts", ["link/data.json", ...ofServer]],
   ["node $/node_modules/.bin/tsx watch server/index.ts", ["postcss.config.js"]],
   ["node $/node_modules/vite/bin/vite.js --port 3000", ["postcss.config.js"]],
+  ["node $/node_modules/react-scripts/scripts/start.js", ["postcss.config.js", ".env"]],
   ["node $/.yarn/releases/yarn.cjs run dev", ["postcss.config.js"]],
   ["/usr/bin/python3.13 main.py", ofPython],
   ["python3 /usr/lib/python3/site-packages/uvicorn main:app", ofPython],

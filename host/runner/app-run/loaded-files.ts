@@ -44,6 +44,9 @@ const languages: Language[] = [
 
 /** Most tools, as Vite and webpack, read them when they start, and never again. */
 const toolSettings = /^(?:babel|craco|postcss|vue|webpack)\.[\w.-]+$|^\.(?:babel|postcss)rc\b/;
+const environment = /^\.env/;
+/** Vite and Next.js, say, follow these files by themselves. */
+const keepsEnvironment = /[\\/](?:craco|react-scripts|vue-cli-service)\b/;
 /** Installed programs that run a script of the project in their own process. */
 const scriptRunner = /[\\/](?:babel-node|flask|gunicorn|ts-node|uvicorn)(?:\/dist\/bin\.js)?$/;
 const takesValue = /^(?:-[Cer]|--(?:conditions|eval|import|loader|require))$/;
@@ -88,6 +91,7 @@ export function listLoadedFiles(
   const script = resolve(start, words[0] ?? "");
   if (isInstalled(script) && !scriptRunner.test(script)) {
     addSettings(toolSettings);
+    if (keepsEnvironment.test(script)) addSettings(environment);
     return [...files];
   }
   for (const word of words) {
@@ -102,6 +106,6 @@ export function listLoadedFiles(
     for (const [, name = ""] of readCode(folder, file).matchAll(language.imports))
       add(...language.locate(name, file, [start, folder]));
   }
-  addSettings(/^\.env/);
+  addSettings(environment);
   return [...files];
 }
