@@ -41,9 +41,11 @@ function wordsOf(manager: PackageManagerId) {
       exact: "--save-exact",
     };
   if (isBun(manager)) return { add: ["add"], update: ["update"], dev: "--dev", exact: "--exact" };
+  // On a terminal it would look for a newer Yarn, and fail after its work where it finds no answer.
+  const quiet = [classicYarnInTurn, "--non-interactive"];
   const classic = {
-    add: ["add", classicYarnInTurn, "--ignore-workspace-root-check"],
-    update: ["upgrade", classicYarnInTurn],
+    add: ["add", ...quiet, "--ignore-workspace-root-check"],
+    update: ["upgrade", ...quiet],
   };
   const modern = { add: ["add"], update: ["up", "--recursive"] };
   return { ...(isClassicYarn(manager) ? classic : modern), dev: "--dev", exact: "--exact" };
