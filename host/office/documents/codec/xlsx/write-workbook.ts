@@ -22,6 +22,9 @@ const workbookOrder = words(`fileVersion fileSharing workbookPr workbookProtecti
   functionGroups externalReferences definedNames calcPr oleSize customWorkbookViews pivotCaches
   smartTagPr smartTagTypes webPublishing fileRecoveryPr webPublishObjects extLst`);
 
+/** As wide as the editor shows it. In the narrower columns of other programs, a date is only "###". */
+const defaultColWidth = 13.57;
+
 /** It prints one page wide. Of a Hebrew table, column A stands at the right. */
 function emptySheetFor({ rows }: Worksheet): string {
   const isMirrored = isRightToLeft(collectOfficeText(rows.slice(0, headerRows)).join(" "));
@@ -30,6 +33,7 @@ function emptySheetFor({ rows }: Worksheet): string {
     { xmlns: namespaces.sheet },
     tag("sheetPr", {}, tag("pageSetUpPr", { fitToPage: true })),
     isMirrored && tag("sheetViews", {}, tag("sheetView", { rightToLeft: true, workbookViewId: 0 })),
+    tag("sheetFormatPr", { defaultColWidth, defaultRowHeight: 15 }),
     tag("sheetData"),
     tag("pageSetup", { paperSize: paper.sheetCode, fitToHeight: 0 }),
   );

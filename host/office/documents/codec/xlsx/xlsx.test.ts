@@ -274,3 +274,11 @@ test("a deleted sheet leaves neither its texts nor its notes in the file", async
     expect.arrayContaining(await validationErrors(written, "xlsx")),
   );
 });
+
+test("the columns of a new sheet have room for a date in other programs", async () => {
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(
+    (await generateOfficeWorkbook({ worksheets: [] })).buffer as ArrayBuffer,
+  );
+  expect(workbook.worksheets[0]?.properties.defaultColWidth).toBeGreaterThan("2026-12-31".length);
+});
