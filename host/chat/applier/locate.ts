@@ -1,11 +1,11 @@
 import { realpathSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, posix, relative, sep } from "node:path";
+import { basename, delimiter, dirname, join, posix, relative, sep } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { locateEntry, type ProjectEntry } from "#host/base/project-folder.ts";
-import { findEntry, findEntrySync, safeJoin } from "#host/base/safe-paths.ts";
+import { findEntry, findEntrySync, isWithin, safeJoin } from "#host/base/safe-paths.ts";
 
 /** Where a write to the path lands, links followed. */
 export async function locateFile(appPath: string, path: string): Promise<ProjectEntry> {
@@ -70,17 +70,27 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
     );
   }
   // Most need no look at the disk.
-  if (!/(^|\/)(\.|AppData|Library)/.test(entry.relativePath)) return entry;
+  if (
+    !/(^|\/)(\.|AppData|Library)/.test(entry.relativePath) &&
+    !isSearchedForPrograms(entry.fullPath)
+  )
+    return entry;
   const inHome = relative(realpathSync.native(homedir()), entry.fullPath).replaceAll(sep, "/");
   // Whoever has chosen such a folder itself wants it changed.
   const isFromHome = `/${entry.relativePath}`.endsWith(`/${inHome}`);
-  if (isFromHome && settingsOfPrograms.test(inHome))
+  if (isFromHome && (settingsOfPrograms.test(inHome) || isSearchedForPrograms(entry.fullPath)))
     throw new VelkrinStudioError(
       `Programs obey what lies in ~/${inHome}, so nothing was changed. Use execute_command, which the user sees before it runs.`,
       ErrorKind.Precondition,
     );
   return entry;
 }
+
+/** Whether the shell looks for programs there. A moved script would be one, such as `git`. */
+const isSearchedForPrograms = (path: string): boolean =>
+  (process.env.PATH ?? "")
+    .split(delimiter)
+    .some((folder) => folder && (isWithin(folder, path) || isWithin(path, folder)));
 
 /** In the home folder, which some choose for their documents. Only the first two are ours. */
 const settingsOfPrograms = /^(?!\.(morvint|velkrinStudio)\/)(\.|(AppData|Library)(\/|$))/;

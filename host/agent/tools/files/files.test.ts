@@ -10,9 +10,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { basename, join, relative } from "node:path";
+import { basename, delimiter, join, relative } from "node:path";
 import { eq } from "drizzle-orm";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
@@ -588,6 +588,14 @@ test("in the home folder, no tool changes what programs obey", async () => {
   expect(await inHome.call("write_file", file)).toMatch(/Programs obey/);
   expect(await inHome.call("delete_file", file)).toMatch(/Programs obey/);
   expect(await inHome.call("rename_file", { from: ".bashrc", to: "a" })).toMatch(/Programs obey/);
+  vi.stubEnv("PATH", [process.env.PATH, join(host.home, "my", "bin")].join(delimiter));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  writeFiles(host.home, { "tools/git": "" });
+  for (const [from, to] of [
+    ["tools/git", "my/bin/git"],
+    ["tools", "my/bin"],
+  ])
+    expect(await inHome.call("rename_file", { from, to })).toMatch(/Programs obey/);
   const inFolder = { file_path: "letters/.notes", content: "x" };
   expect(await inHome.call("write_file", inFolder)).toMatch(/^Wrote/);
   mkdirSync(join(host.home, ".config", "editor"), { recursive: true });
