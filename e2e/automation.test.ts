@@ -125,13 +125,14 @@ test("a task from the sidebar runs when it is due, and the page shows its chat",
   await page.getByLabel("Minutes between runs").press("Enter");
   await button(column(page, "Tasks"), "Harbour gauge").waitFor();
 
-  // The first pass of the scheduler comes with the start, before any window.
+  // The first pass of the scheduler comes with the start.
   await studio.quit();
   // On a busy machine the scheduler's next pass may have run the task before that.
   const database = new Sqlite(join(studio.userData, "morvint.db"));
   database.exec("UPDATE tasks SET last_run_at = NULL WHERE title = 'Harbour gauge'");
   database.close();
-  model.reply("The water is calm.");
+  const read = { action: "run", tool: "cache_content" };
+  model.reply({ tools: { browser_automation: read } }, "The water is calm.");
   await studio.launch();
   page = await studio.open("/tasks");
   await page.getByRole("tab", { name: /^Scheduled Tasks/ }).click();
@@ -148,4 +149,6 @@ test("a task from the sidebar runs when it is due, and the page shows its chat",
   await card.getByText("Project: Default chat project").waitFor();
   await button(card, "Open latest run").click();
   await column(page, "Chat").getByText("The water is calm.").waitFor();
+  // The embedded browser belongs to a window.
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).not.toContain("browser is unavailable");
 });

@@ -61,6 +61,7 @@ export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "m
     subsystems.registerHandlers();
     initializeDatabase();
     await subsystems.start(readSettings());
+    subsystems.resumeWork();
     // The search replaces PATH, which a test may want to change itself.
     await searchPathReady();
   }

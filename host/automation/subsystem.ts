@@ -46,9 +46,10 @@ export function createAutomationSubsystem(): Subsystem & {
     },
     start() {
       recordInterruptedRuns();
-      recoverInProgressMissions();
-      // When this throws, no scheduler starts: each pass would fail in the same way.
       ensureDefaultChatProject();
+    },
+    resumeWork() {
+      recoverInProgressMissions();
       tasks.start(schedulerIntervalMs);
       planning.start(planningIntervalMs);
       if (uptime() * 1000 > networkStartMs) void tasks.run();

@@ -12,6 +12,11 @@ export interface Subsystem {
   machines?: readonly MachineDefinition[];
   /** Called once the database is open. The first window waits for it: start slow work unawaited. */
   start?(settings: UserSettings): Promise<void> | void;
+  /**
+   * Called once the first window is there, or at once in a start without any. Chats that nobody has
+   * sent begin here: a turn works in the window that it finds at its start.
+   */
+  resumeWork?(): void;
   /** Run side by side while the quit is held, for two seconds at most. */
   cleanupSteps?: readonly CleanupStep[];
   /** Called when nothing can stop the quit any more. */

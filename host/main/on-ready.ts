@@ -102,6 +102,8 @@ export async function onReady(
   forgetLegacyWindowSessions();
   if (isHidden) await windows.product.skipInitial();
   else await windows.product.openInitial();
+  if (isQuitting()) return;
+  subsystems.resumeWork();
   subsystems.background.start(() => {
     windows.product
       .openOrFocus()

@@ -177,6 +177,15 @@ function combine(subsystems: readonly Subsystem[]) {
         }
       }
     },
+    resumeWork(): void {
+      for (const subsystem of subsystems) {
+        try {
+          subsystem.resumeWork?.();
+        } catch (error) {
+          logger.error("A subsystem failed to go on with its work:", error);
+        }
+      }
+    },
     cleanupSteps,
     dispose,
     /** As at a quit, for a host that goes on without any data until it is started again. */
