@@ -9,6 +9,7 @@ import {
   copyFileSync,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -65,6 +66,11 @@ const desktopExtras = [
     isThere: () => programs.portLookup.commands.some(isOnPath),
   },
   { debian: "fonts-noto-cjk", purpose: "the chosen language", isThere: hasFontForLanguage },
+  {
+    debian: "chromium-l10n",
+    purpose: "typing dates as in your country",
+    isThere: hasBrowserLanguages,
+  },
 ];
 
 function hasFontForLanguage() {
@@ -73,6 +79,18 @@ function hasFontForLanguage() {
   const text = existsSync(settings) ? readFileSync(settings, "utf8") : "";
   const language = /"language":\s*"(ko|zh-CN)"/.exec(text)?.[1];
   return !language || spawnSync("fc-list", [`:lang=${language}`]).stdout?.length > 0;
+}
+
+/**
+ * Debian's Chromium comes with American English only. Its date fields then take the month first: whoever
+ * types the 2nd of January as 02/01 gets the 1st of February.
+ */
+function hasBrowserLanguages() {
+  const { LC_ALL, LC_MESSAGES, LANG } = process.env;
+  const [language] = (LC_ALL || LC_MESSAGES || LANG || "C").split(".");
+  if (["en_US", "C", "POSIX"].includes(language)) return true;
+  const locales = "/usr/lib/chromium/locales";
+  return !existsSync(locales) || readdirSync(locales).length > 1;
 }
 
 /** Installs what the desktop lacks where this user may; else names it and goes on. */
