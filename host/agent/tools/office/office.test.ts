@@ -115,6 +115,16 @@ test("the values fill the content of a new document, and a file of the user can 
   expect(await textOf("b.docx")).toContain("und Ann, Weg 1, vertreten durch Bo.");
 });
 
+test("the model hears that a document has none of its pictures", async () => {
+  const { call } = open();
+  const picture = "![Leak](roof.jpg)";
+  const remark = /only the descriptions: the office tools can't add any/;
+  const content = { filename: "a", markdown: `The roof leaks.\n\n${picture}` };
+  expect(await call("create_document", content)).toMatch(remark);
+  const changes = [{ find: "leaks.", replace: `leaks. ${picture}` }];
+  expect(await call("edit_document", { filename: "a.docx", changes })).toMatch(remark);
+});
+
 test("the model hears which amounts stayed texts", async () => {
   const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });

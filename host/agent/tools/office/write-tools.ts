@@ -58,6 +58,11 @@ export const officeTool = {
   topic: "office",
 } satisfies Partial<AgentTool>;
 
+/** For the model, whose texts are Markdown: of a picture there, a file holds the description alone. */
+const describePictures = (input: object) =>
+  /!\[[^\]]*\]\(/.test(JSON.stringify(input)) &&
+  "Of your pictures, it shows only the descriptions: the office tools can't add any.";
+
 /** The catalogue is built when it is first needed. */
 export const loadTemplates = () => import("#host/office/documents/templates/registry.ts");
 
@@ -174,7 +179,13 @@ async function changePlaces<Input extends FileInput, Change>(
   return {
     paths: [path],
     knows: movesPlaces ? "nothing new" : usesPlaces ? "the text" : "the change",
-    result: [`Edited ${path}`, announceOfficeFile(call, path), ...lines, movesPlaces && note]
+    result: [
+      `Edited ${path}`,
+      announceOfficeFile(call, path),
+      describePictures(changes),
+      ...lines,
+      movesPlaces && note,
+    ]
       .filter(Boolean)
       .join("\n"),
   };
@@ -204,7 +215,8 @@ async function write<Input extends FileInput, Change>(
     : await format.generate(input, folder);
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
-  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, remark];
+  const announcement = announceOfficeFile(call, path);
+  const lines = [`${verb} ${path}`, announcement, note, remark, describePictures(input)];
   // What a template holds, nobody has told the model.
   return {
     paths: [path],
