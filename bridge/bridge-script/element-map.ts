@@ -114,7 +114,8 @@ function nameOf(element: HTMLElement): string {
     firstText(
       holdsValue(element) ? "" : element.innerText,
       element.getAttribute("aria-label"),
-      labels?.[0]?.innerText,
+      // Around a dropdown, it holds all options, too.
+      labels?.[0]?.innerText.replace(element.innerText, ""),
       element.getAttribute("placeholder"),
     ) || nameOfIcon(element)
   );

@@ -255,7 +255,7 @@ describe("the agent's tool", () => {
       <form action="search"><input name="q"></form>
       <label>Terms <input type="checkbox"></label>
       <label>Seats <input value="2"></label>
-      <select aria-label="Row"><option>A</option><option selected>B</option></select>
+      <label>Row <select><option>A</option><option selected>B</option></select></label>
       <p contenteditable>Notes</p>
       <button onclick="document.title = prompt('Name?')"><svg width="9" height="9"><title>Ask</title></svg></button>
       <a href="price.zip" download>Prices</a>
