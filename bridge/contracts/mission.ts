@@ -236,7 +236,7 @@ export const missionContracts = {
     channel: "mission:read-artifact",
     input: z.object({ ...missionRef.shape, relativePath: z.string().min(1) }),
     output: z.object({
-      /** Null for what is no text, such as a picture or a Word document. */
+      /** Null for what is no text, such as a picture. */
       content: textOrNull,
       ...missionArtifactSchema.pick({ name: true, extension: true, size: true, fullPath: true })
         .shape,

@@ -5,6 +5,8 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { missionArtifactsFolder } from "#host/agent/missions/paths.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { readOfficeText } from "#host/office/documents/parsing/parse-office-file.ts";
 
 const reportName = /report|certification|handover|proposal|summary|\.md$/i;
 
@@ -36,7 +38,14 @@ export async function readMissionArtifact(projectPath: string, slug: string, rel
   const bytes = await readProjectFile(folder, relativePath).catch(() => null);
   if (!bytes) throw new VelkrinStudioError("Artifact not found", ErrorKind.NotFound);
   const names = namesOf(join(folder, relativePath));
-  return { ...names, size: bytes.length, content: decodeText(bytes)?.text ?? null };
+  return { ...names, size: bytes.length, content: await readText(names.name, bytes) };
+}
+
+/** The user reads there what his mission has written, which often is a Word document. */
+async function readText(name: string, bytes: Buffer): Promise<string | null> {
+  const kind = officeKindOf(name);
+  if (!kind) return decodeText(bytes)?.text ?? null;
+  return readOfficeText(kind, bytes).catch(() => null);
 }
 
 function namesOf(fullPath: string) {

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, symlinkSync } from "node:fs";
+import { existsSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import {
@@ -17,6 +17,7 @@ import {
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { writeFiles } from "#testing/files.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -94,6 +95,9 @@ test("a mission without project goes through its milestones where its workers re
   expect(await read("qa/report.md")).toMatchObject({ content: "Fine", extension: ".md" });
   writeFiles(done.missionDirPath, { "artifacts-old/secret": "", "artifacts/a.docx": "PK\0\u0003" });
   expect(await read("a.docx")).toMatchObject({ content: null });
+  const contract = join(done.missionDirPath, "artifacts/contract.docx");
+  writeFileSync(contract, await readForeignFile("contract.docx"));
+  expect((await read("contract.docx")).content).toContain("vertreten durch");
   symlinkSync("../consensus.md", join(done.missionDirPath, "artifacts/link"));
   for (const path of ["../consensus.md", "../artifacts-old/secret", "/etc/hosts", "link", "qa"])
     await expect(read(path)).rejects.toThrow("Artifact not found");
