@@ -99,7 +99,7 @@ function get(url: URL, options: RequestOptions): Promise<IncomingMessage> {
 
 export const notPublic = ({ host }: Pick<URL, "host">) =>
   new VelkrinStudioError(
-    `${host} is on this computer or in its network. Only public pages and the app's own preview can be read.`,
+    `${host} is on this computer or in its network. Only public pages and the app's own preview can be read, and in the embedded browser each site whose address the user has entered there himself since the application started.`,
     ErrorKind.Precondition,
   );
 
