@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { delimiter, isAbsolute, join } from "node:path";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import {
@@ -9,7 +9,7 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { isDotenvName, maskPastedKeys, maskPrinted } from "#host/base/secret-files.ts";
+import { findPastedKeys, isDotenvName, maskPrinted } from "#host/base/secret-files.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
@@ -179,17 +179,19 @@ export const readReferences = async (appPath: string, value: string): Promise<st
 
 const secretKey = /key|secret|token|pass|pwd|credential/i;
 
-/** Many have another name, as GITHUB_PAT or a webhook's address. Most are long words of letters and digits. */
+/** Many have another name, as GITHUB_PAT or a webhook's address. */
 const isSecret = ({ key, value }: EnvVar): boolean =>
-  secretKey.test(key) || maskPastedKeys(value) !== maskPrinted(value);
+  secretKey.test(key) || findPastedKeys(maskPrinted(value)).length > 0;
 
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
 
-/** What programs get from the user's shell, where many have their keys. Others there name a place, as PWD does. */
+/** What programs get from the user's shell, where many have their keys. Others there name places, as PATH does. */
 const readShellVariables = (): EnvVar[] =>
   Object.entries(userEnvironment()).flatMap(([key, value = ""]) =>
-    isAbsolute(value) && existsSync(value) ? [] : { key, value },
+    value.split(delimiter).some((place) => isAbsolute(place) && existsSync(place))
+      ? []
+      : { key, value },
   );
 
 /**
@@ -207,7 +209,10 @@ export async function readPrintedMask(appPath: string): Promise<(text: string) =
   const others = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
   const open = [appPath, homedir(), ...others];
   const secrets = entries
-    .flatMap((entry) => [...(isSecret(entry) ? [entry.value] : []), ...passwordsOf(entry.value)])
+    .flatMap((entry) => [
+      ...(isSecret(entry) ? [entry.value, ...findPastedKeys(entry.value)] : []),
+      ...passwordsOf(entry.value),
+    ])
     .filter((value) => value.length >= shortestSecret && !open.some((one) => one.includes(value)));
   return (text) => maskPrinted(text, secrets);
 }

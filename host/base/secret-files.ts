@@ -74,10 +74,17 @@ export const maskPrinted = (text: string, secrets: readonly string[] = []): stri
     .reduce((masked, secret) => masked.replaceAll(secret, redacted), text)
     .replace(passwordInAddress, redacted);
 
-/** Hides a key that the user has written into a text: most are long words of letters and digits. */
+/** Most keys are long words of letters and digits. */
+const isPastedKey = (word: string) => /\d/.test(word) && /[a-z]/i.test(word);
+
+/** Programs also print a part of a value, or write its other signs in another way: the path of a webhook's address. */
+export const findPastedKeys = (text: string): string[] =>
+  (text.match(/[a-z\d]{16,}/gi) ?? []).filter(isPastedKey);
+
+/** Hides a key that the user has written into a text. */
 export const maskPastedKeys = (text: string): string =>
   maskPrinted(text).replace(/[\w+/=.-]*?([a-z\d]{16,})[\w+/=.-]*/gi, (word, run: string) =>
-    /\d/.test(run) && /[a-z]/i.test(run) ? redacted : word,
+    isPastedKey(run) ? redacted : word,
   );
 
 /** Says why a model must not write a text: it would replace the values that are hidden from it. */

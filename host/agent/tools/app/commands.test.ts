@@ -467,12 +467,13 @@ test("what a program prints is shown without the secrets of the app and the shel
   const app = host.addApp({
     ".env.local":
       "STRIPE_KEY=sk_live_1234\nPORT=3000\nPGPASSWORD=postgres\nDATABASE_URL=postgres://postgres:postgres@db.test/shop",
-    ".env": "SHOP_URL=postgresql://ann:tide%23table@db.test/shop",
+    ".env":
+      "SHOP_URL=postgresql://ann:tide%23table@db.test/shop\nHOOK=https://hooks.test/a8Kd93jfLs02mDk39fjQ",
   });
   const message =
-    "postgres on 3000 with sk_live_1234 at postgresql://ann:p:4ss@db.test/shop as { password: 'tide#table' }";
+    "postgres on 3000 with sk_live_1234 at postgresql://ann:p:4ss@db.test/shop as { password: 'tide#table', path: '/a8Kd93jfLs02mDk39fjQ' }";
   const shown =
-    "postgres on 3000 with [redacted] at postgresql://ann:[redacted]@db.test/shop as { password: '[redacted]' }";
+    "postgres on 3000 with [redacted] at postgresql://ann:[redacted]@db.test/shop as { password: '[redacted]', path: '/[redacted]' }";
   appendAppLog({ appId: app.id, type: "server", level: "info", message, timestamp: 0 });
   const { call } = startTestTurn(host, app);
   expect(await call("read_logs")).toContain(shown);
