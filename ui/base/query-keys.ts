@@ -234,7 +234,11 @@ export const queryKeys = {
     push: ({ appId, revision }: App & { revision: number }) =>
       ["github", "push", appId, revision] as const,
   },
-  migration: { all: ["migration"] },
+  migration: {
+    all: ["migration"],
+    /** The key of the mutation that changes production. */
+    run: ({ appId }: App) => ["migration", appId] as const,
+  },
   neon: {
     all: ["neon"],
     projects: ["neon", "projects"],

@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { DatabaseZap } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -10,8 +10,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MigrationFailure } from "./failure.tsx";
 import { MigrationPreviewDialog } from "./preview-dialog.tsx";
 import { useBranchRoles } from "./use-branch-roles.ts";
-
-const resultShownMs = 5000;
+import { useMigration } from "./use-migration.ts";
 
 /** Copies the development schema to production: plan, review, confirm, apply exactly that plan. */
 export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
@@ -23,32 +22,21 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
     targetBranchName && { projectName, sourceBranchName, targetBranchName };
   const [dialog, setDialog] = useState<"review" | "confirm" | null>(null);
   const preview = useMutation({ mutationFn: () => ipcClient.migration.preview({ appId: app.id }) });
-  const migrate = useMutation({
-    mutationFn: (migrationId: string) =>
-      ipcClient.migration.migrate({ appId: app.id, migrationId }),
-  });
-
-  const { data, reset } = migrate;
-  // What asks the user for another migration stays until then.
-  const isDone = data !== undefined && !data.isBehind;
-  useEffect(() => {
-    if (!isDone) return undefined;
-    const timer = setTimeout(reset, resultShownMs);
-    return () => clearTimeout(timer);
-  }, [isDone, reset]);
+  const migration = useMigration(app.id);
+  const { data: result, error, status } = migration.latest ?? {};
 
   const startReview = () => {
-    migrate.reset();
+    migration.forget();
     preview.mutate();
     setDialog("review");
   };
   const apply = () => {
     setDialog(null);
-    if (preview.data) migrate.mutate(preview.data.migrationId);
+    if (preview.data) migration.mutate(preview.data.migrationId);
   };
   const hasDataLoss = preview.data?.hasDataLoss;
   const busyText =
-    (migrate.isPending && t("integrations.migration.migrating")) ||
+    (status === "pending" && t("integrations.migration.migrating")) ||
     (preview.isPending && t("integrations.migration.computingMigrationPlan"));
 
   return (
@@ -73,18 +61,16 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
       {isProductionActive && (
         <p className="text-small text-2">{t("integrations.migration.switchBranchHint")}</p>
       )}
-      {migrate.data?.isBehind && (
-        <Banner variant="warn">{t("integrations.migration.isBehind")}</Banner>
-      )}
-      {migrate.data && !migrate.data.isBehind && (
-        <Banner variant={migrate.data.noChanges ? "info" : "ok"}>
-          {t(`integrations.migration.${migrate.data.noChanges ? "alreadyInSync" : "success"}`)}
+      {result?.isBehind && <Banner variant="warn">{t("integrations.migration.isBehind")}</Banner>}
+      {result && !result.isBehind && (
+        <Banner variant={result.noChanges ? "info" : "ok"}>
+          {t(`integrations.migration.${result.noChanges ? "alreadyInSync" : "success"}`)}
         </Banner>
       )}
-      {migrate.error && (
+      {error && (
         <MigrationFailure
-          message={migrate.error.message || t("integrations.migration.errorMessage")}
-          details={migrate.error.stack}
+          message={error.message || t("integrations.migration.errorMessage")}
+          details={error.stack}
         />
       )}
 

@@ -59,6 +59,7 @@ async function openPanel(
   );
   return {
     screen,
+    store,
     button: (name: string | RegExp) => screen.getByRole("button", { name, exact: true }),
     shows: (text: string | RegExp) => expect.element(screen.getByText(text).first()).toBeVisible(),
   };
@@ -128,6 +129,40 @@ test("an app on the production branch has no choice, and its secrets are masked 
   await expect.element(field).toHaveAttribute("type", "password");
 });
 
+const harmlessPlan: MigrationPreview = {
+  migrationId: crypto.randomUUID(),
+  statements: ["CREATE TABLE a ()"],
+  committedFirst: 0,
+  effects: [],
+  activatesSignIn: false,
+  outdatesPublishedApp: false,
+  notes: [],
+  hasDataLoss: false,
+  warningReasons: [],
+  destructiveStatements: [],
+};
+
+test("whoever leaves while production is migrated learns that it has failed", async () => {
+  const { screen, store, button, shows } = await openPanel({
+    ...onNeon,
+    selectedDatabaseBranchType: "production",
+  });
+  const migrated = Promise.withResolvers<never>();
+  host.answer(migrationContracts.preview, () => harmlessPlan);
+  host.answer(migrationContracts.migrate, () => migrated.promise);
+  await button("Migrate to production").click();
+  await button("Continue").click();
+  await button("Migrate to production").click();
+  await shows("Migrating...");
+  store.set(selectedAppIdAtom, null);
+  await expect.element(screen.getByText("Migrating...")).not.toBeInTheDocument();
+  migrated.reject(new Error("The tables are in use"));
+  const failures = () => screen.getByText("The tables are in use").elements().length;
+  await expect.poll(failures).toBe(1);
+  store.set(selectedAppIdAtom, 1);
+  await expect.poll(failures).toBe(2);
+});
+
 test("a migration is planned anew at each press, and only the reviewed plan is sent", async () => {
   const { screen, button, shows } = await openPanel({
     ...onNeon,
@@ -138,7 +173,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   await shows("No tables");
 
   const preview: MigrationPreview = {
-    migrationId: crypto.randomUUID(),
+    ...harmlessPlan,
     statements: ["CREATE TABLE a ()", "DROP TABLE b"],
     committedFirst: 1,
     effects: [
@@ -148,7 +183,6 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
     ],
     activatesSignIn: true,
     outdatesPublishedApp: true,
-    notes: [],
     hasDataLoss: true,
     warningReasons: ["drop_table"],
     destructiveStatements: [{ index: 1, reason: "drop_table" }],

@@ -1,0 +1,61 @@
+import {
+  type MutationState,
+  type QueryClient,
+  useMutation,
+  useMutationState,
+  useQueryClient,
+} from "@tanstack/react-query";
+import { useEffect, useRef } from "react";
+import type { migrationContracts } from "#bridge/contracts/migration.ts";
+import type { ContractOutput } from "#bridge/shared/contract.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+
+type Migration = MutationState<
+  ContractOutput<typeof migrationContracts.migrate>,
+  Error,
+  /** The id of its plan. */
+  string
+>;
+
+const resultShownMs = 5000;
+
+/**
+ * The app's latest migration to production. It may take minutes, in which the user looks at something else, so
+ * its end waits for him, and a failure also tells of itself.
+ */
+export function useMigration(appId: number) {
+  const queryClient = useQueryClient();
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const mutationKey = queryKeys.migration.run({ appId });
+  const { mutate } = useMutation({
+    mutationKey,
+    gcTime: Infinity,
+    mutationFn: (migrationId: string) => ipcClient.migration.migrate({ appId, migrationId }),
+    onSuccess({ isBehind }, migrationId) {
+      // What asks the user for another migration stays until then.
+      if (!isBehind) setTimeout(() => forget(queryClient, appId, migrationId), resultShownMs);
+    },
+    onError(error) {
+      if (!isShown.current) showError(error.message);
+    },
+  });
+  const migrations = useMutationState({
+    filters: { mutationKey },
+    select: ({ state }) => state as Migration,
+  });
+  return { latest: migrations.at(-1), mutate, forget: () => forget(queryClient, appId) };
+}
+
+function forget(queryClient: QueryClient, appId: number, migrationId?: string): void {
+  const cache = queryClient.getMutationCache();
+  for (const one of cache.findAll({ mutationKey: queryKeys.migration.run({ appId }) }))
+    if (migrationId === undefined || one.state.variables === migrationId) cache.remove(one);
+}
