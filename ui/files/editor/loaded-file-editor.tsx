@@ -3,6 +3,7 @@ import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { editorOptions, monaco } from "../monaco/monaco.ts";
+import { useFirstFocus } from "../use-first-focus.ts";
 import { ConflictBanner } from "./conflict-banner.tsx";
 import { goToLine, rememberCursor } from "./cursor.ts";
 import { type AppFile, useEditState } from "./edit-states.ts";
@@ -59,6 +60,10 @@ export default function LoadedFileEditor(props: LoadedFileEditorProps) {
     };
   }, []);
 
+  useFirstFocus(
+    () => content === "",
+    () => opened.current?.view.focus(),
+  );
   useEffect(() => opened.current?.file.receive(content), [content]);
 
   const shownLine = useRef(initialLine);

@@ -21,6 +21,7 @@ import { EditedFile } from "../edited-file.tsx";
 import { parseOfficeFile } from "../office-file.tsx";
 import type { LoadSession } from "../open-office-file.ts";
 import { type HistoryStep, redo, undo } from "../history.ts";
+import { useFirstFocus } from "../../use-first-focus.ts";
 import {
   HistoryControls,
   SaveControls,
@@ -117,6 +118,10 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
   }
 
   useLayoutEffect(() => session.restoreCaret(), [session]);
+  useFirstFocus(
+    () => [...areas.values()].every(({ textContent }) => textContent === ""),
+    () => [...areas.values()][0]?.focus(),
+  );
 
   // The browser's own history knows nothing of paragraphs that were added or deleted.
   const handleBeforeInput = useEffectEvent((event: InputEvent) => {

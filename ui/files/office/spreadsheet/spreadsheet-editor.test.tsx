@@ -63,6 +63,17 @@ test("typing, picking a range, cancelling and the formula bar edit cells; the ha
   ]);
 });
 
+test("a blank sheet takes what is typed at once, but not from another field", async () => {
+  const { saved } = await open([]);
+  await userEvent.keyboard("Oak{Enter}");
+  expect(await saved(1, 1)).toEqual([["Oak"]]);
+  const chat = document.body.appendChild(document.createElement("input"));
+  onTestFinished(() => chat.remove());
+  chat.focus();
+  await open([]);
+  expect(document.activeElement).toBe(chat);
+});
+
 test("a press on a cell picks it where the formula lacks a reference, and else ends the edit", async () => {
   const { saved } = await open([["1", "2", "3"]]);
   await userEvent.click(cell("A2"));

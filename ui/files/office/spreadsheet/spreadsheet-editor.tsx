@@ -16,6 +16,7 @@ import {
   Toolbar,
   ToolbarGroup,
 } from "../toolbar.tsx";
+import { useFirstFocus } from "../../use-first-focus.ts";
 import { appendColumn, appendRows } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
 import { FindBar } from "./find-bar.tsx";
@@ -31,6 +32,10 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
   const { options } = session;
   const root = useRef<HTMLDivElement>(null);
   const { history, isFindOpen } = useSyncExternalStore(session.subscribe, () => session.state);
+  useFirstFocus(
+    () => session.workbook.every(({ grid }) => grid.flat().every(({ text }) => text === "")),
+    () => session.focusGrid(),
+  );
   // Who has used a button types on in the cell. The grid of another sheet is there a moment later.
   const typeOn = ({ detail: presses }: MouseEvent) =>
     presses > 0 &&
