@@ -120,9 +120,12 @@ async function checkConfig(
   }
   const faults = diagnostics.filter((one) => !lacksOnlyBuild(one));
   if (faults.length === 0) return { problems: [], outcome: "passed" };
+  const ofConfig = faults.filter(isConfigProblem);
+  // First, since they may be the cause of all others, of which a model is only shown the beginning.
+  const sorted = [...ofConfig, ...faults.filter((fault) => !isConfigProblem(fault))];
   return {
-    problems: await attachProblemSnippets(faults, appPath),
-    outcome: faults.some(isConfigProblem) ? "incomplete" : "errors",
+    problems: await attachProblemSnippets(sorted, appPath),
+    outcome: ofConfig.length > 0 ? "incomplete" : "errors",
   };
 }
 

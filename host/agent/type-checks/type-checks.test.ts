@@ -46,8 +46,14 @@ test.each([6, 7] as const)(
 
     app.write({ "src/a (1).ts": "export {};" });
     expect(await check(app.id)).toEqual({ outcome: "passed", problems: [] });
-    app.write({ "tsconfig.app.json": '{ "compilerOptions": { "nope": true }, "files": [] }' });
-    expect(await check(app.id)).toMatchObject({ outcome: "incomplete" });
+    app.write({
+      "tsconfig.app.json": '{ "compilerOptions": { "nope": true }, "files": ["src/b.ts"] }',
+      "src/b.ts": "export const count: number = '1';",
+    });
+    expect(await check(app.id)).toMatchObject({
+      outcome: "incomplete",
+      problems: [{ file: "tsconfig.app.json" }, { file: "src/b.ts" }],
+    });
   },
 );
 
