@@ -277,6 +277,12 @@ test("tells that Vite updates the page, loads one anew that can't go on, and nev
   expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("takes-updates");
 });
 
+test("names the scripts of other sites, one of which has failed", async () => {
+  await page.addScriptTag({ url: `${panelUrl}/vendor.js` });
+  await page.addScriptTag({ content: "setTimeout(failInVendor)" });
+  expect((await next("window-error")).payload.stack).toContain(` ${panelUrl}/vendor.js>`);
+});
+
 test("reports thrown values that are no errors, and requests that fail", async () => {
   // The browser's notice of a box that changes its size while it is measured is no error of the app.
   await page.evaluate(`new Promise((resolve) => {

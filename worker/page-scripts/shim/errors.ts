@@ -31,11 +31,15 @@ const improperErrorStacks: Record<SourceType, string> = {
 };
 
 export function reportErrors(): void {
-  // The browser withholds the errors of scripts from other origins, and gives only a message.
   window.addEventListener("error", (event) => {
     // Nothing has failed: the page is measured again for its next picture.
     if (/^ResizeObserver loop\b/.test(event.message)) return;
-    void report("window-error", event.error ?? event.message);
+    const isWithheld = event.error === null && event.message === "Script error.";
+    void report(
+      "window-error",
+      event.error ?? event.message,
+      isWithheld ? foreignStack() : undefined,
+    );
   });
   window.addEventListener("unhandledrejection", (event) => {
     void report("unhandled-rejection", event.reason);
@@ -52,12 +56,16 @@ const patienceMs = 500;
 const mostReportsInSecond = 10;
 let reports = 0;
 
-async function report(type: SourceType, thrown: unknown): Promise<void> {
+async function report(
+  type: SourceType,
+  thrown: unknown,
+  stackOfNoError = improperErrorStacks[type],
+): Promise<void> {
   if (thrown instanceof Error) noteFailure();
   if (reports++ === 0) setTimeout(() => (reports = 0), 1000);
   if (reports > mostReportsInSecond) return;
   if (!(thrown instanceof Error)) {
-    postToPanel({ type, payload: { message: describe(thrown), stack: improperErrorStacks[type] } });
+    postToPanel({ type, payload: { message: describe(thrown), stack: stackOfNoError } });
     return;
   }
   const message = messageOf(thrown);
@@ -93,6 +101,13 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     type: "iframe-sourcemapped-error",
     payload: { message, stack, originalSourceType: type },
   });
+}
+
+/** Of an error in a script from another origin, such as a map or a font, the browser gives no details. */
+function foreignStack(): string {
+  const scripts = [...document.scripts].flatMap(({ src }) => URL.parse(src) ?? []);
+  const foreign = scripts.filter(({ origin }) => origin !== location.origin);
+  return `<a script from another site has failed, and the browser does not say why: ${foreign.join(", ")}>`;
 }
 
 /** Services and their libraries often throw plain records, of which `String` tells nothing. */
