@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { gitListMoved, readPosition } from "./position.ts";
+import { gitListMoved, gitListReplaced, readPosition } from "./position.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({ "page.txt": "one\n" });
@@ -34,3 +34,12 @@ test.each([
     expect([...(await gitListMoved({ path, from })).keys()].toSorted()).toEqual(files);
   },
 );
+
+test("a file that is back as it was has been replaced, too", async () => {
+  const { path } = app;
+  app.git("checkout", "--quiet", "-b", "theirs");
+  app.commit({ "page.txt": "theirs\n" });
+  const from = (await readPosition(path))!;
+  for (const branch of ["main", "theirs"]) app.git("checkout", "--quiet", branch);
+  expect(await gitListReplaced({ path, from })).toEqual(["page.txt"]);
+});

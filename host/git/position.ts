@@ -76,6 +76,20 @@ export async function gitListMoved({
   return new Map([...moved].filter(([file]) => brought.has(file)));
 }
 
+/** The files that any step since then has replaced, also those that are as before again. */
+export async function gitListReplaced({
+  path,
+  from,
+}: {
+  path: string;
+  from: Position;
+}): Promise<string[]> {
+  const replaced = new Set<string>();
+  for (const { from: before, to } of await listSteps(path, from))
+    for (const file of (await gitCompare({ path, from: before, to })).keys()) replaced.add(file);
+  return [...replaced];
+}
+
 /**
  * How the project came from commit to commit. Their dates don't tell: they are from the clocks of those who
  * made them, and several steps may have the same second.

@@ -1,10 +1,12 @@
 import { realpathSync, statSync } from "node:fs";
+import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { describeProcesses } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { describeContainer } from "../servers/docker.ts";
 import { type LocalRun, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
@@ -17,6 +19,21 @@ const log = createLogger("app_run");
 const patienceMs = 1_500;
 
 const checks = new Map<number, NodeJS.Timeout>();
+
+/** By app: which files git has replaced since the last check. */
+const replacedFiles = new Map<number, string[]>();
+
+const vite = /[\\/](?:\.bin[\\/]vite|vite[\\/]bin[\\/]vite\.js)$/;
+const pageCode = /\.(?:[cm]?[jt]sx?|vue|svelte|css|s[ac]ss|less|json)$/;
+
+/**
+ * To be called before `restartIfStale`. Vite follows the folder in which it runs. In a workspace it follows each
+ * file of the other packages only until git has replaced it, and then hands out the old text for good.
+ */
+export function noteReplacedFiles(appId: number, files: readonly string[]): void {
+  const code = files.filter((file) => pageCode.test(file));
+  replacedFiles.set(appId, [...(replacedFiles.get(appId) ?? []), ...code]);
+}
 
 /** The user has not stopped it. What made it fail may have been mended. */
 const hasFailed = (run: AppRunProcessState) =>
@@ -33,12 +50,14 @@ export function restartIfStale(appId: number): void {
   const check = async () => {
     checks.delete(appId);
     const run = runningApps.get(appId);
+    const replaced = replacedFiles.get(appId) ?? [];
+    replacedFiles.delete(appId);
     const isStale = run
       ? run.mode !== "cloud" &&
         !run.isStopping &&
         (run.hasOldVariables ||
           (await workInFolder(appId, "find-stale-server", (path) =>
-            runsOldCode(run, realpathSync(path)),
+            runsOldCode(run, realpathSync(path), replaced),
           )))
       : hasFailed(appRunController.getRunState(appId));
     if (isStale) await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
@@ -48,11 +67,20 @@ export function restartIfStale(appId: number): void {
   checks.set(appId, setTimeout(() => void check().catch(report), patienceMs).unref());
 }
 
-async function runsOldCode(run: LocalRun, folder: string): Promise<boolean> {
+async function runsOldCode(
+  run: LocalRun,
+  folder: string,
+  replaced: readonly string[],
+): Promise<boolean> {
   const processes =
     run.mode === "docker"
       ? await describeContainer(run.appId, folder)
       : await describeProcesses(await listProcessTree(run.process));
+  const followed = processes.flatMap(({ args, folder: start }) =>
+    start && args.some((arg) => vite.test(arg)) ? [start] : [],
+  );
+  if (followed.some((root) => replaced.some((file) => !isWithin(root, join(folder, file)))))
+    return true;
   const servers = processes.flatMap(({ args, startedAt, folder: start }) => {
     const files = listLoadedFiles({ args, folder: start ?? folder }, folder);
     const isWatcher = args.some((arg) => /^--(?:reload|watch)/.test(arg));

@@ -20,6 +20,7 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
+import { noteReplacedFiles } from "../app-run/stale-server.ts";
 import { installFakeDocker } from "../test-support/fake-docker.ts";
 import { smallServer } from "../test-support/small-server.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
@@ -27,6 +28,7 @@ import { collectIdleApps } from "./idle-collection.ts";
 import { getProxyFallbackPortStart } from "./ports.ts";
 import { runningApps } from "./running-apps.ts";
 import { findServer } from "./serve-command.ts";
+import { showChanges } from "./tell-running-app.ts";
 
 const host = startTestHost();
 const silentServer = { installCommand: "true", startCommand: "echo $$ > server.pid; sleep 600" };
@@ -328,6 +330,24 @@ test.each([
   const edit = { appId: app.appId, filePath: "server.cjs", content: smallServer("Welcome") };
   await app.window.request(appContracts.editAppFile, edit);
   await expect.poll(() => app.get().catch(String)).toContain("Welcome");
+});
+
+test("Vite in one package is started again once git has replaced files of another", async () => {
+  const files = { "web/node_modules/.bin/vite": smallServer("Hello") };
+  const startCommand = "cd web && node node_modules/.bin/vite $(cat ../port)";
+  const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+  await app.start();
+  const readPid = () => app.read("web/server.pid");
+  const first = readPid();
+  const replace = async (file: string) => {
+    noteReplacedFiles(app.appId, [file]);
+    await showChanges(app.appId, [file]);
+    await delay(2_500);
+  };
+  await replace("web/src/page.ts");
+  expect(readPid()).toBe(first);
+  await replace("prices/src/list.ts");
+  await expect.poll(readPid).not.toBe(first);
 });
 
 test("the server of a tool is started again once its app has lost a variable", async () => {

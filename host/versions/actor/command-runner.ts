@@ -1,10 +1,12 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines/version-preview.ts";
+import { gitListReplaced, readPosition } from "#host/git/position.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
+import { noteReplacedFiles } from "#host/runner/app-run/stale-server.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { showChanges } from "#host/runner/servers/tell-running-app.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
@@ -103,7 +105,9 @@ export class VersionPreviewCommandRunner {
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
       if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
-      result = await checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch });
+      result = await this.#notingFiles(() =>
+        checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch }),
+      );
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
@@ -127,7 +131,9 @@ export class VersionPreviewCommandRunner {
     let result: VersionOperationResult;
     try {
       this.#services.gate.assertAcceptingOperations(appId);
-      result = await this.#runRestore({ ...command, appId });
+      const run = () => this.#runRestore({ ...command, appId });
+      // An undo writes its files itself.
+      result = await (command.type === "change-turn" ? run() : this.#notingFiles(run));
     } catch (error) {
       const failure = this.#fail(invocation, error);
       const isOnBranch = (await recoverRepository(appId)) !== null;
@@ -136,6 +142,14 @@ export class VersionPreviewCommandRunner {
     }
     await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
+  }
+
+  async #notingFiles(move: () => Promise<VersionOperationResult>): Promise<VersionOperationResult> {
+    const path = requireRepository(this.#appId);
+    const from = await readPosition(path).catch(() => null);
+    const result = await move();
+    if (from) noteReplacedFiles(this.#appId, await gitListReplaced({ path, from }).catch(() => []));
+    return result;
   }
 
   #runRestore(command: RestoreCommand & { appId: number }): Promise<VersionOperationResult> {
