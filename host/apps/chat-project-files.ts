@@ -25,6 +25,8 @@ const markdownExtensions = new Set([".md", ".markdown", ".mdx"]);
 const chatProjectSkippedFolders = new Set(
   ".git .github node_modules .next dist build .cache .velkrinStudio".split(" "),
 );
+/** Beside each document that is open in LibreOffice or Word, and gone when it is closed. */
+const isOfficeLock = (name: string) => /^(?:~\$|\.~lock\.)/.test(name);
 const byName = new Intl.Collator().compare;
 
 const chatProjectReadme = `# Chat project
@@ -66,6 +68,7 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
     for (const entry of entries) {
       if (found.length >= maxEntries) return;
       const { name } = entry;
+      if (isOfficeLock(name)) continue;
       const fullPath = join(parent, name);
       const path = relative(folder, fullPath).replaceAll(sep, "/");
       if (entry.isDirectory() && !chatProjectSkippedFolders.has(name)) {

@@ -41,6 +41,9 @@ test("folders stand before files, each with what it holds, and without links", a
     "a/c.MD": "",
     "a/d/e": "",
     "node_modules/f": "",
+    // While LibreOffice and Word have documents open.
+    ".~lock.b.odt#": "",
+    "~$c.docx": "",
   });
   symlinkSync(projects.folder("other", { g: "" }), join(folder, "link"));
   const entries = await window.request(listFiles, id);
