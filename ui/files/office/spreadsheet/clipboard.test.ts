@@ -12,6 +12,7 @@ test.each([
 test("an own copy is recognised after the system changed its line ends, and its formulas move", () => {
   const copied = {
     cells: [[{ text: "=A1" }], [{ text: "x" }]],
+    results: [["1"], ["x"]],
     origin: { row: 1, col: 1 },
     text: "1\nx",
   };
@@ -21,4 +22,5 @@ test("an own copy is recognised after the system changed its line ends, and its 
     );
   expect(pasted("1\r\nx")).toEqual(["=B3", "x"]);
   expect(pasted("=A1")).toEqual(["=A1"]);
+  expect(cellsToPaste("", null, { row: 0, col: 0 }, (typed) => ({ text: typed }))).toEqual([]);
 });

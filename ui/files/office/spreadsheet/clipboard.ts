@@ -6,6 +6,8 @@ import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 /** The last copy, with the formulas and styles that the system's clipboard does not get. */
 export interface CopiedCells {
   cells: Grid;
+  /** What would be typed to get the values of the cells. */
+  results: string[][];
   origin: CellPosition;
   text: string;
 }
@@ -31,6 +33,9 @@ export function parseTsv(text: string): string[][] {
   return rows;
 }
 
+export const isHeldBy = (clipboardText: string, copied: CopiedCells): boolean =>
+  clipboardText === "" || withLineFeeds(clipboardText) === withLineFeeds(copied.text);
+
 /** The editor's own copy while the clipboard still holds its text, else the clipboard's text. */
 export function cellsToPaste(
   text: string,
@@ -42,13 +47,14 @@ export function cellsToPaste(
     cells.flatMap((line, row) =>
       line.map((cell, col) => ({ row: at.row + row, col: at.col + col, cell })),
     );
-  if (text !== "" && (!copied || withLineFeeds(text) !== withLineFeeds(copied.text)))
-    return place(
-      parseTsv(text).map((fields, row) =>
-        fields.map((field, col) => typedCell(field, { row: at.row + row, col: at.col + col })),
-      ),
-    );
-  if (!copied) return [];
-  const [rows, cols] = [at.row - copied.origin.row, at.col - copied.origin.col];
-  return place(copied.cells.map((row) => row.map((cell) => shiftCell(cell, rows, cols))));
+  if (copied && isHeldBy(text, copied)) {
+    const [rows, cols] = [at.row - copied.origin.row, at.col - copied.origin.col];
+    return place(copied.cells.map((row) => row.map((cell) => shiftCell(cell, rows, cols))));
+  }
+  if (text === "") return [];
+  return place(
+    parseTsv(text).map((fields, row) =>
+      fields.map((field, col) => typedCell(field, { row: at.row + row, col: at.col + col })),
+    ),
+  );
 }

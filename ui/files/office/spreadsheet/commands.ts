@@ -16,7 +16,11 @@ import {
   sliceRange,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
-import { changeReferences, shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  changeReferences,
+  editTextOf,
+  shownText,
+} from "#bridge/shared/office/formula/cell-values.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   type Reference,
@@ -30,7 +34,7 @@ import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.
 import { findForms } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
-import { cellsToPaste, gridToTsv, parseTsv } from "./clipboard.ts";
+import { cellsToPaste, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
@@ -75,14 +79,12 @@ function copiedText(cell: SheetCell, value: FormulaValue): string {
 export function copy(session: Session): void {
   const { range } = session;
   const values = sliceRange(session.values, range);
-  const text = gridToTsv(
-    sliceRange(session.grid, range).map((cells, row) =>
-      cells.map((cell, col) => copiedText(cell, values[row]?.[col] ?? null)),
-    ),
-  );
-  session.set({
-    copied: { cells: sliceRange(session.grid, range), origin: firstOfRange(range), text },
-  });
+  const cells = sliceRange(session.grid, range);
+  const textsBy = (write: (cell: SheetCell, value: FormulaValue) => string) =>
+    cells.map((line, row) => line.map((cell, col) => write(cell, values[row]?.[col] ?? null)));
+  const text = gridToTsv(textsBy(copiedText));
+  const results = textsBy(({ style }, value) => editTextOf(value, style?.numberFormat));
+  session.set({ copied: { cells, results, origin: firstOfRange(range), text } });
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }
@@ -92,10 +94,22 @@ export function cut(session: Session): void {
   session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
 }
 
-export async function paste(session: Session): Promise<void> {
+/** With Shift as well, spreadsheet programs paste the results of formulas in their place. */
+export async function paste(session: Session, areResults = false): Promise<void> {
   const { position } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
+  const { copied } = session.state;
+  if (areResults && copied && isHeldBy(text, copied)) {
+    const results = copied.results.flatMap((line, row) =>
+      line.map((result, col): PlacedCell => {
+        const at = { row: position.row + row, col: position.col + col };
+        return { ...at, cell: session.typed(cellAt(grid, at), result, at.row) };
+      }),
+    );
+    session.updateGrid(placeCells(grid, results));
+    return;
+  }
   let forms: CountryForms | undefined;
   const asTyped = (field: string) => {
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
@@ -105,7 +119,7 @@ export async function paste(session: Session): Promise<void> {
     return typeof readTypedText(own).value === "number" ? own : field;
   };
   const read = (among: Grid) =>
-    cellsToPaste(text, session.state.copied, position, (typed, at) =>
+    cellsToPaste(text, copied, position, (typed, at) =>
       session.typed(cellAt(grid, at), asTyped(typed), at.row, among),
     );
   const cells = read(grid);

@@ -4,7 +4,7 @@ import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/s
 import { writeCell } from "#bridge/shared/office/sheets/cells.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
-import { clearSelection, paste, replaceAll, setStyle } from "./commands.ts";
+import { clearSelection, copy, paste, replaceAll, setStyle } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -176,6 +176,21 @@ test("a pasted table is read as its own country writes numbers and dates", async
   const session = openSheet();
   await paste(session);
   expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 371.67, "$1,500.00"]);
+});
+
+test("with Shift, the results of formulas are pasted in their place, with all decimals", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openSheet();
+  for (const [col, text] of ["82,80 €", "=A1*1,045"].entries())
+    session.setText({ row: 0, col }, text);
+  session.select({ row: 0, col: 1 });
+  copy(session);
+  session.select({ row: 0, col: 0 });
+  await paste(session, true);
+  expect(session.grid[0]![0]).toMatchObject({ text: "86,526" });
+  expect(session.values[0]!.slice(0, 2)).toEqual([86.526, 90.41967]);
 });
 
 test("a cell that is emptied, or that a text is pasted into, keeps its look", async () => {
