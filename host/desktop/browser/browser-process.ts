@@ -5,12 +5,12 @@ import { setTimeout as wait } from "node:timers/promises";
 import { assertRecentBrowser } from "../browser-path.ts";
 import { openAppWindow } from "./app-window.ts";
 import { ProtocolClient } from "./protocol-client.ts";
-import { seedPreferences } from "./preferences.ts";
+import { type ProfileOptions, seedPreferences } from "./preferences.ts";
 
 /** By this name a Linux desktop tells our windows from those of the browser itself. */
 export const windowClass = "morvint-studio";
 
-export interface BrowserOptions {
+export interface BrowserOptions extends ProfileOptions {
   program: string;
   /** Belongs to this process alone while it runs. */
   profile: string;
@@ -27,8 +27,6 @@ export interface BrowserOptions {
   /** Switched off besides those that no browser of ours has. */
   disabledFeatures?: string[];
   enabledFeatures?: string[];
-  /** Added to the preferences of a new profile. */
-  preferences?: object;
   /** The first commands to the browser; it is ready when they have succeeded. */
   prepare?(client: ProtocolClient): Promise<unknown>;
 }
@@ -76,7 +74,7 @@ const rightsFlags = [
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
   const deadline = performance.now() + profileTimeout;
   for (;;) {
-    seedPreferences(options.profile, options.preferences);
+    seedPreferences(options.profile, options);
     const browser = await tryToStart(options);
     if (browser) return browser;
     // The browser of an earlier run may need a moment to let go of the profile.

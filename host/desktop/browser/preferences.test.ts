@@ -13,6 +13,7 @@ test("also a profile of an earlier version looks up no site beforehand, and keep
   writeFileSync(file, JSON.stringify({ net: { kept: 1 }, translate: { enabled: true } }));
   seedPreferences(profile);
   expect(read()).toMatchObject({
+    profile: { cookie_controls_mode: 0 },
     net: { kept: 1, network_prediction_options: 2 },
     translate: { enabled: true },
   });

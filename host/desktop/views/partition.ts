@@ -122,6 +122,8 @@ export class Partition {
       headless: true,
       openToTests: false,
       preferences: withoutDialogs.preferences,
+      // A page could show another site there, unseen, and get the agent to press something on it.
+      hasNoFrameCookies: true,
       flags: withoutDialogs.flags,
       disabledFeatures: [...unwantedFeatures, ...withoutDialogs.features],
       prepare: async (browser) => {

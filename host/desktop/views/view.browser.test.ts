@@ -100,6 +100,24 @@ test.each(["for (;;);", "for (;;) alert()"])("a page that runs %s can be left", 
   expect(boxes.filter((closed) => !closed?.aborted)).toEqual([]);
 });
 
+test("a site gets none of its cookies in a frame of another", async () => {
+  const last = () =>
+    server.requests.findLast(({ path }) => path.includes("framed"))?.headers.cookie;
+  const addFrame = (name: string) => {
+    const source = `${server.url.replace("127.0.0.1", "localhost")}/page/framed-${name}`;
+    const add = `Object.assign(document.createElement("iframe"), { src: "${source}" })`;
+    return view.evaluate(`document.documentElement.append(${add})`);
+  };
+  await load("localhost");
+  await view.evaluate(`void (document.cookie = "user=ada; SameSite=None; Secure")`);
+  await addFrame("own");
+  await expect.poll(last).toBe("user=ada");
+  await load();
+  await addFrame("other");
+  await expect.poll(() => server.requests.at(-1)?.path).toContain("other");
+  expect(last()).toBeUndefined();
+});
+
 test("what a page throws does not hold the host up", async () => {
   await load();
   const fail = view.evaluate("throw 'Closed' + '\\n'.repeat(1e6) + '!'");
