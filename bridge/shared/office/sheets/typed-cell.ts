@@ -37,6 +37,13 @@ export const textToEdit = (cell: SheetCell): string =>
 export const fitsFormat = ({ format = "" }: TypedText, code: string): boolean =>
   !(isNumberFormat(code) && /[yh]/.test(format));
 
+/** The number 12, typed where a date was before, does not mean 12 January 1900. */
+const isTooSmallForDate = ({ value, format = "" }: TypedText, code: string): boolean =>
+  typeof value === "number" &&
+  value < 10_000 &&
+  !/[yh]/.test(format) &&
+  ["date", "datetime"].includes(formatKind(code));
+
 /**
  * The cell after a text was typed into it, or a formula as files hold it. Without a number format it gets the
  * one of the text.
@@ -48,16 +55,22 @@ export function withTypedText(
   workbook: Workbook = [],
 ): SheetCell {
   const code = cell.style?.numberFormat;
-  const isKept = code && !isClockTooShort(code, typed) && fitsFormat(readTypedCell(typed), code);
-  if (isKept && !isFormulaText(typed))
-    return { ...cell, text: inPercent(withLatinDigits(typed, code), code) };
-  const format = isFormulaText(typed)
-    ? resultFormat(typed, (sheet, at) =>
-        formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),
-      )
-    : readTypedCell(typed).format;
-  if (!format || (code && isFormulaText(typed))) return { ...cell, text: typed };
-  return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
+  if (isFormulaText(typed)) {
+    const format = resultFormat(typed, (sheet, at) =>
+      formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),
+    );
+    if (!format || code) return { ...cell, text: typed };
+    return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
+  }
+  const read = readTypedCell(typed);
+  const isKept =
+    code &&
+    !isClockTooShort(code, typed) &&
+    fitsFormat(read, code) &&
+    !isTooSmallForDate(read, code);
+  if (isKept) return { ...cell, text: inPercent(withLatinDigits(typed, code), code) };
+  if (!code && !read.format) return { ...cell, text: typed };
+  return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
 
 const gridOf = (workbook: Workbook, name: string) =>

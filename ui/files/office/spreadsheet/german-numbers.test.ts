@@ -178,6 +178,19 @@ test("a pasted table is read as its own country writes numbers and dates", async
   expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 371.67, "$1,500.00"]);
 });
 
+test("a number typed where a date was is no day of 1900", () => {
+  const session = openSheet();
+  const first = { row: 0, col: 0 };
+  const shown = () => shownText(cellAt(session.grid, first), session.values[0]![0]!);
+  session.setText(first, "31.12.2026");
+  clearSelection(session);
+  session.setText(first, "12,5");
+  expect(shown()).toBe("12,5");
+  session.setText(first, "01.01.2027");
+  session.setText(first, "46500");
+  expect(shown()).toBe("23.04.2027");
+});
+
 test("with Shift, the results of formulas are pasted in their place, with all decimals", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
