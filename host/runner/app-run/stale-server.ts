@@ -76,10 +76,13 @@ async function runsOldCode(
     run.mode === "docker"
       ? await describeContainer(run.appId, folder)
       : await describeProcesses(await listProcessTree(run.process));
-  const followed = processes.flatMap(({ args, folder: start }) =>
-    start && args.some((arg) => vite.test(arg)) ? [start] : [],
+  const ofParts = processes.flatMap(({ args, folder: start }) =>
+    start && start !== folder && isWithin(folder, start) ? [{ args, start }] : [],
   );
-  if (followed.some((root) => replaced.some((file) => !isWithin(root, join(folder, file)))))
+  // Another program that runs in a folder of its own follows that itself.
+  const isLost = (file: string) =>
+    !ofParts.some(({ start }) => isWithin(start, join(folder, file)));
+  if (ofParts.some(({ args }) => args.some((arg) => vite.test(arg))) && replaced.some(isLost))
     return true;
   const servers = processes.flatMap(({ args, startedAt, folder: start }) => {
     const files = listLoadedFiles({ args, folder: start ?? folder }, folder);

@@ -5,7 +5,7 @@ import { readRecord } from "#host/apps/changes/record.ts";
 import type { TellRunningApp } from "#host/apps/services.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { installMissingPackages } from "../app-run/missing-packages.ts";
-import { noteReplacedFiles, restartIfStale } from "../app-run/stale-server.ts";
+import { restartIfStale } from "../app-run/stale-server.ts";
 import { finishCloudSandboxSync, scheduleCloudSandboxSync } from "../cloud/sync.ts";
 import { findPageChange } from "./page-updates.ts";
 import { runningApps, tellsChanges, untilInstalled } from "./running-apps.ts";
@@ -23,12 +23,6 @@ export const tellRunningApp: TellRunningApp = (change) => {
 export async function showChangesOfTurn(appId: number, requestId: string | null): Promise<void> {
   const changes = requestId === null ? null : await readRecord(requestId).catch(() => null);
   const files = changes?.filter(({ before, after }) => hasContent(before) || hasContent(after));
-  // As by a "git pull" that the agent has run.
-  const moved = changes?.filter(({ isMoved }) => isMoved) ?? [];
-  noteReplacedFiles(
-    appId,
-    moved.map(({ path }) => path),
-  );
   await showChanges(
     appId,
     files?.map(({ path }) => path),

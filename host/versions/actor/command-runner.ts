@@ -1,12 +1,10 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines/version-preview.ts";
-import { gitListReplaced, readPosition } from "#host/git/position.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
-import { noteReplacedFiles } from "#host/runner/app-run/stale-server.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { showChanges } from "#host/runner/servers/tell-running-app.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
@@ -15,6 +13,7 @@ import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
 import { revertVersion } from "../operations/revert-version.ts";
 import { changeTurn } from "../operations/undo-turn.ts";
+import { notingReplacedFiles } from "../replaced-files.ts";
 import { requireRepository } from "../repository.ts";
 import { saveCheckpoint } from "./checkpoints.ts";
 import type { VersionOperationGate } from "./operation-gate.ts";
@@ -105,7 +104,7 @@ export class VersionPreviewCommandRunner {
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
       if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
-      result = await this.#notingFiles(() =>
+      result = await notingReplacedFiles(this.#appId, path, () =>
         checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch }),
       );
     } catch (error) {
@@ -133,7 +132,9 @@ export class VersionPreviewCommandRunner {
       this.#services.gate.assertAcceptingOperations(appId);
       const run = () => this.#runRestore({ ...command, appId });
       // An undo writes its files itself.
-      result = await (command.type === "change-turn" ? run() : this.#notingFiles(run));
+      result = await (command.type === "change-turn"
+        ? run()
+        : notingReplacedFiles(appId, requireRepository(appId), run));
     } catch (error) {
       const failure = this.#fail(invocation, error);
       const isOnBranch = (await recoverRepository(appId)) !== null;
@@ -142,14 +143,6 @@ export class VersionPreviewCommandRunner {
     }
     await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
-  }
-
-  async #notingFiles(move: () => Promise<VersionOperationResult>): Promise<VersionOperationResult> {
-    const path = requireRepository(this.#appId);
-    const from = await readPosition(path).catch(() => null);
-    const result = await move();
-    if (from) noteReplacedFiles(this.#appId, await gitListReplaced({ path, from }).catch(() => []));
-    return result;
   }
 
   #runRestore(command: RestoreCommand & { appId: number }): Promise<VersionOperationResult> {

@@ -15,6 +15,7 @@ import {
   displayableFileContent,
   maxDisplayedBytes,
 } from "../displayable-content.ts";
+import { noticeReplacedFiles } from "../replaced-files.ts";
 import { hasRepository } from "../repository.ts";
 import { noticeChange } from "./outside-changes.ts";
 
@@ -28,6 +29,7 @@ export function registerUncommittedFiles(previews: VersionPreviewCoordinator): v
     const families = ["branches", "versions", "app"] as const;
     const scopes = families.map((family) => ({ family, appId }));
     noticeChange(`head ${appId}`, `${branch} ${commit}`, scopes);
+    await noticeReplacedFiles(appId, path, commit);
     const files = await listUncommittedFiles({ path });
     // The list of all files, and those that are open in an editor.
     noticeChange(`files ${appId}`, JSON.stringify(files), [

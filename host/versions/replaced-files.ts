@@ -1,0 +1,41 @@
+import { gitListMoved, gitListReplaced, type Position, readPosition } from "#host/git/position.ts";
+import { noteReplacedFiles, restartIfStale } from "#host/runner/app-run/stale-server.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
+
+/** By app: where git has left its files when we last looked. */
+const positions = new Map<number, Position>();
+
+async function look(appId: number, path: string): Promise<void> {
+  const position = await readPosition(path).catch(() => null);
+  if (position) positions.set(appId, position);
+  else positions.delete(appId);
+}
+
+/** Runs what moves an app to other commits, and notes which files git replaces for that. */
+export async function notingReplacedFiles<Result>(
+  appId: number,
+  path: string,
+  move: () => Promise<Result>,
+): Promise<Result> {
+  const from = await readPosition(path).catch(() => null);
+  const result = await move();
+  await look(appId, path);
+  if (from) noteReplacedFiles(appId, await gitListReplaced({ path, from }).catch(() => []));
+  return result;
+}
+
+/** To be called now and then: the user switches branches and pulls commits in a terminal, too. */
+export async function noticeReplacedFiles(
+  appId: number,
+  path: string,
+  commit: string | null,
+): Promise<void> {
+  const from = positions.get(appId);
+  if (from && from.commit === commit) return;
+  await look(appId, path);
+  if (!from || !runningApps.has(appId)) return;
+  const moved = await gitListMoved({ path, from }).catch(() => null);
+  if (!moved || moved.size === 0) return;
+  noteReplacedFiles(appId, [...moved.keys()]);
+  restartIfStale(appId);
+}
