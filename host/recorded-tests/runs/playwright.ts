@@ -6,6 +6,7 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { TestFileResult, TestStatus } from "#bridge/shared/test-results.ts";
+import { loadApp } from "#host/apps/app-records.ts";
 import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
@@ -71,8 +72,10 @@ export async function runPlaywrightTests(run: PlaywrightRun): Promise<TestRunRes
   if (!baseUrl) return withoutVerdict(appId, appNotRunning);
 
   try {
+    const { startCommand } = loadApp(appId);
+    const onSetupOutput = (chunk: string) => onOutput(chunk, "setup");
     const prepare = () =>
-      ensurePlaywrightReady({ appPath, signal, onOutput: (chunk) => onOutput(chunk, "setup") });
+      ensurePlaywrightReady({ appPath, startCommand, signal, onOutput: onSetupOutput });
     const { requestId: record } = run;
     const place = record && { folder: appPathOf(appId), record, command: preparation };
     const { installed } = place

@@ -79,7 +79,8 @@ const server = {
   },
 };`;
 
-async function serverStart(appPath: string): Promise<ServerStart> {
+async function serverStart(appPath: string, startCommand?: string | null): Promise<ServerStart> {
+  if (startCommand?.trim()) return { command: startCommand.trim(), takesPort: false };
   const server = await findServer(appPath);
   // In the preview, we serve these.
   if ("files" in server) return { command: "npx --yes serve@14", takesPort: true };
@@ -100,14 +101,18 @@ async function ensureStandardConfig(appPath: string): Promise<void> {
 
 const namesChannel = (config: string) => /(^|[,{\s])(["']?)channel\2\s*:/.test(config);
 
-/** Writes or updates the configuration. Returns whether it names an installed browser. */
+/**
+ * Writes or updates the configuration. Returns whether it names an installed browser. `startCommand` is
+ * the one that the user has set for the app.
+ */
 export async function ensurePlaywrightConfig(
   appPath: string,
   channel: BrowserChannel | undefined,
   onOutput: (chunk: string) => void,
+  startCommand?: string | null,
 ): Promise<{ usesChannel: boolean }> {
   const existing = await readProjectText(appPath, configFileName);
-  const rendered = renderPlaywrightConfig(channel, await serverStart(appPath));
+  const rendered = renderPlaywrightConfig(channel, await serverStart(appPath, startCommand));
   let config = existing ?? rendered;
   if (existing?.includes(ownershipMark)) {
     config = existing

@@ -27,6 +27,7 @@ const minute = 60_000;
 
 interface Bootstrap {
   appPath: string;
+  startCommand: string | null;
   signal?: AbortSignal;
   onOutput(chunk: string): void;
 }
@@ -41,7 +42,7 @@ export const preparation = {
  * files. `installed` tells whether it had to fetch anything.
  */
 export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ installed: boolean }> {
-  const { appPath, onOutput } = bootstrap;
+  const { appPath, startCommand, onOutput } = bootstrap;
   if (has(appPath, ".pnp.cjs") || has(appPath, ".pnp.js")) {
     throw new VelkrinStudioError(
       "This app uses Yarn Plug'n'Play, which isn't supported for tests yet. Set `nodeLinker: node-modules` in .yarnrc.yml, reinstall dependencies, and try again.",
@@ -62,7 +63,8 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
     await fetchWith(bootstrap, command, 5 * minute, "install @playwright/test");
   }
 
-  const config = await ensurePlaywrightConfig(appPath, detectSystemBrowserChannel(), onOutput);
+  const channel = detectSystemBrowserChannel();
+  const config = await ensurePlaywrightConfig(appPath, channel, onOutput, startCommand);
   const needsBrowser = !config.usesChannel && !(await isBrowserDownloaded(appPath));
   if (needsBrowser) {
     onOutput("\nDownloading the Chromium test browser...\n");

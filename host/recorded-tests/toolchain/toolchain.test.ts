@@ -82,6 +82,12 @@ test("a plain run of Playwright has a server for a folder of pages, too", async 
   expect(read(configFileName)).toMatch(/command: "npx --yes serve.*\n *env: { PORT/);
 });
 
+test("a plain run of Playwright starts the server by the app's own command", async () => {
+  const { folder, read } = project({ "web/package.json": "{}" });
+  await ensurePlaywrightConfig(folder, undefined, () => {}, " cd web && npm run dev ");
+  expect(read(configFileName)).toContain('command: "cd web && npm run dev"');
+});
+
 test("a plain run of Playwright starts a server that prints nothing", async () => {
   const { folder } = project({
     "package.json": JSON.stringify({ scripts: { dev: "node --watch server.cjs" } }),
