@@ -147,6 +147,8 @@ test("a page gets a text of the model once the user lets its site have it", asyn
     { text: "Ada", sendsTo: "a.example" },
   ]);
   expect(await asked("https://a.example/", ...typing)).toEqual([]);
+  // That may have been a name and a password.
+  expect(isUsedSite(new URL("https://a.example/orders"))).toBe(true);
   const paste: [string, object] = ["send_keys", { keys: "Control+v" }];
   expect(await asked("https://b.example/", paste)).toHaveLength(1);
   expect(await asked("https://www.google.com/search?q=tea", ...typing)).toEqual([]);

@@ -4,7 +4,7 @@ import { askBeforeOpening, askBeforeSending, askForSite, mayUse } from "../tools
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { homePage } from "./embedded/addresses.ts";
 import { writesText } from "./embedded/input.ts";
-import { isUsedSite } from "./used-sites.ts";
+import { isUsedSite, noteUsedSite } from "./used-sites.ts";
 import { asText, type OperationArgs } from "./vocabulary.ts";
 
 /** Asks before an operation sends what the model has composed. `page` is null where it is unknown. */
@@ -27,7 +27,10 @@ export async function askBeforeOperation(
       });
   } else if (["input_text", "send_keys", "answer_dialog"].includes(name) && writesText(text)) {
     // A page reads what is typed before anything is sent.
-    if (!isForSearching(page)) await askBeforeSending(page, text, call);
+    if (isForSearching(page)) return;
+    await askBeforeSending(page, text, call);
+    // The agent may have signed the user in, who then is in other chats, too.
+    if (page && !isOwnPage && mayUse(page, call)) noteUsedSite(page.href);
   }
 }
 

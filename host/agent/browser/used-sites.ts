@@ -1,5 +1,5 @@
-// Where the user has pressed something himself, he may be signed in, also after a restart. That mostly holds
-// for a whole domain: who signs in at accounts.example.com has his files at drive.example.com.
+// Where the user has pressed something himself, or let the agent write, he may be signed in, also after a restart.
+// That mostly holds for a whole domain: who signs in at accounts.example.com has his files at drive.example.com.
 import { isIP } from "node:net";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 
