@@ -195,9 +195,11 @@ function RepositoryAround({ folder, isImporting, onChoose }: RepositoryAroundPro
   return (
     <Banner variant="warn" title={t("navigation.import.partOfRepository", { folder })}>
       {t("navigation.import.ownRepository")}
-      <Button size="sm" className="mt-2" disabled={isImporting} onClick={() => onChoose(folder)}>
-        {t("navigation.import.chooseRepository")}
-      </Button>
+      <div className="mt-2">
+        <Button size="sm" disabled={isImporting} onClick={() => onChoose(folder)}>
+          {t("navigation.import.chooseRepository")}
+        </Button>
+      </div>
     </Banner>
   );
 }
