@@ -3,7 +3,7 @@ import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
 import { isFormula } from "./cell-values.ts";
 import type { SheetCell } from "./sheet.ts";
 import { columnLetters, parseCellAddress } from "./addresses.ts";
-import { nameSigns, rewriteReferences } from "./references.ts";
+import { nameSigns, rewriteReferences, sheetPrefix } from "./references.ts";
 
 interface FormulaPlace {
   sheet: string;
@@ -87,7 +87,7 @@ function tableReference(table: TableRange, items: string, place: FormulaPlace): 
     columnLetters(from.col + at),
   );
   const isOwn = isSame(table.sheet, place.sheet);
-  const sheet = isOwn ? "" : `'${table.sheet.replaceAll("'", "''")}'!`;
+  const sheet = isOwn ? "" : sheetPrefix(table.sheet);
   const [start, end] = [`$${first}${rows[0]}`, `$${last}${rows[1]}`];
   return sheet + (start === end ? start : `${start}:${end}`);
 }

@@ -49,6 +49,8 @@ const referencesAnywhere = new RegExp(
   "giu",
 );
 
+export const sheetPrefix = (name: string): string => `'${name.replaceAll("'", "''")}'!`;
+
 /** The name in "'Bob''s'!". A prefix that names another file, or several sheets, has none here. */
 export function sheetOfPrefix(text: string): string | null {
   return text === ""

@@ -26,6 +26,7 @@ import {
   type Reference,
   rewriteReferences,
   sheetOfPrefix,
+  sheetPrefix,
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -226,7 +227,7 @@ export function renameSheet(session: Session, index: number, text: string): void
 }
 
 function followName(workbook: Workbook, from: string, to: string): Workbook {
-  const prefix = `'${to.replaceAll("'", "''")}'!`;
+  const prefix = sheetPrefix(to);
   const follow = (reference: Reference) =>
     sheetOfPrefix(reference.prefix)?.toLowerCase() === from.toLowerCase()
       ? { ...reference, prefix }

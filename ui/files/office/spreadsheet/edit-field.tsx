@@ -8,7 +8,7 @@ type EditFieldProps = SessionProps & Pick<CellEdit, "field"> & ComponentProps<"t
 
 /** In the cell, where it is empty and unseen until something is typed, and in the formula bar. A text area, since an input would drop line breaks. */
 export function EditField({ session, field, className, ...props }: EditFieldProps) {
-  const isIdle = () => field === "cell" && !session.state.edit;
+  const isIdle = () => field === "cell" && (!session.state.edit || session.isPickingElsewhere);
   function commitUnlessOtherField({ relatedTarget }: FocusEvent) {
     if (!relatedTarget?.hasAttribute("data-edit-field")) session.commitEdit();
   }

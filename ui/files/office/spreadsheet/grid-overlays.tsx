@@ -38,7 +38,10 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
         field="cell"
         aria-label={t("files.office.cell")}
         ref={session.attachField}
-        className={cn("absolute field-sizing-content", !edit && "pointer-events-none opacity-0")}
+        className={cn(
+          "absolute field-sizing-content",
+          (!edit || session.isPickingElsewhere) && "pointer-events-none opacity-0",
+        )}
         style={{ left: cellBox.left, top: cellBox.top, minWidth: cellBox.width }}
       />
       {popup === "dropdown" && <CellDropdown session={session} box={cellBox} />}

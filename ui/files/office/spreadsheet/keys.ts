@@ -79,11 +79,13 @@ export function handleEditKey(session: Session, event: KeyboardEvent): void {
   if (event.nativeEvent.isComposing || !(isEnter || key === "Tab" || key === "Escape")) return;
   event.preventDefault();
   event.stopPropagation();
-  if (key === "Escape") session.set({ edit: null });
+  if (key === "Escape") session.cancelEdit();
   else {
     session.commitEdit();
     if (isEnter) session.move(1, 0);
     else session.move(0, shiftKey ? -1 : 1);
   }
   session.focusGrid();
+  // The grid of another sheet is there a moment later.
+  queueMicrotask(() => session.focusGrid());
 }

@@ -4,6 +4,7 @@ import {
   isInRange,
   rangeLabel,
 } from "#bridge/shared/office/formula/addresses.ts";
+import { sheetPrefix } from "#bridge/shared/office/formula/references.ts";
 import { extendFillRange } from "./fill.ts";
 import { finishFill } from "./commands.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
@@ -56,6 +57,17 @@ function referencePicker(): ((reference: string) => void) | undefined {
   };
 }
 
+/** Whether a formula goes on while another sheet is shown, so that a reference can be picked there. */
+export function keepPicking({ state, barField }: Session): boolean {
+  const field = document.activeElement;
+  if (!state.edit || !(field instanceof HTMLTextAreaElement) || !referencePicker()) return false;
+  // The field in the cell goes with its grid.
+  const { selectionStart } = field;
+  barField?.focus();
+  barField?.setSelectionRange(selectionStart, selectionStart);
+  return true;
+}
+
 /** Selects, or puts a reference into the formula that is being edited. */
 export function pressGrid(session: Session, event: ReactMouseEvent): void {
   const { row, col } = gridTargetOf(event);
@@ -67,14 +79,18 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
   const last = { row: row ?? session.lastCell.row, col: col ?? session.lastCell.col };
 
   const pick = event.button === 0 && session.state.edit ? referencePicker() : undefined;
+  const { isPickingElsewhere, sheet } = session;
   if (pick) {
-    pick(rangeLabel(first, last));
-    if (isCell) dragOverCells((to) => pick(rangeLabel(first, to)));
+    const prefix = isPickingElsewhere ? sheetPrefix(sheet.name) : "";
+    pick(prefix + rangeLabel(first, last));
+    if (isCell) dragOverCells((to) => pick(prefix + rangeLabel(first, to)));
     return;
   }
 
   session.commitEdit();
   session.focusGrid();
+  // The sheet of the formula is shown again, and the press was meant for this one.
+  if (isPickingElsewhere) return;
   // The menu of a column sorts the table around the selected cell.
   if (event.button === 2 && row === undefined && col === session.position.col) return;
   if (!isCell) session.select(last, first);

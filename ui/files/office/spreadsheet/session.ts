@@ -44,6 +44,8 @@ interface SpreadsheetOptions {
 }
 
 export interface CellEdit {
+  /** Another sheet than this may be shown: the user picks a reference for the formula there. */
+  sheetId: string;
   position: CellPosition;
   value: string;
   /** The field that has the keyboard focus when the edit begins. */
@@ -104,6 +106,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
   /** Takes the keys of the selected cell: an input method needs a text field to type into. */
   cellField: HTMLElement | null = null;
+  /** The one above the grid. It stays when another sheet is shown. */
+  barField: HTMLTextAreaElement | null = null;
   /** The values of each snapshot, so that an undo also brings back results of the file. */
   readonly #computed = new WeakMap<Workbook, ComputedWorkbook>();
   #lastComputed: ComputedWorkbook;
@@ -135,6 +139,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.cellField = field;
   };
 
+  readonly attachBar = (field: HTMLTextAreaElement | null): void => {
+    this.barField = field;
+  };
+
   focusGrid(): void {
     this.cellField?.focus({ preventScroll: true });
   }
@@ -143,7 +151,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   get isDirty(): boolean {
     const { saved, edit } = this.state;
     const isEdited = edit !== null && edit.value !== (edit.taken ?? textToEdit(this.cell));
-    return this.workbook !== saved || isEdited;
+    return this.workbook !== saved || isEdited || this.isPickingElsewhere;
   }
 
   get workbook(): Workbook {
@@ -197,9 +205,16 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     return this.state.selections[this.sheet.id] ?? { anchor: firstCell, focus: firstCell };
   }
 
+  /** Whether the edited formula is in another sheet than the one that is shown. */
+  get isPickingElsewhere(): boolean {
+    const { edit } = this.state;
+    return edit !== null && edit.sheetId !== this.sheet.id;
+  }
+
   /** The edited cell, else the moving end of the selection. */
   get position(): CellPosition {
-    return this.state.edit?.position ?? this.#inGrid(this.selection.focus);
+    const edit = this.isPickingElsewhere ? null : this.state.edit;
+    return edit?.position ?? this.#inGrid(this.selection.focus);
   }
 
   get cell(): SheetCell {
@@ -274,14 +289,22 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     value = this.state.edit?.value ?? textToEdit(this.cell),
     field: CellEdit["field"] = "cell",
   ): void {
-    this.set({ edit: { position: this.position, field, ...this.state.edit, value } });
+    const { position, sheet } = this;
+    this.set({ edit: { sheetId: sheet.id, position, field, ...this.state.edit, value } });
   }
 
   commitEdit(): void {
     const { edit } = this.state;
     if (!edit) return;
-    this.set({ edit: null });
+    this.cancelEdit();
     if (edit.value !== edit.taken) this.setText(edit.position, edit.value);
+  }
+
+  cancelEdit(): void {
+    const { edit } = this.state;
+    if (this.isPickingElsewhere)
+      this.set({ activeIndex: this.workbook.findIndex(({ id }) => id === edit?.sheetId) });
+    this.set({ edit: null });
   }
 
   /** Opens the dropdown of a cell that has one, else edits its text. */
@@ -307,13 +330,14 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       selections: Object.fromEntries(entries),
       activeIndex: Math.max(0, activeIndex),
     });
-    if (!edit) return;
+    if (!edit || earlier.isPickingElsewhere) return;
     const [position] = followCells(earlier.grid, this.grid, [edit.position]);
     const isSameCell = cellAt(this.grid, position!).text === earlier.cell.text;
-    if (isSameCell) this.set({ edit: { ...edit, position: position! } });
+    if (isSameCell) this.set({ edit: { ...edit, sheetId: this.sheet.id, position: position! } });
   }
 
   protected async write(): Promise<Phrase> {
+    if (this.isPickingElsewhere) this.commitEdit();
     const { edit } = this.state;
     if (edit && edit.value !== edit.taken) {
       this.setText(edit.position, edit.value);

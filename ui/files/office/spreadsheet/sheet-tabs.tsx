@@ -5,6 +5,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { addSheet, deleteSheet, moveSheet, renameSheet } from "./commands.ts";
+import { keepPicking } from "./pointer.ts";
 import type { SessionProps } from "./session.ts";
 
 export function SheetTabs({ session }: SessionProps) {
@@ -49,6 +50,7 @@ export function SheetTabs({ session }: SessionProps) {
               size="sm"
               variant="ghost"
               aria-pressed={id === session.sheet.id}
+              onMouseDown={(event) => keepPicking(session) && event.preventDefault()}
               onClick={() => session.set({ activeIndex: index })}
               onDoubleClick={() => setRenamedId(id)}
             >

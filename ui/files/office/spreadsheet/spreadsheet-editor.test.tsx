@@ -92,6 +92,24 @@ test("a press on a cell picks it where the formula lacks a reference, and else e
   ]);
 });
 
+test("a formula goes on while a cell of another sheet is picked for it", async () => {
+  const { disk, saved } = await open([["40"], ["2"]]);
+  await button("Add sheet").click();
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("=");
+  await button("Sheet1").click();
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("*");
+  await userEvent.click(cell("A2"));
+  await userEvent.keyboard("-10{Enter}");
+  await expect.poll(() => cell("A1").textContent).toBe("70");
+  await userEvent.keyboard("=A1+");
+  await button("Sheet1").click();
+  await userEvent.keyboard("{Escape}5{Enter}");
+  expect(await saved(2, 1)).toEqual([["40"], ["2"]]);
+  expect(textsOf(disk.sheets[1]!.grid, 2, 1)).toEqual([["='Sheet1'!A1*'Sheet1'!A2-10"], ["5"]]);
+});
+
 test("the figures of selected hours are hours", async () => {
   await open([]);
   await userEvent.click(cell("A1"));

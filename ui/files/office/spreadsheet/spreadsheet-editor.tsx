@@ -83,6 +83,7 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
         <EditField
           session={session}
           field="bar"
+          ref={session.attachBar}
           aria-label={t("files.office.formula")}
           className="min-w-0 flex-1 font-mono"
           onFocus={() => session.edit(undefined, "bar")}
