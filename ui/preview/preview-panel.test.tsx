@@ -246,7 +246,7 @@ test("the console starts anew with a restart, filters, follows a flood and is cl
 
 test("a question of the app is answered, and a sync error shows until sync recovers", async () => {
   host.accept(appContracts.respondToAppInput);
-  await renderPanel();
+  const store = await renderPanel();
   await started();
   output(
     { type: "input-requested", message: "Other?", appId: 2 },
@@ -273,6 +273,12 @@ test("a question of the app is answered, and a sync error shows until sync recov
   expect(close.element()).toBe(pressed);
   output({ type: "sync-recovered" });
   await expect.element(banner).not.toBeInTheDocument();
+
+  // The host asks again when the user is back.
+  output({ type: "input-requested", message: "Drop all?" });
+  await expect.element(page.getByText("Drop all?")).toBeVisible();
+  store.set(selectedAppIdAtom, 2);
+  await expect.element(page.getByText("Drop all?")).not.toBeInTheDocument();
 });
 
 test("problems are checked only on request, and a changed report selects all of them anew", async () => {

@@ -27,7 +27,7 @@ export interface AppOutputServices {
   wantsReleaseAgeWarning(): boolean;
 }
 
-/** Returns the function that takes a batch of output of running apps into the window. */
+/** `handle` takes a batch of output of running apps into the window. */
 export function createAppOutputHandler(services: AppOutputServices) {
   const { previewConsole, errors, setWarning, isSelected, wantsReleaseAgeWarning } = services;
   const syncToasts = new Map<number, { message: string; shownAt: number }>();
@@ -71,7 +71,7 @@ export function createAppOutputHandler(services: AppOutputServices) {
     "client-error": (event) => void ipcClient.misc.addLog(toEntry(event)).catch(() => {}),
   };
 
-  return (events: readonly AppOutputEvent[]): void => {
+  const handle = (events: readonly AppOutputEvent[]): void => {
     const entriesByApp = new Map<number, ConsoleEntry[]>();
     for (const event of events) {
       const { type, appId, message } = event;
@@ -87,6 +87,11 @@ export function createAppOutputHandler(services: AppOutputServices) {
     }
     for (const [appId, entries] of entriesByApp) previewConsole.append(appId, entries);
   };
+  /** The user would take it for one of the app that he sees. It comes again when he is back. */
+  const closeOtherQuestions = () => {
+    for (const appId of questions.keys()) if (!isSelected(appId)) closeQuestion(appId);
+  };
+  return { handle, closeOtherQuestions };
 }
 
 function toEntry({ type, message, appId, timestamp = Date.now() }: AppOutputEvent): ConsoleEntry {

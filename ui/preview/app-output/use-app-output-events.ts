@@ -19,7 +19,7 @@ export function useAppOutputEvents(): void {
   const queryClient = useQueryClient();
 
   useEffect(() => {
-    const handle = createAppOutputHandler({
+    const { handle, closeOtherQuestions } = createAppOutputHandler({
       previewConsole,
       errors,
       setWarning,
@@ -30,7 +30,11 @@ export function useAppOutputEvents(): void {
         ),
     });
     const { onAppOutput, onAppOutputBatch } = ipcClient.events.misc;
-    const subscriptions = [onAppOutput((event) => handle([event])), onAppOutputBatch(handle)];
+    const subscriptions = [
+      onAppOutput((event) => handle([event])),
+      onAppOutputBatch(handle),
+      store.sub(selectedAppIdAtom, closeOtherQuestions),
+    ];
     return () => subscriptions.forEach((unsubscribe) => unsubscribe());
   }, [previewConsole, errors, setWarning, store, queryClient]);
 }
