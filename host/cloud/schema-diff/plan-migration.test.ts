@@ -180,6 +180,22 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(await postgres.query(current, "TABLE t")).toEqual([{ a: "b", b: "a" }]);
     });
 
+    test("keeps the foreign keys of what is renamed", async () => {
+      await setUp(
+        "",
+        `CREATE TABLE owners (id int PRIMARY KEY);
+        CREATE TABLE horses (id int PRIMARY KEY, owner int REFERENCES owners ON DELETE CASCADE, dam int REFERENCES horses)`,
+      );
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(
+        desired,
+        `ALTER TABLE owners RENAME TO clients; ALTER TABLE clients RENAME id TO no;
+        ALTER TABLE horses RENAME TO ponies; ALTER TABLE ponies RENAME owner TO client`,
+      );
+      const { statements } = await expectExactMigration();
+      expect(statements.filter(({ sql }) => !sql.includes(" RENAME "))).toEqual([]);
+    });
+
     test("leaves names alone that were exchanged in production by hand", async () => {
       await setUp("", "CREATE TABLE t (a int, b int)");
       await rememberMigration(databases(), await expectExactMigration());

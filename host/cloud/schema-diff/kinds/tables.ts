@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { NotImplementedMigrationError } from "../errors.ts";
 import type { Column, Constraint, Index, IndexPartition, Partition, Table } from "../model.ts";
 import { describeObject, idOf } from "../names.ts";
@@ -149,6 +150,7 @@ export const constraintRules: KindRules<Constraint> = {
   },
 
   alter(old, next, changes) {
+    if (isSameForeignKey(old, next)) return [];
     const valid = next.definition[0] ?? "";
     if (old.isValid || !next.isValid || old.definition[0] !== `${valid} NOT VALID`) return null;
     const [name] = next.target.split(" ON ");
@@ -156,6 +158,20 @@ export const constraintRules: KindRules<Constraint> = {
     return [{ ...safe(sql), check: rowCheck(next, changes) }];
   },
 };
+
+/** Where tables or columns were renamed, the server has renamed them in a foreign key, too. */
+function isSameForeignKey(old: Constraint, next: Constraint): boolean {
+  const optionsOf = ({ definition: [text = ""] }: Constraint) =>
+    /(?: (?:MATCH|ON|NOT|DEFERRABLE|INITIALLY)\b[A-Z ]*)*$/.exec(text)?.[0];
+  return (
+    old.foreignKey !== null &&
+    isDeepStrictEqual(old.foreignKey, next.foreignKey) &&
+    old.isInherited === next.isInherited &&
+    optionsOf(old) === optionsOf(next) &&
+    // Here the options name columns.
+    !/ SET (NULL|DEFAULT) \(/.test(`${old.definition[0]}${next.definition[0]}`)
+  );
+}
 
 function rowCheck(constraint: Constraint, { old, production }: Changes) {
   const { table, foreignKey, check, uniqueness, isValid } = constraint;
