@@ -79,19 +79,21 @@ export function UndoRetryConfirmDialog({
         </>
       }
     >
-      {files.length > 0 && <Files files={files} />}
-      {doubtful.length > 0 && (
-        <div className="grid gap-2">
-          <p>{t("transcript.lastTurn.changedDuringCommand")}</p>
-          <Files files={doubtful} />
-          <Checkbox
-            label={t("transcript.lastTurn.leaveThem")}
-            checked={leavesDoubtful}
-            onCheckedChange={setLeavesDoubtful}
-          />
-        </div>
-      )}
-      <DataReturnNotes data={data} isDataLeft={leavesData} onLeaveData={setLeavesData} />
+      <div className="grid gap-3">
+        {files.length > 0 && <Files files={files} />}
+        {doubtful.length > 0 && (
+          <div className="grid gap-2">
+            <p>{t("transcript.lastTurn.changedDuringCommand")}</p>
+            <Files files={doubtful} />
+            <Checkbox
+              label={t("transcript.lastTurn.leaveThem")}
+              checked={leavesDoubtful}
+              onCheckedChange={setLeavesDoubtful}
+            />
+          </div>
+        )}
+        <DataReturnNotes data={data} isDataLeft={leavesData} onLeaveData={setLeavesData} />
+      </div>
     </Dialog>
   );
 }
