@@ -24,6 +24,7 @@ export function EditField({ session, field, className, ...props }: EditFieldProp
         handleKeypad(event);
         if (!isIdle()) handleEditKey(session, event);
       }}
+      onMouseDown={() => session.editInside()}
       onBlur={commitUnlessOtherField}
       className={cn(
         "resize-none overflow-hidden bg-paper px-1.5 py-1 text-small -outline-offset-1",

@@ -71,18 +71,25 @@ export function handleKeypad(event: KeyboardEvent): void {
   document.execCommand("insertText", false, decimalSign);
 }
 
+/** Who types a column of figures goes to the next with an arrow key. In a formula, it moves the caret. */
+const goesOn = ({ state: { edit } }: Session) => edit?.isNewText && !edit.value.startsWith("=");
+
 /** The keys that save or end an edit, in the cell's field and in the formula bar. */
 export function handleEditKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
   handleSaveKey(session, event);
+  if (key === "F2") session.editInside();
   const isEnter = key === "Enter" && !shiftKey;
-  if (event.nativeEvent.isComposing || !(isEnter || key === "Tab" || key === "Escape")) return;
+  const isArrow = key.startsWith("Arrow") && !shiftKey && !isShortcut(event) && goesOn(session);
+  const isEnd = isEnter || isArrow || key === "Tab" || key === "Escape";
+  if (event.nativeEvent.isComposing || !isEnd) return;
   event.preventDefault();
   event.stopPropagation();
   if (key === "Escape") session.cancelEdit();
   else {
     session.commitEdit();
-    if (isEnter) session.move(1, 0);
+    if (isArrow) gridKeys[key]?.(session, false);
+    else if (isEnter) session.move(1, 0);
     else session.move(0, shiftKey ? -1 : 1);
   }
   session.focusGrid();

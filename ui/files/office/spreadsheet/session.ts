@@ -50,6 +50,8 @@ export interface CellEdit {
   value: string;
   /** The field that has the keyboard focus when the edit begins. */
   field: "cell" | "bar";
+  /** It began with a typed letter or digit, not in the text of the cell: the arrow keys go on to the next cell. */
+  isNewText: boolean;
   /** The last value that a save has put into the cell. */
   taken?: string;
 }
@@ -285,12 +287,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   /** Begins an edit of the focused cell, or changes the value of the running one. */
-  edit(
-    value = this.state.edit?.value ?? textToEdit(this.cell),
-    field: CellEdit["field"] = "cell",
-  ): void {
+  edit(typed?: string, field: CellEdit["field"] = "cell"): void {
     const { position, sheet } = this;
-    this.set({ edit: { sheetId: sheet.id, position, field, ...this.state.edit, value } });
+    const begun = { sheetId: sheet.id, position, field, isNewText: typed !== undefined };
+    const value = typed ?? this.state.edit?.value ?? textToEdit(this.cell);
+    this.set({ edit: { ...begun, ...this.state.edit, value } });
   }
 
   commitEdit(): void {
@@ -298,6 +299,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     if (!edit) return;
     this.cancelEdit();
     if (edit.value !== edit.taken) this.setText(edit.position, edit.value);
+  }
+
+  /** The arrow keys move in the text from now on. */
+  editInside(): void {
+    const { edit } = this.state;
+    if (edit?.isNewText) this.set({ edit: { ...edit, isNewText: false } });
   }
 
   cancelEdit(): void {

@@ -92,6 +92,20 @@ test("a press on a cell picks it where the formula lacks a reference, and else e
   ]);
 });
 
+test("an arrow key goes on from a typed figure, and moves inside a text that was opened", async () => {
+  const { saved } = await open([]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard(
+    "12{ArrowDown}15{ArrowRight}7{ArrowUp}{ArrowLeft}{F2}{ArrowLeft}0{Enter}",
+  );
+  await userEvent.keyboard("{ArrowDown}34{F2}{ArrowLeft}.{Enter}");
+  expect(await saved(3, 2)).toEqual([
+    ["102", ""],
+    ["15", "7"],
+    ["3.4", ""],
+  ]);
+});
+
 test("a formula goes on while a cell of another sheet is picked for it", async () => {
   const { disk, saved } = await open([["40"], ["2"]]);
   await button("Add sheet").click();
