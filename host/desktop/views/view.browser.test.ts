@@ -118,6 +118,22 @@ test("a site gets none of its cookies in a frame of another", async () => {
   expect(last()).toBeUndefined();
 });
 
+test("a reload sends no form again", async () => {
+  const sent = () => server.requests.filter(({ method }) => method === "POST").length;
+  await load();
+  const form = `<form method="post" action="order"></form>`;
+  await view.evaluate(`document.body.innerHTML = '${form}'; document.forms[0].submit()`);
+  await expect.poll(sent).toBe(1);
+  await view.settle();
+  // The second time, it is no longer the page that the form has opened.
+  for (const _ of [1, 2]) {
+    await view.reload();
+    await view.settle();
+  }
+  expect(server.requests.at(-1)).toMatchObject({ method: "GET", path: "/page/order" });
+  expect(sent()).toBe(1);
+});
+
 test("what a page throws does not hold the host up", async () => {
   await load();
   const fail = view.evaluate("throw 'Closed' + '\\n'.repeat(1e6) + '!'");

@@ -106,7 +106,11 @@ export class View implements EmbeddedView {
 
   async reload(): Promise<void> {
     await this.#prepareToLeave();
-    await this.#session.send("Page.reload");
+    const { currentIndex, entries } = await this.#session.send("Page.getNavigationHistory");
+    const { url, transitionType } = entries[currentIndex] ?? {};
+    // Else the form would be sent again, and with it an order.
+    if (url && transitionType === "form_submit") await this.#session.send("Page.navigate", { url });
+    else await this.#session.send("Page.reload");
   }
 
   async stopLoading(): Promise<void> {
