@@ -123,6 +123,8 @@ test.each([
 test.each([
   ["vitest", {}, "Vitest"],
   ["run-s lint && jest --watch", { "jest.config.js": "module.exports = {}" }, "Jest"],
+  ["bun test", {}, "Bun"],
+  ["bun test", { "bunfig.toml": '[test]\npathIgnorePatterns = ["e2e-tests/**"]' }, null],
   ["vitest", { "vitest.config.ts": 'test: { exclude: ["e2e-tests/**"] }' }, null],
   ["vitest", { "vite.config.ts": 'test: { include: ["src/**/*.test.ts"] }' }, null],
   ["vitest --dir src", {}, null],

@@ -4,8 +4,9 @@ import { readManifest } from "#host/runner/servers/serve-command.ts";
 import { specFolder } from "../specs/paths.ts";
 
 /** Without other words from the project, they run each `.spec.ts` below its folder. */
-const runners = { vitest: "Vitest", jest: "Jest" };
-const settingsFile = /^(?:vite|vitest|jest)\.(?:config|workspace)\.\w+$|^package\.json$/;
+const runners = { vitest: "Vitest", jest: "Jest", "bun test": "Bun" };
+const settingsFile =
+  /^(?:vite|vitest|jest)\.(?:config|workspace)\.\w+$|^package\.json$|^bunfig\.toml$/;
 const namesFolders = new RegExp(
   String.raw`${specFolder}|\b(?:dir|include|roots|testMatch|testRegex)\b`,
 );
