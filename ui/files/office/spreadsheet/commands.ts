@@ -1,5 +1,10 @@
 // What the toolbar, the menus and the keys do to a session. Each is one step of the history.
-import { firstOfRange, lastOfRange } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type CellPosition,
+  firstOfRange,
+  lastOfRange,
+  positionsIn,
+} from "#bridge/shared/office/formula/addresses.ts";
 import { fillRangeCells } from "./fill.ts";
 import {
   blankCell,
@@ -95,22 +100,15 @@ export function cut(session: Session): void {
   session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
 }
 
-/** With Shift as well, spreadsheet programs paste the results of formulas in their place. */
+/**
+ * At the upper left of the selection, wherever that was begun. A single cell fills all of it. With Shift as well,
+ * spreadsheet programs paste the results of formulas in their place.
+ */
 export async function paste(session: Session, areResults = false): Promise<void> {
-  const { position } = session;
+  const { range } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
   const { copied } = session.state;
-  if (areResults && copied && isHeldBy(text, copied)) {
-    const results = copied.results.flatMap((line, row) =>
-      line.map((result, col): PlacedCell => {
-        const at = { row: position.row + row, col: position.col + col };
-        return { ...at, cell: session.typed(cellAt(grid, at), result, at.row) };
-      }),
-    );
-    session.updateGrid(placeCells(grid, results));
-    return;
-  }
   let forms: CountryForms | undefined;
   const asTyped = (field: string) => {
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
@@ -119,10 +117,21 @@ export async function paste(session: Session, areResults = false): Promise<void>
     // In another currency, it would stay a text.
     return typeof readTypedText(own).value === "number" ? own : field;
   };
-  const read = (among: Grid) =>
-    cellsToPaste(text, copied, position, (typed, at) =>
-      session.typed(cellAt(grid, at), asTyped(typed), at.row, among),
-    );
+  const blockAt = (start: CellPosition, among: Grid): PlacedCell[] =>
+    areResults && copied && isHeldBy(text, copied)
+      ? copied.results.flatMap((line, row) =>
+          line.map((result, col) => {
+            const at = { row: start.row + row, col: start.col + col };
+            return { ...at, cell: session.typed(cellAt(grid, at), result, at.row) };
+          }),
+        )
+      : cellsToPaste(text, copied, start, (typed, at) =>
+          session.typed(cellAt(grid, at), asTyped(typed), at.row, among),
+        );
+  const read = (among: Grid) => {
+    const block = blockAt(firstOfRange(range), among);
+    return block.length === 1 ? positionsIn(range).flatMap((at) => blockAt(at, among)) : block;
+  };
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.
   const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));

@@ -2,7 +2,15 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
-import { addSheet, copy, deleteSheet, insertRow, renameSheet, sortByColumn } from "./commands.ts";
+import {
+  addSheet,
+  copy,
+  deleteSheet,
+  insertRow,
+  paste,
+  renameSheet,
+  sortByColumn,
+} from "./commands.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -113,4 +121,23 @@ test("an amount is copied so that each program in the country reads it", () => {
   session.setText({ row: 0, col: 0 }, "1 769,85 €");
   copy(session);
   expect(writeText).toHaveBeenCalledWith("1769,85 €");
+});
+
+test("what is pasted begins at the upper left of the selection, and a single cell fills it", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  session.select({ row: 1, col: 0 }, { row: 2, col: 0 });
+  copy(session);
+  session.select({ row: 4, col: 0 }, { row: 5, col: 0 });
+  await paste(session);
+  const column = (col: number) => session.values.slice(4, 8).map((row) => row[col]);
+  expect(column(0)).toEqual([5, 3, null, null]);
+  session.setText({ row: 4, col: 1 }, "=A5*2");
+  session.select({ row: 4, col: 1 });
+  copy(session);
+  session.select({ row: 5, col: 1 }, { row: 6, col: 1 });
+  await paste(session);
+  expect(column(1)).toEqual([10, 6, 0, null]);
 });
