@@ -23,7 +23,7 @@ export function HtmlPreview({ text, title }: { text: string; title: string }) {
     <div className="flex h-full flex-col">
       {wantsWeb(text) && (
         <div className="flex flex-wrap items-center gap-2 border-b px-3 py-1.5 text-small text-2">
-          <span className="min-w-0 flex-1 basis-48">{t("files.viewers.withoutWeb")}</span>
+          <span className="min-w-0 flex-1 basis-menu">{t("files.viewers.withoutWeb")}</span>
           <Button size="sm" onClick={() => setLoadedText(text)}>
             {t("files.viewers.loadFromWeb")}
           </Button>

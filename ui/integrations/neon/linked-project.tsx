@@ -35,7 +35,7 @@ export function NeonLinkedProject({ app, signIn }: LinkedProjectProps) {
       title={
         <>
           {t("integrations.neon.project")}
-          <Badge className="max-w-48">
+          <Badge className="max-w-menu">
             <span className="truncate">{name}</span>
           </Badge>
         </>

@@ -59,7 +59,7 @@ function BranchRow({ branch }: { branch: NeonBranchInfo }) {
       <div className="flex flex-wrap gap-x-3 text-small text-3">
         <span>ID: {branch.branchId}</span>
         {branch.parentBranchName && (
-          <span className="max-w-48 truncate">
+          <span className="max-w-menu truncate">
             {t("integrations.neon.parent", { parentBranchName: branch.parentBranchName })}
           </span>
         )}

@@ -41,7 +41,7 @@ function RepoList(props: GitHubTabProps) {
   return (
     <>
       <AppNameField {...props} />
-      <ul className="max-h-56 divide-y overflow-y-auto rounded-2 border">
+      <ul className="max-h-sm divide-y overflow-y-auto rounded-2 border">
         {repos.map(({ name, full_name }) => {
           const url = gitHubRepoUrl(`${full_name}.git`);
           return (

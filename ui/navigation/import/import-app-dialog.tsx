@@ -161,7 +161,7 @@ function IgnoredFiles({ appImport: { form, change, running } }: { appImport: App
   return (
     <fieldset>
       <legend className="mb-1 font-medium">{t("navigation.import.copyIgnored")}</legend>
-      <ul className="max-h-40 overflow-y-auto rounded-2 border px-3 py-1">
+      <ul className="max-h-xs overflow-y-auto rounded-2 border px-3 py-1">
         {folder?.ignored.map(({ path, bytes }) => (
           <li key={path} className="flex items-start justify-between gap-3 py-1">
             <Checkbox

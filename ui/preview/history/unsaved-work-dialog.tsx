@@ -73,7 +73,7 @@ export function UnsavedWorkDialog({
         </>
       }
     >
-      <ul className="max-h-xs overflow-y-auto font-mono text-code-micro text-2">
+      <ul className="max-h-xs overflow-y-auto font-mono text-code text-2">
         {files.map(({ path }) => (
           <li key={path} className="wrap-anywhere">
             {path}

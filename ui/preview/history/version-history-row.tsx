@@ -64,7 +64,7 @@ export function VersionHistoryRow({
       )}
       onClick={selectUnlessOnControl}
     >
-      <span className="mt-0.5 flex aspect-8/5 w-[64px] shrink-0 items-center justify-center self-start overflow-hidden rounded-1 border bg-sunken font-mono text-code-micro text-3 @max-md:hidden">
+      <span className="mt-0.5 flex aspect-8/5 w-[64px] shrink-0 items-center justify-center self-start overflow-hidden rounded-1 border bg-sunken font-mono text-code text-3 @max-md:hidden">
         {picture.src ? (
           <img {...picture} alt="" loading="lazy" className="size-full object-cover object-top" />
         ) : (
@@ -100,7 +100,7 @@ export function VersionHistoryRow({
             {richText(t("preview.history.versionNumber"), {
               number: <HighlightedMatch text={String(number)} query={query} />,
             })}{" "}
-            <span className="font-mono text-code-micro font-normal text-2 @max-md:hidden">
+            <span className="font-mono text-code font-normal text-2 @max-md:hidden">
               (<HighlightedMatch text={oid.slice(0, 7)} query={query} />)
             </span>
           </button>

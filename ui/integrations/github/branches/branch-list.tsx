@@ -57,7 +57,7 @@ export function BranchList({
       className="mt-2"
     >
       {branches.length > 1 && (
-        <ul className="max-h-48 overflow-y-auto">
+        <ul className="max-h-sm overflow-y-auto">
           {branches.map((branch) => (
             <li
               key={branch}

@@ -8,7 +8,7 @@ interface CommitListProps {
 /** What is about to go from somewhere. */
 export function CommitList({ commits }: CommitListProps) {
   return (
-    <ul className="mt-2 max-h-40 list-disc overflow-y-auto pl-4">
+    <ul className="mt-2 max-h-xs list-disc overflow-y-auto pl-4">
       {commits.map(({ oid, author, message }) => (
         <li key={oid} className="wrap-anywhere">
           {author}: {message}

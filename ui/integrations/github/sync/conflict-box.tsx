@@ -71,7 +71,7 @@ export function ConflictBox({ ops, conflicts }: ConflictBoxProps) {
         {stage === "conflicted" && (
           <ul
             aria-label={t("integrations.github.conflictedFiles")}
-            className="max-h-40 overflow-y-auto font-mono text-code"
+            className="max-h-xs overflow-y-auto font-mono text-code"
           >
             {files.map((file) => (
               <li key={file} title={file} className="truncate">

@@ -73,7 +73,7 @@ export function PublishedFiles({ files }: PublishedFilesProps) {
 
 /** One text, since the first push of a project may have thousands of names. */
 const FileNames = ({ names }: { names: string[] }) => (
-  <pre className="mt-1 max-h-40 overflow-y-auto text-code wrap-anywhere whitespace-pre-wrap">
+  <pre className="mt-1 max-h-xs overflow-y-auto text-code wrap-anywhere whitespace-pre-wrap">
     {names.join("\n")}
   </pre>
 );

@@ -49,8 +49,8 @@ export function ChangedFile({ file }: { file: UncommittedFile }) {
     <span className="flex min-w-0 flex-1 items-center gap-2 font-mono text-code icon-14">
       {statuses[status].icon}
       <FilePath path={path} className={cn(status === "deleted" && "text-3 line-through")} />
-      {additions > 0 && <span className="text-code-micro text-ok">+{additions}</span>}
-      {deletions > 0 && <span className="text-code-micro text-danger">−{deletions}</span>}
+      {additions > 0 && <span className="text-code text-ok">+{additions}</span>}
+      {deletions > 0 && <span className="text-code text-danger">−{deletions}</span>}
     </span>
   );
 }
