@@ -30,7 +30,14 @@ const read = (app: { folder: string }, path: string) =>
 async function apply(
   app: { id: number },
   tags: string[],
-  { chatSummary, ...fields }: { chatSummary?: string; knownFiles?: FileNews } = {},
+  {
+    chatSummary,
+    ...fields
+  }: {
+    chatSummary?: string;
+    knownFiles?: FileNews;
+    sourceCommitHash?: string;
+  } = {},
 ) {
   const response = tags.join("\n");
   const answer = addAnswer(host.addChat(app.id), response, fields);
@@ -83,6 +90,22 @@ test("keeps what the user has changed since the answer was begun, or says what i
     "two\n",
     "new\n",
   ]);
+});
+
+test.each([
+  ["answer of an earlier version", undefined],
+  ["answer that has waited for months", { texts: { "a.ts": "0".repeat(40) } }],
+])("merges the %s with the changes since its commit", async (_name, knownFiles) => {
+  const app = host.addApp({ "a.ts": "one\n\n\n\n\n\nlast\n" });
+  const sourceCommitHash = app.git("rev-parse", "HEAD");
+  writeFiles(app.folder, { "a.ts": "one\n\n\n\n\n\nmine\n" });
+  const tags = [write("a.ts", "ONE\n\n\n\n\n\nlast")];
+  const { outputs } = await apply(app, tags, {
+    sourceCommitHash,
+    ...(knownFiles && { knownFiles }),
+  });
+  expect(outputs).toEqual([]);
+  expect(read(app, "a.ts")).toBe("ONE\n\n\n\n\n\nmine\n");
 });
 
 test("keeps a file that somebody has made since where the answer has a new one", async () => {

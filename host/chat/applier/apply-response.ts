@@ -9,7 +9,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { type AppRecord, chats, db, type FileNews, messages } from "#host/core/database/index.ts";
+import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -17,6 +17,7 @@ import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { markDatabaseBeforeChange } from "#host/cloud/neon/timestamps.ts";
 import { packageFiles } from "#host/apps/changed-files.ts";
 import { noteAppliedChanges } from "../known-files/known-files.ts";
+import { loadReplaced } from "../known-files/replaced-texts.ts";
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import * as tags from "../response-tags/parsers.ts";
@@ -55,7 +56,7 @@ interface Application extends ApplyOptions {
   requestId: string;
   response: string;
   app: AppRecord;
-  shownTexts: FileNews["texts"];
+  answer: NonNullable<ReturnType<typeof findAnswer>>;
   report: ApplyReport;
 }
 
@@ -93,7 +94,6 @@ export function processFullResponseActions(
     if (refusal) return { error: refusal };
     await markDatabaseBeforeChange(app);
 
-    const shownTexts = message.knownFiles?.texts ?? {};
     // Messages of earlier versions have no name for their turn.
     const requestId = message.requestId ?? randomUUID();
     const report = new ApplyReport();
@@ -105,7 +105,7 @@ export function processFullResponseActions(
       response,
       app,
       report,
-      shownTexts,
+      answer: message,
     }).catch((error: unknown): ResponseActionsResult => {
       if (error === options.signal?.reason) return { wasCancelled: true };
       logger.error("Error processing files:", error);
@@ -226,7 +226,10 @@ function applyToFiles(
       const linked = supabaseProjectOf(app);
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
-      const shownTexts = { ...application.shownTexts, ...(await takeBackAttempt(application)) };
+      const shownTexts = {
+        ...(await loadReplaced({ ...application.answer, content: response }, appPath)),
+        ...(await takeBackAttempt(application)),
+      };
       const { result: changes, changes: entries } = await writeForTurn(
         { appId, requestId },
         "apply-response",

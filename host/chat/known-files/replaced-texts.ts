@@ -1,8 +1,10 @@
 import type { ModelMessage } from "ai";
 import { toPlainText } from "#bridge/shared/line-ends.ts";
 import { mergeTexts } from "#bridge/shared/merge-texts.ts";
-import { keepBytes } from "#host/apps/changes/contents.ts";
+import { isKept, keepBytes } from "#host/apps/changes/contents.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import type { FileNews } from "#host/core/database/index.ts";
+import { gitFileAtCommit } from "#host/git/history.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
 import { placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
 import { findFormerPath } from "../response-tags/parsers.ts";
@@ -96,6 +98,35 @@ export class ShownTexts {
     if (Object.keys(texts).length > 0)
       updateMessage(answer.id, { knownFiles: { texts, onlyHeard } });
   }
+}
+
+interface WaitingAnswer {
+  knownFiles: FileNews | null;
+  sourceCommitHash: string | null;
+  content: string;
+}
+
+/**
+ * The texts that the tags of an answer replace, as its model was shown them. They are cleared away after some
+ * months, and there are none with answers of earlier versions. The commit from which the answer was begun has
+ * them still, but for what was in no commit.
+ */
+export async function loadReplaced(
+  { knownFiles, sourceCommitHash: commitHash, content }: WaitingAnswer,
+  folder: string,
+): Promise<FileNews["texts"]> {
+  const texts = { ...knownFiles?.texts };
+  if (!commitHash) return texts;
+  const { writes, renames } = readFileTags(folder, content);
+  await mapConcurrently(writes, 8, async ({ path }) => {
+    const shown = texts[path];
+    const isLost = knownFiles ? shown && shown !== "changed" && !isKept(shown) : !isDrawing(path);
+    if (!isLost) return;
+    const filePath = findFormerPath(path, renames);
+    const text = await gitFileAtCommit({ path: folder, filePath, commitHash });
+    if (text !== null) texts[path] = await keepBytes(Buffer.from(text));
+  });
+  return texts;
 }
 
 /**

@@ -13,6 +13,7 @@ export function findAnswer(chatId: number, messageId: number) {
       approvalState: messages.approvalState,
       requestId: messages.requestId,
       knownFiles: messages.knownFiles,
+      sourceCommitHash: messages.sourceCommitHash,
       executedSql: messages.executedSql,
       sqlRun: messages.sqlRun,
     })
