@@ -1,7 +1,13 @@
 import { type BoundedGitOutput, joinOutputs } from "./bounded-output.ts";
 import { type ChangedFile, listChangedFiles } from "./diff.ts";
 import { findEmptyTree } from "../refs.ts";
-import { checkOptionalPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
+import {
+  checkOptionalPath,
+  inspect,
+  listVersionIds,
+  resolveRevision,
+  splitRecords,
+} from "./inspect.ts";
 
 const commitFormat = "--format=commit %H%nAuthor: %an <%ae>%nDate: %aI%n%n%B";
 
@@ -25,7 +31,13 @@ export async function readGitLog({
     "Failed to read Git log",
     { allowTruncation: true },
   );
-  const commits = splitRecords(run).map((record) => record.trim());
+  const versions = await listVersionIds(path);
+  const commits = splitRecords(run).map((record) =>
+    record.trim().replace(/^commit (\w+)\n.*\n.*/, (header, id: string) => {
+      const number = versions.indexOf(id) + 1;
+      return number > 0 ? `${header}\nVersion: ${number}` : header;
+    }),
+  );
   return joinOutputs(commits, run.truncated);
 }
 

@@ -7,7 +7,7 @@ import {
 } from "#bridge/shared/errors.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
-import { detailOf, runGitReadOnly } from "../run.ts";
+import { detailOf, readGitPlain, runGitReadOnly } from "../run.ts";
 
 type RunOptions = Parameters<typeof runGitReadOnly>[2];
 
@@ -26,11 +26,19 @@ export function splitRecords({ stdout, truncated }: { stdout: string; truncated:
   return records;
 }
 
-/** Returns the hash of the commit that a revision from outside names. */
+/** The commits that windows show as version 1, version 2 and so on. */
+export async function listVersionIds(repo: string): Promise<string[]> {
+  const output = await readGitPlain(["rev-list", "--reverse", "HEAD", "--"], repo);
+  return output.trim().split("\n");
+}
+
+/** Returns the hash of the commit that a revision from outside names, also as "version 12". */
 export async function resolveRevision(repo: string, revision: string): Promise<string> {
   if (!isPlainLine(revision, 256) || revision.startsWith("-") || revision.includes(".."))
     throw validationError(`Invalid Git revision: ${JSON.stringify(revision)}`);
-  const args = ["rev-parse", "--verify", "--end-of-options", `${revision}^{commit}`];
+  const [, number] = /^version (\d+)$/i.exec(revision) ?? [];
+  const version = number && (await listVersionIds(repo))[Number(number) - 1];
+  const args = ["rev-parse", "--verify", "--end-of-options", `${version || revision}^{commit}`];
   const { exitCode, stdout } = await runGitReadOnly(args, repo);
   if (exitCode !== 0) throw notFoundError(`Git revision not found: ${revision}`);
   const hash = stdout.trim();

@@ -129,11 +129,14 @@ test("the log can be limited to a count and to a file", async () => {
   repo.commit({ "other.txt": "" }, "Third");
   const messages = async (options: object) =>
     (await readGitLog({ path: repo.path, ...options })).content.replace(
-      /commit \w+\nAuthor: .*\nDate: .*\n\n/g,
-      "> ",
+      /commit \w+\nAuthor: .*\nDate: .*\nVersion: (\d+)\n\n/g,
+      "$1> ",
     );
-  expect(await messages({ maxCount: 1 })).toBe("> Third");
-  expect(await messages({ filePath: "src/app.ts" })).toBe("> Second\n\nWith a body\n\n> First");
+  expect(await messages({ maxCount: 1 })).toBe("3> Third");
+  expect(await messages({ filePath: "src/app.ts" })).toBe("2> Second\n\nWith a body\n\n1> First");
+  // As the user names it, who sees the numbers.
+  expect(await messages({ revision: "version 2", maxCount: 1 })).toBe("2> Second\n\nWith a body");
+  await expect(messages({ revision: "version 4" })).rejects.toThrow("not found: version 4");
 });
 
 test("a file is shown by lines, and a dotenv file without its values", async () => {

@@ -74,7 +74,8 @@ export const gitLogTool = defineTool({
   needsCode: true,
   offeredTo: ["main", "reader", "editor"],
   summary: "Show recent git commit history.",
-  description: "List recent commits, of all files or of one.",
+  description:
+    'List recent commits, of all files or of one. The user sees them as numbered versions: "version 12" is a revision, too.',
   input: z.object({
     revision: z.string().optional(),
     max_count: count.optional(),
