@@ -1,6 +1,6 @@
 import { joinFields } from "../delimited-text.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
-import type { Grid, PlacedCell, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import type { Grid, PlacedCell, SheetCell, Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 
 /** The last copy, with the formulas and styles that the system's clipboard does not get. */
@@ -10,6 +10,8 @@ export interface CopiedCells {
   results: string[][];
   origin: CellPosition;
   text: string;
+  /** The workbook that cutting them left. After another change, or an undo, they are pasted like a copy. */
+  leftBehind?: { workbook: Workbook; sheetId: string };
 }
 
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, "\n");

@@ -42,6 +42,7 @@ import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
 import { cellsToPaste, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
+import { moveCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
@@ -98,6 +99,9 @@ export function copy(session: Session): void {
 export function cut(session: Session): void {
   copy(session);
   session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
+  const { workbook, sheet } = session;
+  const { copied } = session.state;
+  session.set({ copied: copied && { ...copied, leftBehind: { workbook, sheetId: sheet.id } } });
 }
 
 /**
@@ -107,8 +111,14 @@ export function cut(session: Session): void {
 export async function paste(session: Session, areResults = false): Promise<void> {
   const { range } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
-  const { grid } = session;
+  const { grid, workbook, sheet } = session;
   const { copied } = session.state;
+  const leftBehind = copied && isHeldBy(text, copied) ? copied.leftBehind : undefined;
+  const source = workbook.find(({ id }) => id === leftBehind?.sheetId);
+  if (copied && source && leftBehind?.workbook === workbook && !areResults) {
+    session.commit(moveCells(workbook, { ...copied, sheet: source }, sheet, firstOfRange(range)));
+    return;
+  }
   let forms: CountryForms | undefined;
   const asTyped = (field: string) => {
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.

@@ -5,12 +5,15 @@ import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import {
   addSheet,
   copy,
+  cut,
   deleteSheet,
   insertRow,
   paste,
   renameSheet,
   sortByColumn,
 } from "./commands.ts";
+import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -140,4 +143,41 @@ test("what is pasted begins at the upper left of the selection, and a single cel
   session.select({ row: 5, col: 1 }, { row: 6, col: 1 });
   await paste(session);
   expect(column(1)).toEqual([10, 6, 0, null]);
+});
+
+test("a cut cell goes on to read the same cells in its new place, and others to read it", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  const move = async (from: CellPosition, to: CellPosition) => {
+    session.select(from, { ...from, row: from.row + 1 });
+    cut(session);
+    session.select(to);
+    await paste(session);
+  };
+  const texts = () =>
+    session.workbook.map(({ grid }) => textsOf(grid, 9, 4).flat().filter(Boolean));
+  const { row, col } = { row: 4, col: 0 };
+  session.setText({ row, col }, "=SUM(A2:A3)");
+  session.setText({ row: row + 1, col }, "=A5*2");
+  session.setText({ row, col: 3 }, "=A5+$A$6");
+  await move({ row, col }, { row: row + 2, col });
+  expect(texts()[0]!.slice(-3)).toEqual(["=A7+$A$8", "=SUM(A2:A3)", "=A7*2"]);
+  expect(session.values[4]?.[3]).toBe(24);
+
+  addSheet(session);
+  session.set({ activeIndex: 0 });
+  session.select({ row: 6, col: 0 }, { row: 7, col: 0 });
+  cut(session);
+  session.set({ activeIndex: 1 });
+  await paste(session);
+  expect(texts()).toMatchObject([
+    expect.arrayContaining(["='Sheet2'!A1+'Sheet2'!$A$2"]),
+    ["=SUM('Data'!A2:A3)", "=A1*2"],
+  ]);
+  // A second paste is a copy.
+  session.select({ row: 0, col: 1 });
+  await paste(session);
+  expect(texts()[1]).toHaveLength(4);
 });
