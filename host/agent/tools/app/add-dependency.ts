@@ -3,7 +3,7 @@ import { z } from "zod";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import {
   executeAddDependency,
   installOperation,
@@ -70,8 +70,7 @@ export const addDependencyTool = defineTool({
  * then names only the folder itself, as in every new app.
  */
 async function hasParts(folder: string): Promise<boolean> {
-  const read = async (file: string) =>
-    (await readProjectText(folder, file).catch(() => null)) ?? "";
+  const read = async (file: string) => (await findTextForPrompt(folder, file)) ?? "";
   const [, parts = ""] = /^packages:((?:\s+-.*)*)/m.exec(await read("pnpm-workspace.yaml")) ?? [];
   const hasOthers = parts.split("\n").some((line) => !/^\s*(?:-\s*["']?\.["']?\s*)?$/.test(line));
   return hasOthers || (await read("package.json")).includes('"workspaces"');
