@@ -205,6 +205,10 @@ test("the questionnaire reaches the user only when the window can show it", asyn
   expect(await ask("radio")).toBe(
     "Error asking questionnaire: options are required for radio and checkbox questions",
   );
+  const question = { id: "q", type: "text", question: "Which?" };
+  expect(await turn.call("planning_questionnaire", { questions: [question, question] })).toBe(
+    "Error asking questionnaire: each question needs an id of its own",
+  );
   const [skipped] = await Promise.all([
     ask("text"),
     turn.nextRequest({ kind: "questionnaire", answers: null }),

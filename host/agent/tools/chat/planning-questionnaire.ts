@@ -15,7 +15,15 @@ export const planningQuestionnaireTool = defineTool({
   summary: "Ask the user a set of structured questions while planning.",
   description:
     "Ask the user one to three questions, and wait for the answers. A radio or checkbox question has two or three options.",
-  input: z.object({ questions: z.array(questionSchema).min(1) }),
+  input: z.object({
+    questions: z
+      .array(questionSchema)
+      .min(1)
+      // The answers come by id: of two questions with the same one, the user would answer only one.
+      .refine((all) => new Set(all.map(({ id }) => id)).size === all.length, {
+        message: "each question needs an id of its own",
+      }),
+  }),
   failure: () => "Error asking questionnaire",
   async run({ questions }, { requestQuestionnaire, abortSignal, toolCallId }) {
     if (!requestQuestionnaire) return notAvailable;
