@@ -169,7 +169,9 @@ describe("linking", () => {
     );
     await ops.run({ type: "switch", branch: "main" });
     await ops.run({ type: "delete-branch", branch: "master" });
-    expect(await connect("existing")).toMatchObject(pushed);
+    expect(await connect("existing")).toMatchObject({
+      banner: { ...pushed.banner, message: expect.stringContaining('are on the branch "main"') },
+    });
     expect(existsSync(join(app.folder, "theirs.txt"))).toBe(true);
   });
 

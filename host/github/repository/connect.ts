@@ -75,7 +75,7 @@ function checkLinkRequest(appId: number, branch = ""): string {
 
 /**
  * Checks out the branch: the local one, else that of the remote, else a new one from HEAD. Returns what
- * the user should know of his own remote.
+ * the user should know of his files and of his own remote.
  */
 async function prepareLocalBranch(
   appId: number,
@@ -89,19 +89,26 @@ async function prepareLocalBranch(
   await gitFetch(remote).catch((error: unknown) =>
     log.debug(`[GitHub Handler] Fetch failed (expected for new repos): ${errorMessage(error)}`),
   );
-  await writeInFolder(appId, "github:connect-repo", async () => {
+  const left = await writeInFolder(appId, "github:connect-repo", async () => {
     // A user of git commits himself what he wants to publish.
     if (!(await gitIsClean({ path })) && (await gitIsMadeHere(remote)))
       await commitLocalChanges(path);
-    await checkOutBranch(remote, branch);
+    return checkOutBranch(remote, branch);
   });
-  if (!origin || remote.name === "origin") return undefined;
-  return `A "git push" of your own still goes to ${withoutLogin(origin)}, your remote "origin".`;
+  const notes: string[] = [];
+  if (left)
+    notes.push(`The app now has the files of "${branch}". Its own are on the branch "${left}".`);
+  if (origin && remote.name !== "origin")
+    notes.push(
+      `A "git push" of your own still goes to ${withoutLogin(origin)}, your remote "origin".`,
+    );
+  return notes.join(" ") || undefined;
 }
 
 const withoutLogin = (url: string) => url.replace(/^([a-z+]+:\/\/)[^/@]*@/i, "$1");
 
-async function checkOutBranch({ path, name }: Remote, branch: string): Promise<void> {
+/** Returns the branch that the app was on, if files of the remote have taken the place of its own. */
+async function checkOutBranch({ path, name }: Remote, branch: string): Promise<string | null> {
   const isHere = (await gitListLocalBranches({ path })).includes(branch);
   const isOnRemote =
     !isHere && (await gitListRemoteBranches({ path, remote: name })).includes(branch);
@@ -109,19 +116,20 @@ async function checkOutBranch({ path, name }: Remote, branch: string): Promise<v
   const current = await gitCurrentBranch({ path });
   if (current === branch) {
     if (isOnRemote) await gitBeginBranch({ path, branch: `${name}/${branch}` });
-    return;
+    return null;
   }
   // There a new branch has nothing to begin with.
   const isEmpty = !(await gitCommitExists({ path, commitHash: "HEAD" }));
   if (isEmpty && current !== null && !isHere && !isOnRemote) {
     await gitRenameBranch({ path, oldBranch: current, newBranch: branch });
-    return;
+    return null;
   }
   assertNoMergeOrRebase({ path }, `prepare branch '${branch}'`);
   if (!isHere)
     await gitCreateBranch({ path, branch, from: isOnRemote ? `${name}/${branch}` : "HEAD" });
   // A checkout takes uncommitted changes along, or refuses.
   await gitCheckout({ path, ref: branch });
+  return isOnRemote && !isEmpty ? current : null;
 }
 
 async function commitLocalChanges(path: string): Promise<void> {
