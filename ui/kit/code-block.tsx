@@ -17,6 +17,8 @@ interface CodeBlockProps {
   className?: string;
 }
 
+const gapInLine = /\S[^\S\n]{40,}\S/;
+
 /** Code in a frame, with a button that copies it. It is rendered again only when the code changes. */
 export const CodeBlock = memo(function CodeBlock({
   code,
@@ -39,7 +41,11 @@ export const CodeBlock = memo(function CodeBlock({
       <pre
         // Long code scrolls, so the keyboard has to reach it.
         tabIndex={0}
-        className="max-h-lg overflow-auto px-2.5 py-2 text-code focus-visible:-outline-offset-2"
+        className={cn(
+          "max-h-lg overflow-auto px-2.5 py-2 text-code focus-visible:-outline-offset-2",
+          // A command may seem to end there, and what follows would be copied unseen. Wrapped lines show it.
+          gapInLine.test(text) && "whitespace-pre-wrap",
+        )}
       >
         <code>
           <ClippedText text={text}>

@@ -162,6 +162,13 @@ test("headings keep their tags, and expose levels without gaps while the text gr
   await expect.poll(outline).toEqual(["H4:2", "H1:2", "H4:3", "H6:4", "H3:3"]);
 });
 
+test("a command after a long gap is in sight", async () => {
+  const screen = await render(<CodeBlock code={`npm test${" ".repeat(900)}; rm -r a\nls`} />);
+  const pre = screen.container.querySelector("pre")!;
+  expect(pre.scrollWidth).toBe(pre.clientWidth);
+  expect(pre.clientHeight).toBeLessThan(100);
+});
+
 test("Copy takes the code without the blank lines around it and says so for a while", async () => {
   const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   const screen = await render(<CodeBlock code={"\n\n  npm test\n"} />);
