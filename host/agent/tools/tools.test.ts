@@ -196,6 +196,18 @@ test("a search finds what older chats said of a word that this one is full of", 
   expect(found).toContain("20 teal");
 });
 
+test("a search finds what one of many old chats said, also by words that stand apart", async () => {
+  const app = host.addApp();
+  const oldest = host.addChat(app.id, { createdAt: new Date(0) });
+  for (let count = 0; count < 40; count++) host.addChat(app.id);
+  const content = "The owner of the hut wants his invoices by e-mail";
+  db.insert(messages).values({ chatId: oldest, role: "user", content }).run();
+  const { call } = startTestTurn(host, app);
+  expect(await call("search_chats", { query: "hut wants" })).toContain(content);
+  expect(await call("search_chats", { query: "invoices owner" })).toContain("his invoices by");
+  expect(await call("search_chats", { query: "invoices guest" })).toMatch(/^No chat messages/);
+});
+
 test("the questionnaire reaches the user only when the window can show it", async () => {
   const turn = startTestTurn(host, host.addApp());
   const ask = (type: string) =>

@@ -2,14 +2,14 @@ import { and, asc, desc, eq, isNull, ne, or } from "drizzle-orm";
 import { z } from "zod";
 import { anyCase, findAnyCase } from "#bridge/shared/any-case.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { describeMessage } from "#host/chat/history/transcript.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
+import { chats, contains, db, messages } from "#host/core/database/index.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 /** A result fits into what the model is given of it. */
 const maxResultLength = 7000;
 const maxMessageLength = 3000;
-const searchedChats = 30;
 const maxHits = 15;
 /** This chat may be all about it, and would leave no room for the others. */
 const maxHitsInChat = 5;
@@ -17,7 +17,13 @@ const maxHitsInChat = 5;
 const titleOf = (chat: { title: string | null }) => chat.title || "Untitled";
 const oneLine = (text: string) => text.replace(/\s+/g, " ");
 
-function newestChats(appId: number, limit: number) {
+interface Turn {
+  appId: number;
+  requestId: string;
+}
+
+/** All of them without a limit. */
+function newestChats(appId: number, limit = -1) {
   return db
     .select({ id: chats.id, title: chats.title })
     .from(chats)
@@ -98,29 +104,42 @@ export const searchChatsTool = defineTool({
   description: "Search this project's chat history by keyword.",
   input: z.object({ query: z.string() }),
   failure: () => "Error searching chats",
-  run({ query }, { appId, requestId }) {
-    const found = newestChats(appId, searchedChats);
-    if (found.length === 0) return "No chats found for this project.";
-    const wanted = anyCase(query);
-    const lines: string[] = [];
-    for (const chat of found) {
-      const ofChat: string[] = [];
-      for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
-        if (!anyCase(message.content).includes(wanted)) continue;
-        const text = describeMessage(message);
-        const at = findAnyCase(text, query)?.start;
-        if (at === undefined) continue;
-        const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
-        const place = `Chat #${chat.id} ("${titleOf(chat)}") [${index + 1}, ${message.role}]`;
-        ofChat.push(`- ${place}: ...${snippet}...`);
-      }
-      // The latest, which may have replaced what was said before.
-      lines.push(...ofChat.slice(-maxHitsInChat));
-      if (lines.length >= maxHits) break;
-    }
-    return lines.slice(0, maxHits).join("\n") || `No chat messages matched "${query}".`;
+  async run({ query }, { appId, requestId }) {
+    if (newestChats(appId, 1).length === 0) return "No chats found for this project.";
+    const phrase = query.trim();
+    let lines = await findMessages([phrase], { appId, requestId });
+    // Models also list all words that they can think of.
+    if (lines.length === 0) lines = await findMessages(phrase.split(/\s+/), { appId, requestId });
+    return lines.join("\n") || `No chat messages matched "${query}".`;
   },
 });
+
+/** A line for each of the latest messages in which all of the texts stand. */
+async function findMessages(texts: string[], { appId, requestId }: Turn): Promise<string[]> {
+  const wanted = texts.map(anyCase);
+  const lines: string[] = [];
+  for (const chat of newestChats(appId)) {
+    if (lines.length >= maxHits) break;
+    await pauseWhenBusy();
+    const matches = texts.map((text) => contains(messages.content, text));
+    const isIn = and(eq(messages.chatId, chat.id), ...matches);
+    if (!db.select({ id: messages.id }).from(messages).where(isIn).limit(1).get()) continue;
+    const ofChat: string[] = [];
+    for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
+      const content = anyCase(message.content);
+      if (!wanted.every((text) => content.includes(text))) continue;
+      const text = describeMessage(message);
+      const at = findAnyCase(text, texts[0]!)?.start;
+      if (at === undefined) continue;
+      const snippet = oneLine(text.slice(Math.max(0, at - 80), at + 160));
+      const place = `Chat #${chat.id} ("${titleOf(chat)}") [${index + 1}, ${message.role}]`;
+      ofChat.push(`- ${place}: ...${snippet}...`);
+    }
+    // The latest, which may have replaced what was said before.
+    lines.push(...ofChat.slice(-maxHitsInChat));
+  }
+  return lines.slice(0, maxHits);
+}
 
 export const exploreChatHistoryTool = defineTool({
   name: "explore_chat_history",
