@@ -119,6 +119,12 @@ describe("documents", () => {
     [{ markdown: "1. 2. 2027\nHallo" }, "1. 2. 2027|Hallo"],
     [{ markdown: "28. Dezember 2026\n\n1. Wahl" }, "28. Dezember 2026|Wahl"],
     [{ markdown: "1. Umsatz 2025\n\n2. Umsatz 2026" }, "Umsatz 2025|Umsatz 2026"],
+    [
+      { markdown: "Date: __/__/____ (____) or ___.___.20__" },
+      "Date: __/__/____ (____) or ___.___.20__",
+    ],
+    [{ markdown: "Kolleg*innen, Kund*innen: 2*a + 3*b" }, "Kolleg*innen, Kund*innen: 2*a + 3*b"],
+    [{ markdown: "Net (*), __gross!__ (*), *half*way" }, "Net (*), |gross!| (*), |half|way"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],
     [{ title: "T", sections: [{ children: [{ paragraph: { text: "As given" } }] }] }, "As given"],
   ])("%j gives %s", (input, expected) => {

@@ -29,10 +29,23 @@ const parse = (text: string, disabled: string[]) =>
     mdastExtensions: [gfmFromMarkdown()],
   }).children;
 
-/** The signs in "2*3*4" are none of emphasis, and "> 500 €" is no quote. */
+/** Where models mean the signs themselves, and no emphasis or quote. */
+const plainSigns = [
+  /(?<=\d)\*+(?=\d)/u, // "2*3*4"
+  /(?<=(?<![*\p{L}\d])[\p{Script=Latin}\d]+)\*(?=[\p{Script=Latin}\d])/u, // "Kolleg*innen", "2*a + 3*b"
+  /(?<=\()\*+(?=\))/u, // "(*)" of a note
+  // What is filled in by hand, such as "__/__/____" and "(____)".
+  /(?<=^|[\s([:/|-]|_[.,])_+(?=[)\],.;:/?!%|-]+(?![)\],.;:/?!%|-]|\p{L}))/u,
+  /^ *>(?= *\d)/u, // "> 500 €"
+];
+const codeOrPlainSign = new RegExp(
+  ["`[^`]*`", ...plainSigns.map(({ source }) => source)].join("|"),
+  "gmu",
+);
+
 const withPlainSigns = (text: string) =>
-  text.replaceAll(/`[^`]*`|(?<=\d)\*+(?=\d)|^ *>(?= *\d)/gm, (part) =>
-    part.startsWith("`") ? part : part.replaceAll(/[*>]/g, String.raw`\$&`),
+  text.replaceAll(codeOrPlainSign, (part) =>
+    part.startsWith("`") ? part : part.replaceAll(/[*_>]/g, String.raw`\$&`),
   );
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
