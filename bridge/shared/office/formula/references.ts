@@ -149,10 +149,18 @@ export function findInputs(formula: string): FormulaInputs {
   };
 }
 
-/** As copying a formula by so many rows and columns does: what is marked with "$" stays. */
-export function shiftReference({ prefix: sheet, from, to }: Reference, rows: number, cols: number) {
+/**
+ * As copying a formula by so many rows and columns does: what is marked with "$" stays, unless the cells
+ * themselves have moved.
+ */
+export function shiftReference(
+  { prefix: sheet, from, to }: Reference,
+  rows: number,
+  cols: number,
+  haveMoved = false,
+) {
   const shift = (line: Line | undefined, by: number) =>
-    line && !line.mark ? { ...line, at: line.at + by } : line;
+    line && (haveMoved || !line.mark) ? { ...line, at: line.at + by } : line;
   const shiftCorner = ({ col, row: line }: Corner): Corner => ({
     col: shift(col, cols),
     row: shift(line, rows),

@@ -10,7 +10,7 @@ export interface CopiedCells {
   results: string[][];
   origin: CellPosition;
   text: string;
-  /** The workbook that cutting them left. After another change, or an undo, they are pasted like a copy. */
+  /** The workbook that cutting them left. Once they are pasted, or the cut is undone, they are a copy. */
   leftBehind?: { workbook: Workbook; sheetId: string };
 }
 

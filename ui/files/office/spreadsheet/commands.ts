@@ -4,6 +4,7 @@ import {
   firstOfRange,
   lastOfRange,
   positionsIn,
+  rangeBetween,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { fillRangeCells } from "./fill.ts";
 import {
@@ -40,7 +41,7 @@ import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.
 import { findForms } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
-import { cellsToPaste, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
+import { cellsToPaste, type CopiedCells, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { moveCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
@@ -104,6 +105,21 @@ export function cut(session: Session): void {
   session.set({ copied: copied && { ...copied, leftBehind: { workbook, sheetId: sheet.id } } });
 }
 
+/** Moves cells that were cut. Returns false for a copy. */
+function pasteCut(session: Session, { leftBehind, ...copied }: CopiedCells): boolean {
+  const { workbook, sheet } = session;
+  const { past, present } = session.state.history;
+  const source = workbook.find(({ id }) => id === leftBehind?.sheetId);
+  if (!leftBehind || !source || ![...past, present].includes(leftBehind.workbook)) return false;
+  const origin = firstOfRange(session.range);
+  const cells = { ...copied, sheet: source, leftBehind: leftBehind.workbook };
+  session.commit(moveCells(workbook, cells, sheet, origin));
+  const end = { row: copied.cells.length - 1, col: (copied.cells[0]?.length ?? 1) - 1 };
+  const pasted = rangeBetween(origin, { row: origin.row + end.row, col: origin.col + end.col });
+  session.set({ copied: { ...copied, origin, cells: sliceRange(session.grid, pasted) } });
+  return true;
+}
+
 /**
  * At the upper left of the selection, wherever that was begun. A single cell fills all of it. With Shift as well,
  * spreadsheet programs paste the results of formulas in their place.
@@ -111,14 +127,9 @@ export function cut(session: Session): void {
 export async function paste(session: Session, areResults = false): Promise<void> {
   const { range } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
-  const { grid, workbook, sheet } = session;
+  const { grid } = session;
   const { copied } = session.state;
-  const leftBehind = copied && isHeldBy(text, copied) ? copied.leftBehind : undefined;
-  const source = workbook.find(({ id }) => id === leftBehind?.sheetId);
-  if (copied && source && leftBehind?.workbook === workbook && !areResults) {
-    session.commit(moveCells(workbook, { ...copied, sheet: source }, sheet, firstOfRange(range)));
-    return;
-  }
+  if (copied && isHeldBy(text, copied) && !areResults && pasteCut(session, copied)) return;
   let forms: CountryForms | undefined;
   const asTyped = (field: string) => {
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.

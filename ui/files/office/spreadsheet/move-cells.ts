@@ -1,5 +1,6 @@
 import {
   type CellPosition,
+  type CellRange,
   firstOfRange,
   isInRange,
   lastOfRange,
@@ -7,12 +8,14 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
+import { moveReference, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import {
   rangeOf,
   type Reference,
   rewriteReferences,
   sheetOfPrefix,
   sheetPrefix,
+  shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
 import {
   type Grid,
@@ -27,6 +30,20 @@ interface CutCells {
   cells: Grid;
   origin: CellPosition;
   sheet: SheetModel;
+  /** The workbook that the cut left: rows may have been inserted or deleted since. */
+  leftBehind: Workbook;
+}
+
+/** Where the emptied cells are now. Undefined when they were deleted, or lie apart. */
+function followRange(
+  { minRow, maxRow, minCol, maxCol }: CellRange,
+  moves: readonly SheetMove[],
+): CellRange | undefined {
+  const [top, bottom] = moveSpan([minRow, maxRow], "row", moves) ?? [0, -1];
+  const [left, right] = moveSpan([minCol, maxCol], "col", moves) ?? [0, -1];
+  return bottom - top === maxRow - minRow && right - left === maxCol - minCol
+    ? { minRow: top, maxRow: bottom, minCol: left, maxCol: right }
+    : undefined;
 }
 
 /**
@@ -35,49 +52,66 @@ interface CutCells {
  */
 export function moveCells(
   workbook: Workbook,
-  { cells, origin, sheet: source }: CutCells,
+  { cells, origin, sheet: source, leftBehind }: CutCells,
   target: SheetModel,
   at: CellPosition,
 ): Workbook {
   const indexes = sheetIndexes(workbook);
-  const [rows, cols] = [at.row - origin.row, at.col - origin.col];
   const end = { row: origin.row + cells.length - 1, col: origin.col + (cells[0]?.length ?? 1) - 1 };
   const cut = rangeBetween(origin, end);
-  const moveCorner = ({ row, col }: Reference["from"]): Reference["from"] => ({
-    ...(row && { row: { ...row, at: row.at + rows } }),
-    ...(col && { col: { ...col, at: col.at + cols } }),
-  });
+  const movesSince = ({ id, moves = [] }: SheetModel) =>
+    moves.slice(leftBehind.find((sheet) => sheet.id === id)?.moves?.length ?? 0);
+  const emptied = followRange(cut, movesSince(source));
 
-  /** For a formula that was written in the sheet `from`, and is in `to` now. */
-  const follow = (from: SheetModel, to: SheetModel) => (reference: Reference) => {
-    const name = sheetOfPrefix(reference.prefix);
-    const read = name === null ? from : workbook[indexes.get(name.toLowerCase()) ?? -1];
-    const range = rangeOf(reference);
+  const readBy = ({ prefix }: Reference, from: SheetModel) => {
+    const sheet = sheetOfPrefix(prefix);
+    return sheet === null ? from : workbook[indexes.get(sheet.toLowerCase()) ?? -1];
+  };
+  /** Of a reference to cut cells, which were in the range. Undefined for any other. */
+  const followCells = (reference: Reference, read: SheetModel | undefined, range?: CellRange) => {
+    const corners = rangeOf(reference);
     const isCut =
       read === source &&
-      [firstOfRange(range), lastOfRange(range)].every((one) => isInRange(cut, one));
-    const now = isCut ? target : read;
-    const isSame = now === read && (name !== null || from === to);
-    const prefix = isSame || !now ? reference.prefix : now === to ? "" : sheetPrefix(now.name);
-    if (!isCut) return prefix === reference.prefix ? reference : { ...reference, prefix };
-    const [first, last] = [reference.from, reference.to].map(
-      (corner) => corner && moveCorner(corner),
-    );
-    return { prefix, from: first!, ...(last && { to: last }) };
+      range &&
+      [firstOfRange(corners), lastOfRange(corners)].every((one) => isInRange(range, one));
+    return isCut
+      ? shiftReference(reference, at.row - range.minRow, at.col - range.minCol, true)
+      : undefined;
   };
-  const rewrite = (cell: SheetCell, from: SheetModel, to: SheetModel) =>
-    changeReferences(cell, (formula) => rewriteReferences(formula, follow(from, to)));
+
+  const followInCut = (reference: Reference) => {
+    const read = readBy(reference, source);
+    if (!read) return reference;
+    const moved = followCells(reference, read, cut);
+    if (moved) return source === target ? moved : { ...moved, prefix: "" };
+    const kept = movesSince(read).reduce<Reference | undefined>(
+      (one, move) => one && moveReference(one, move),
+      reference,
+    );
+    return kept && kept.prefix === "" && source !== target
+      ? { ...kept, prefix: sheetPrefix(source.name) }
+      : kept;
+  };
+  const followFrom = (sheet: SheetModel) => (reference: Reference) => {
+    const moved = followCells(reference, readBy(reference, sheet), emptied);
+    if (!moved) return reference;
+    if (source === target) return moved;
+    return { ...moved, prefix: sheet === target ? "" : sheetPrefix(target.name) };
+  };
+  const rewrite = (cell: SheetCell, follow: (reference: Reference) => Reference | undefined) =>
+    changeReferences(cell, (formula) => rewriteReferences(formula, follow));
 
   const placed = cells.flatMap((line, row) =>
     line.map((cell, col) => ({
       row: at.row + row,
       col: at.col + col,
-      cell: isFormula(cell) ? rewrite(cell, source, target) : cell,
+      cell: isFormula(cell) ? rewrite(cell, followInCut) : cell,
     })),
   );
   return workbook.map((sheet) => {
+    const follow = followFrom(sheet);
     const grid = mapFormulas(sheet.grid, (cell) => {
-      const newCell = rewrite(cell, sheet, sheet);
+      const newCell = rewrite(cell, follow);
       // The names of the file stay where they are, and so do the cells that formulas read by them.
       return newCell.text === cell.text ? cell : newCell;
     });

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { createSheet } from "#bridge/shared/office/formula/sheet.ts";
 import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
@@ -6,6 +7,7 @@ import {
   addSheet,
   copy,
   cut,
+  deleteRow,
   deleteSheet,
   insertRow,
   paste,
@@ -15,6 +17,7 @@ import {
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
+import { undo } from "../history.ts";
 import { SpreadsheetSession } from "./session.ts";
 
 const formula = "Costs[[#This Row],[Price]]*2";
@@ -180,4 +183,66 @@ test("a cut cell goes on to read the same cells in its new place, and others to 
   session.select({ row: 0, col: 1 });
   await paste(session);
   expect(texts()[1]).toHaveLength(4);
+});
+
+describe("after other changes, cut cells", () => {
+  /** Two prices with a tax, and their total, which another sheet reads. */
+  function openOrder() {
+    const clipboard = { writeText: async () => {}, readText: async () => "" };
+    vi.stubGlobal("navigator", { clipboard });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const session = new SpreadsheetSession({
+      initialSheets: [createSheet("Order"), createSheet("Report")],
+      allowFormatting: true,
+      allowMultipleSheets: true,
+      onSave: async () => undefined,
+    });
+    const rows = [
+      ["10", "=A1*$D$1", "", "2"],
+      ["30", "=A2*$D$1"],
+      ["Total", "=SUM(B1:B2)"],
+    ];
+    for (const [row, texts] of rows.entries())
+      for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+    session.set({ activeIndex: 1 });
+    session.setText({ row: 0, col: 0 }, "=Order!$B$3");
+    session.set({ activeIndex: 0 });
+    return session;
+  }
+  const at = (row: number, col: number) => ({ row, col });
+  const report = (session: SpreadsheetSession) => {
+    session.set({ activeIndex: 1 });
+    return session.values[0]![0];
+  };
+
+  test("go on to read the same cells, and others to read them", async () => {
+    const session = openOrder();
+    session.select(at(2, 0), at(2, 1));
+    cut(session);
+    // The emptied row may be deleted, and others inserted, before the cells are pasted.
+    deleteRow(session, 2);
+    insertRow(session, 0, 0);
+    session.select(at(5, 1));
+    await paste(session);
+    expect(session.grid[5]!.slice(1, 3).map(({ text }) => text)).toEqual(["Total", "=SUM(B2:B3)"]);
+    expect(session.values[5]![2]).toBe(80);
+    expect(report(session)).toBe(80);
+  });
+
+  test("are copied when the cut was undone, and when they are pasted once more", async () => {
+    const session = openOrder();
+    session.select(at(0, 1));
+    cut(session);
+    session.travel(undo);
+    session.select(at(1, 1));
+    await paste(session);
+    expect(session.grid[1]![1]!.text).toBe("=A2*$D$1");
+
+    cut(session);
+    session.select(at(1, 2));
+    await paste(session);
+    session.select(at(0, 2));
+    await paste(session);
+    expect([0, 1].map((row) => session.grid[row]![2]!.text)).toEqual(["=A1*$D$1", "=A2*$D$1"]);
+  });
 });
