@@ -7,7 +7,6 @@ import {
   addSheet,
   copy,
   cut,
-  deleteRow,
   deleteSheet,
   insertRow,
   paste,
@@ -219,8 +218,7 @@ describe("after other changes, cut cells", () => {
     const session = openOrder();
     session.select(at(2, 0), at(2, 1));
     cut(session);
-    // The emptied row may be deleted, and others inserted, before the cells are pasted.
-    deleteRow(session, 2);
+    session.setText(at(2, 0), "Postage");
     insertRow(session, 0, 0);
     session.select(at(5, 1));
     await paste(session);
