@@ -229,6 +229,16 @@ test.each([
   expect(last.match(/chars from earlier turn omitted/g)).toHaveLength(2);
 });
 
+test("a long conversation tells how many prompts it leaves out", async () => {
+  const texts = Array.from({ length: 81 }, (_, index) =>
+    index % 2 ? "Done" : `Prompt ${index / 2}`,
+  );
+  const sent = JSON.stringify(await conversation(texts));
+  const [, first, count, next] =
+    /Prompt (0)\\n\\nThen the user wrote (\d+) .*?:\\n- Prompt (\d+)/.exec(sent) ?? [];
+  expect([first, count]).toEqual(["0", String(Number(next) - 1)]);
+});
+
 test("a transcript holds all prompts, and answers without the texts of files while there is room", () => {
   const written = toolCall("a", "write_file", { file_path: "a.ts", content: "secret" }, "Wrote.");
   const messages = [

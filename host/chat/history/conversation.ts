@@ -170,13 +170,15 @@ function describeBeginning(
   const later = prompts
     .slice(-maxLaterPrompts)
     .map((prompt) => `- ${cut(prompt.replaceAll(/\s+/g, " ").trim(), maxLaterPromptLength)}`);
+  const untold = prompts.length - later.length;
+  const between = untold > 0 ? ` ${untold} messages that are left out here, and then` : "";
   const reply = readProse(leftOut.at(-1)).slice(-maxReplyLength).toWellFormed();
   const help = hasTool("read_chat")
     ? "`read_chat` shows the earlier messages themselves."
     : leftOut.length > 0 && "Ask the user if you need to know more of what was said.";
   const parts = [
     beginning,
-    later.length > 0 && `Then the user wrote:\n${later.join("\n")}`,
+    later.length > 0 && `Then the user wrote${between}:\n${later.join("\n")}`,
     reply && `Your last answer to that ended with:\n\n${reply}`,
     help,
   ];
