@@ -41,5 +41,7 @@ test("a file that is back as it was has been replaced, too", async () => {
   app.commit({ "page.txt": "theirs\n" });
   const from = (await readPosition(path))!;
   for (const branch of ["main", "theirs"]) app.git("checkout", "--quiet", branch);
+  app.write({ "own.txt": "own\n" });
+  for (const args of commitOwn) app.git(...args);
   expect(await gitListReplaced({ path, from })).toEqual(["page.txt"]);
 });

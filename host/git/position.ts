@@ -76,7 +76,10 @@ export async function gitListMoved({
   return new Map([...moved].filter(([file]) => brought.has(file)));
 }
 
-/** The files that any step since then has replaced, also those that are as before again. */
+/**
+ * The files that git has replaced since then, also those that are as before again. A commit finds them
+ * as they are, and so does that of an undo.
+ */
 export async function gitListReplaced({
   path,
   from,
@@ -85,8 +88,9 @@ export async function gitListReplaced({
   from: Position;
 }): Promise<string[]> {
   const replaced = new Set<string>();
-  for (const { from: before, to } of await listSteps(path, from))
-    for (const file of (await gitCompare({ path, from: before, to })).keys()) replaced.add(file);
+  for (const { from: before, to, action } of await listSteps(path, from))
+    if (!makesOwn.test(action) && action !== "undo")
+      for (const file of (await gitCompare({ path, from: before, to })).keys()) replaced.add(file);
   return [...replaced];
 }
 

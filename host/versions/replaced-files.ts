@@ -1,4 +1,4 @@
-import { gitListMoved, gitListReplaced, type Position, readPosition } from "#host/git/position.ts";
+import { gitListReplaced, type Position, readPosition } from "#host/git/position.ts";
 import { noteReplacedFiles, restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 
@@ -34,8 +34,8 @@ export async function noticeReplacedFiles(
   if (from && from.commit === commit) return;
   await look(appId, path);
   if (!from || !runningApps.has(appId)) return;
-  const moved = await gitListMoved({ path, from }).catch(() => null);
-  if (!moved || moved.size === 0) return;
-  noteReplacedFiles(appId, [...moved.keys()]);
+  const files = await gitListReplaced({ path, from }).catch(() => []);
+  if (files.length === 0) return;
+  noteReplacedFiles(appId, files);
   restartIfStale(appId);
 }
