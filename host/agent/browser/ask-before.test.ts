@@ -6,7 +6,7 @@ import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
-import { askBeforeOperation } from "./ask-before.ts";
+import { askBeforeOperation, mustAskToPress } from "./ask-before.ts";
 import { isUsedSite, noteUsedSite } from "./used-sites.ts";
 
 const host = startTestHost();
@@ -28,7 +28,9 @@ function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
     }
     return ask.mock.calls.map(([{ shown }]) => shown);
   };
-  return { appId: app.id, chatId: Number(call.chatId), asked };
+  /** Whether he is asked before something is pressed. */
+  const asksToPress = (page: string) => mustAskToPress(URL.parse(page), call as ToolCall);
+  return { appId: app.id, chatId: Number(call.chatId), asked, asksToPress };
 }
 
 test("whoever has used one site of a domain may be signed in on all of them", () => {
@@ -159,6 +161,24 @@ test("a page gets a text of the model once the user lets its site have it", asyn
   const preview = "http://localhost:32100/";
   runningApps.set(appId, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
   expect(await asked(preview, ...typing, script)).toEqual([]);
+});
+
+test("an address that the user lets the model open lets it press nothing where he is signed in", async () => {
+  const task = db.insert(tasks).values({ title: "Bills", prompt: "Look for bills" }).returning();
+  const taskId = task.get().id;
+  noteUsedSite("https://mail.example/");
+  for (const _run of [1, 2]) {
+    const { asked, asksToPress, chatId } = startCall();
+    db.insert(taskChats).values({ chatId, taskId }).run();
+    const search = (site: string): [string, object] => ["go_to_url", { url: `${site}?q=bill` }];
+    await asked("", search("https://mail.example/"), search("https://new.example/"));
+    // He may use it himself later.
+    noteUsedSite("https://new.example/");
+    expect(["https://mail.example/", "https://new.example/"].map(asksToPress)).toEqual([
+      true,
+      false,
+    ]);
+  }
 });
 
 test("a site that the user allows in one run of a task is allowed in the later ones", async () => {

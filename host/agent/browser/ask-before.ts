@@ -1,6 +1,12 @@
 import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
-import { askBeforeOpening, askBeforeSending, askForSite, mayUse } from "../tools/composed-texts.ts";
+import {
+  askBeforeOpening,
+  askBeforeSending,
+  askForSite,
+  mayPressOn,
+  mayUse,
+} from "../tools/composed-texts.ts";
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { homePage } from "./embedded/addresses.ts";
 import { writesText } from "./embedded/input.ts";
@@ -58,7 +64,7 @@ export interface Press {
 
 /** A text that the model has read may tell it to press "Pay" or "Delete" where the user is signed in. */
 export const mustAskToPress = (page: URL | null, call: ToolCall): boolean =>
-  page !== null && !isForSearching(page) && isUsedSite(page) && !mayUse(page, call);
+  page !== null && !isForSearching(page) && isUsedSite(page) && !mayPressOn(page, call);
 
 export async function askBeforePressing(
   page: URL | null,
@@ -66,11 +72,10 @@ export async function askBeforePressing(
   call: ToolCall,
 ): Promise<void> {
   const written = [args.keys, args.option, args.text].map(asText);
-  await askForSite(page, call, {
-    description: "Press something where the user may be signed in.",
-    shown: {
-      text: [element, question, ...written, ...fields].filter(Boolean).join("\n"),
-      pressesOn: page?.host,
-    },
-  });
+  const shown = {
+    text: [element, question, ...written, ...fields].filter(Boolean).join("\n"),
+    pressesOn: page?.host,
+  };
+  const description = "Press something where the user may be signed in.";
+  await askForSite(page, call, { description, shown }, { isPress: true });
 }

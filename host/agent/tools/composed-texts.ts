@@ -6,6 +6,7 @@ import { and, eq } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { isUsedSite } from "../browser/used-sites.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
@@ -29,6 +30,8 @@ interface Sites {
   visited: Set<string>;
   /** The hosts to which the user lets the model send what it likes. */
   allowed: Set<string>;
+  /** Those on which it may also press what it likes. */
+  pressable: Set<string>;
 }
 const sitesOfChats = new Map<number, Sites>();
 const mostNamed = 20_000;
@@ -46,12 +49,21 @@ const taskOf = (chatId: number) =>
     .where(eq(taskChats.chatId, chatId))
     .get();
 
-function sitesOf(chatId: number): Sites {
-  const sites = sitesOfChats.get(chatId) ?? {
+/** Before a host that a task keeps, and on which its model may press nothing. */
+const onlyToSend = "send:";
+
+function startSites(chatId: number): Sites {
+  const kept = taskOf(chatId)?.allowedSites ?? [];
+  return {
     named: new Set(),
     visited: new Set(),
-    allowed: new Set(taskOf(chatId)?.allowedSites),
+    allowed: new Set(kept.map((site) => site.replace(onlyToSend, ""))),
+    pressable: new Set(kept.filter((site) => !site.startsWith(onlyToSend))),
   };
+}
+
+function sitesOf(chatId: number): Sites {
+  const sites = sitesOfChats.get(chatId) ?? startSites(chatId);
   sitesOfChats.delete(chatId);
   sitesOfChats.set(chatId, sites);
   const [oldest] = sitesOfChats.keys();
@@ -228,24 +240,35 @@ export async function askBeforeSending(
   });
 }
 
-/** Whether the model may write and press there what it likes. */
+/** Whether the model may write there what it likes. */
 export const mayUse = (page: URL, { appId, chatId }: ToolCall): boolean =>
   sitesOf(chatId).allowed.has(page.host) || isPreviewOf(appId, page);
 
+export const mayPressOn = (page: URL, { appId, chatId }: ToolCall): boolean =>
+  sitesOf(chatId).pressable.has(page.host) || isPreviewOf(appId, page);
+
+/**
+ * Whoever lets the model open an address, as that of a search, has not let it press "Delete" where he is
+ * signed in.
+ */
 export async function askForSite(
   page: URL | null,
   call: ToolCall,
   question: Parameters<ToolCall["ask"]>[0],
+  { isPress = false } = {},
 ): Promise<void> {
-  const { allowed } = sitesOf(call.chatId);
+  const { allowed, pressable } = sitesOf(call.chatId);
   const wasAsked = await call.ask(question);
   if (!page) return;
+  const mayPress = isPress || pressable.has(page.host) || !isUsedSite(page);
   allowed.add(page.host);
+  if (mayPress) pressable.add(page.host);
   // Another run may have added to its sites meanwhile.
   const task = wasAsked && taskOf(call.chatId);
+  const site = mayPress ? page.host : onlyToSend + page.host;
   if (task)
     db.update(tasks)
-      .set({ allowedSites: [...new Set([...(task.allowedSites ?? []), page.host])] })
+      .set({ allowedSites: [...new Set([...(task.allowedSites ?? []), site])] })
       .where(eq(tasks.id, task.id))
       .run();
 }
