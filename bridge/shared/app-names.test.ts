@@ -3,6 +3,7 @@ import {
   normalizeAppName,
   sanitizeAppFolderName,
   slugifyAppName,
+  suggestRepoName,
   toRepoSlug,
   withAppSuffix,
 } from "./app-names.ts";
@@ -55,6 +56,10 @@ test.each([
   [`${"a".repeat(59)} b`, "a".repeat(59)],
 ])("%j is published as %j", (title, slug) => {
   expect(toRepoSlug(title)).toBe(slug);
+});
+
+test("the suggested name of a repository keeps letters that have accents", () => {
+  expect(suggestRepoName("Café Olé")).toBe("cafe-ole");
 });
 
 test("a name of very many capitals does not block the host", () => {

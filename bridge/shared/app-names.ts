@@ -91,3 +91,6 @@ export function toRepoSlug(title: string): string {
     .replace(/^-|-$/g, "");
   return slug.slice(0, maxRepoNameLength).replace(/-$/, "") || "untitled";
 }
+
+/** What a new repository or hosted project could be called: "cafe" for "Café", where the slug is "caf". */
+export const suggestRepoName = (appName: string) => toRepoSlug(slugifyAppName(appName));

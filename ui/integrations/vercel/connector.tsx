@@ -2,7 +2,7 @@ import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import type { VercelProjectSummary } from "#bridge/contracts/vercel.ts";
-import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { suggestRepoName } from "#bridge/shared/app-names.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
@@ -42,7 +42,7 @@ export function VercelConnector({ app }: { app: AppDetails }) {
   const [mode, setMode] = useState<keyof typeof modeTexts>("create");
   const [typedName, setTypedName] = useState<string | null>(null);
   const [projectId, setProjectId] = useState<string | null>(null);
-  const name = typedName ?? toRepoSlug(app.name);
+  const name = typedName ?? suggestRepoName(app.name);
   // The suggested name is not looked up until it is edited.
   const { data: availability, isFetching: isChecking } = useNameAvailability(typedName ?? "");
   const isTaken = availability?.available === false;

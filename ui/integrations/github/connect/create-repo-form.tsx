@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
-import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { suggestRepoName } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Field } from "#ui/kit/field.tsx";
@@ -21,7 +21,7 @@ export function CreateRepoForm({ ops, folderName }: { ops: GitHubOps; folderName
   const current = useCheckedOutBranch(ops.appId);
   const [typedBranch, setBranch] = useState<string | null>(null);
   const branch = typedBranch ?? current ?? "main";
-  const repo = typedName ?? toRepoSlug(folderName);
+  const repo = typedName ?? suggestRepoName(folderName);
   const { available, isChecking, problem } = useRepoAvailability(typedName ?? "");
   const isUsable = repo.trim() !== "" && available !== false;
   return (
