@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { realpath } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import type { TestOutputEvent, TestRunResult } from "#bridge/contracts/tests.ts";
@@ -118,7 +119,17 @@ function playwrightArguments({ testFile, testLine, grep, headed, parallel }: Tes
     "--reporter=list,json",
     ...(headed ? ["--headed"] : []),
     ...(parallel ? ["--fully-parallel", `--workers=${workers}`] : []),
+    ...(testFile ? [`--output=${resultsFolder}/${folderOfPart(testFile, testLine ?? grep)}`] : []),
   ];
+}
+
+/**
+ * Playwright empties its folder before each run. So a run of some tests has one of its own, or the
+ * failures of all others would lose their screenshots.
+ */
+function folderOfPart(testFile: string, tests: number | string = ""): string {
+  const hash = createHash("sha256").update(`${testFile}:${tests}`).digest("hex");
+  return `part-${hash.slice(0, 8)}`;
 }
 
 async function readReport(appPath: string): Promise<TestFileResult[] | undefined> {

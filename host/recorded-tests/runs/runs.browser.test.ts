@@ -66,6 +66,8 @@ test("each spec has its own result, and a test that gets nowhere proves nothing"
       ],
     },
   ]);
+  // It stays when another spec is run.
+  await run("e2e-tests/[a]/shop.spec.ts");
   expect(await screenshot(results[1]?.screenshotPath)).toMatch(/^data:image\/png;base64,iVBOR/);
 
   app.write({ "logo.png": "", "test-results/big.png": "x".repeat(5 * 1024 * 1024 + 1) });
