@@ -309,6 +309,10 @@ test.each([
   expect(await call("search_replace", edit)).toContain("Applied");
   expect(read(path)).toBe("two\n");
   expect(readdirSync(app.folder).filter((name) => name.startsWith(path[0]!))).toHaveLength(1);
+  // A browser would not find it.
+  expect(await call("list_files")).toMatch(/\n\[No link in a page finds ".*/);
+  const to = path.normalize("NFC");
+  expect(await call("rename_file", { from: path, to })).toContain("has this name already");
 });
 
 test("a text that leaves code out replaces none", async () => {

@@ -79,13 +79,23 @@ function renderProjectTree(root: Folder, maxLength: number): string {
   for (let depth = levels; ; depth--) {
     const lines = render(root, depth, "");
     if (lines.length === 0) return "(empty directory)";
-    if (lines.join("\n").length <= maxLength || depth === 1)
-      return fitLines(
-        lines,
-        maxLength,
-        (shown) => `[${lines.length - shown} more entries. List one of the folders with path.]`,
-      );
+    if (lines.join("\n").length > maxLength && depth > 1) continue;
+    const note = describeOtherLetters(lines);
+    const list = fitLines(
+      lines,
+      maxLength - note.length,
+      (shown) => `[${lines.length - shown} more entries. List one of the folders with path.]`,
+    );
+    return list + note;
   }
+}
+
+/** Our tools find such a file from a Mac by the name that a model writes. A browser asks for the one in the page. */
+function describeOtherLetters(lines: string[]): string {
+  const name = lines.find((line) => line !== line.normalize())?.trim();
+  return name === undefined
+    ? ""
+    : `\n[No link in a page finds "${name}": its letters are stored in another form than you write. Rename such files to plain letters before a page uses them.]`;
 }
 
 function describeContent({ folders, files }: Folder): string {

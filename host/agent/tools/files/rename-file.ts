@@ -35,6 +35,8 @@ export const renameFileTool = defineTool({
         isFolder && source.isFile()
           ? await locateRemovable(folder, join(input.to, basename(from.relativePath)))
           : named;
+      if (from.fullPath === to.fullPath)
+        throw new Error(`${to.relativePath} has this name already. Choose another one.`);
       if (!isOtherSpelling(from.fullPath, to.fullPath) && (await findEntry(to.fullPath)))
         throw new Error(
           `${to.relativePath} exists already. Delete it first, or choose another name.`,
