@@ -26,7 +26,7 @@ const gridKeys: Keys = {
   ArrowDown: (session, shift) => session.move(1, 0, shift),
   ArrowLeft: (session, shift) => session.move(0, -1, shift),
   ArrowRight: (session, shift) => session.move(0, 1, shift),
-  Tab: (session, shift) => session.move(0, shift ? -1 : 1),
+  Tab: (session, shift) => session.moveInRow(shift ? -1 : 1),
   Enter: (session) => session.openCell(),
   F2: (session) => session.openCell(),
   Delete: clearSelection,
@@ -87,10 +87,12 @@ export function handleEditKey(session: Session, event: KeyboardEvent): void {
   event.stopPropagation();
   if (key === "Escape") session.cancelEdit();
   else {
+    const isInBar = session.state.edit?.field === "bar";
     session.commitEdit();
     if (isArrow) gridKeys[key]?.(session, false);
-    else if (isEnter) session.move(1, 0);
-    else session.move(0, shiftKey ? -1 : 1);
+    else if (isEnter && isInBar) session.move(1, 0);
+    else if (isEnter) session.moveToNextRow();
+    else session.moveInRow(shiftKey ? -1 : 1);
   }
   session.focusGrid();
   // The grid of another sheet is there a moment later.

@@ -113,6 +113,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   /** The values of each snapshot, so that an undo also brings back results of the file. */
   readonly #computed = new WeakMap<Workbook, ComputedWorkbook>();
   #lastComputed: ComputedWorkbook;
+  /** Where the Tabs began that have led to the cell `next`. */
+  #rowBegan: { col: number; next: CellPosition } | undefined;
 
   constructor(options: SpreadsheetOptions) {
     const workbook = options.initialSheets.map((sheet) => ({
@@ -240,6 +242,24 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const { row, col } = this.position;
     const focus = this.#inGrid({ row: row + rows, col: col + cols });
     this.select(extend ? this.selection.anchor : focus, focus);
+  }
+
+  /** As Tab does while a row is filled. */
+  moveInRow(cols: number): void {
+    const { position } = this;
+    this.move(0, cols);
+    this.#rowBegan = { col: this.#columnToBegin(position), next: this.position };
+  }
+
+  /** After Tabs, to where the first was pressed: the next row is filled from there. */
+  moveToNextRow(): void {
+    const { position } = this;
+    this.move(1, this.#columnToBegin(position) - position.col);
+  }
+
+  #columnToBegin({ row, col }: CellPosition): number {
+    const { next, col: first } = this.#rowBegan ?? {};
+    return first !== undefined && next?.row === row && next.col === col ? first : col;
   }
 
   commit(workbook: Workbook, activeIndex = this.state.activeIndex): void {

@@ -106,6 +106,20 @@ test("an arrow key goes on from a typed figure, and moves inside a text that was
   ]);
 });
 
+test("Enter begins the next row where the Tabs of the last one began", async () => {
+  const { saved } = await open([]);
+  await userEvent.click(cell("B1"));
+  await userEvent.keyboard(
+    "Oak{Tab}2{Tab}{Tab}9{Enter}Pine{Tab}3{Enter}{ArrowRight}4{Enter}5{Enter}",
+  );
+  expect(await saved(4, 5)).toEqual([
+    ["", "Oak", "2", "", "9"],
+    ["", "Pine", "3", "", ""],
+    ["", "", "4", "", ""],
+    ["", "", "5", "", ""],
+  ]);
+});
+
 test("a formula goes on while a cell of another sheet is picked for it", async () => {
   const { disk, saved } = await open([["40"], ["2"]]);
   await button("Add sheet").click();
