@@ -109,12 +109,17 @@ export const languageModelContracts = {
     output: languageModelProviderSchema,
     invalidates,
   }),
-  /** Takes the id as it is stored. Also deletes the saved key. */
+  /** Takes the id as it is stored. Also deletes the saved key. Chats and tasks go on with the default model. */
   deleteCustomProvider: defineContract({
     channel: "delete-custom-language-model-provider",
     input: ofProvider,
     output: z.void(),
-    invalidates: () => [...invalidates(), { family: "settings" }],
+    invalidates: () => [
+      ...invalidates(),
+      { family: "settings" },
+      { family: "chats" },
+      { family: "tasks" },
+    ],
   }),
   createCustomModel: defineContract({
     channel: "create-custom-language-model",

@@ -1,4 +1,4 @@
-import { eq } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import {
   type CustomProviderInput,
   type LanguageModelProvider,
@@ -11,7 +11,7 @@ import {
   customProviderPatterns,
 } from "#bridge/shared/models/providers.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { db, languageModelProviders } from "#host/core/database/index.ts";
+import { chats, db, languageModelProviders, tasks } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { providerNotFound, requireText } from "./checks.ts";
 
@@ -54,6 +54,7 @@ function deleteProvider(id: string): void {
   const { changes } = db.delete(languageModelProviders).where(hasId(id)).run();
   if (changes > 0) {
     forgetInSettings(id);
+    forgetInSelections(id);
     logger.info(`Successfully deleted provider with ID "${id}".`);
   } else {
     logger.warn(`Provider with ID "${id}" not found. It might have been deleted already.`);
@@ -68,6 +69,15 @@ function forgetInSettings(id: string): void {
   // Else every new chat would begin with an error.
   if (selectedModel.provider === id)
     writeSettings({ selectedModel: { name: "auto", provider: "auto" } });
+}
+
+/** What was to use its models goes on with the default one: a task of the night would only fail. */
+function forgetInSelections(id: string): void {
+  for (const table of [chats, tasks])
+    db.update(table)
+      .set({ modelSelection: null })
+      .where(sql`json_extract(${table.modelSelection}, '$.provider') = ${id}`)
+      .run();
 }
 
 function toRow({ id, name, apiBaseUrl, envVarName }: CustomProviderInput) {

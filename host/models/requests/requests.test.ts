@@ -1,4 +1,5 @@
 import { keysFor, loginShell, startModelTests } from "../test-support/model-calls.ts";
+import { eq } from "drizzle-orm";
 import { describe, expect, test, vi } from "vitest";
 import { helpContracts, helpStreamContract } from "#bridge/contracts/help.ts";
 import { languageModelContracts as contracts } from "#bridge/contracts/language-model.ts";
@@ -8,7 +9,7 @@ import {
   MAX_TRANSCRIPTION_AUDIO_BYTES,
   transcriptionContracts,
 } from "#bridge/contracts/transcription.ts";
-import { db, languageModels } from "#host/core/database/index.ts";
+import { chats, db, languageModels } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { hang } from "#testing/services/server.ts";
 import { findCatalogModel, resolveModelSelection } from "../catalog/selection.ts";
@@ -59,7 +60,16 @@ describe("providers and models of the user", () => {
 
     const selectedModel = { provider: providerId, name: "m" };
     writeSettings({ providerSettings: keysFor(providerId, "openai"), selectedModel });
+    const { id: appId } = host.addApp();
+    const modelSelection = { ...selectedModel, effortLevel: "medium" as const };
+    const [chatId, other] = [
+      host.addChat(appId, { modelSelection }),
+      host.addChat(appId, { modelSelection: { ...modelSelection, provider: "openai" } }),
+    ];
     await window.request(contracts.deleteCustomProvider, { providerId });
+    const providerOf = (id: number) =>
+      db.select().from(chats).where(eq(chats.id, id)).get()?.modelSelection?.provider;
+    expect([chatId, other].map(providerOf)).toEqual([undefined, "openai"]);
     expect(db.select().from(languageModels).all()).toEqual([]);
     const settings = readSettings();
     expect(Object.keys(settings.providerSettings)).toEqual(["openai"]);
