@@ -118,6 +118,17 @@ test("a chat without a project works on the cards that have none", async () => {
   );
 });
 
+test("an agent sees what is to be done on a board that is full of what was", async () => {
+  const { id } = host.addApp();
+  const services = { tools: plannerTools };
+  const { call } = startTestTurn(host, { id }, { usesPlanner: true, services });
+  for (let count = 0; count < 220; count++)
+    createCard({ appId: id, title: `Call guest ${count}`, status: "done" });
+  createCard({ appId: id, title: "Order wood", status: "todo" });
+  expect(await call("list_planner_tasks")).toMatch(/^#\d+ \[todo\] Order wood[^]* more cards\./);
+  expect(describePlannerTasks(id)).toMatch(/- \[todo\] Order wood[^]*\[21 more tasks/);
+});
+
 test("a card that leaves its project leaves its mission, too", async () => {
   const [shop, blog] = [host.addApp(), host.addApp()];
   const milestones = [{ id: "", title: "Plan", status: "todo" as const }];

@@ -1,8 +1,10 @@
 import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
+import { withDoneLast } from "#host/chat/stream/input/prompt-additions.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
 import {
   createCard,
@@ -14,7 +16,6 @@ import {
 } from "../planner/cards.ts";
 import { noteChange } from "../turn-changes.ts";
 
-const maxListedCards = 200;
 const maxTitleLength = 180;
 const titleRefusal = "Planner card title must be 1–180 characters.";
 
@@ -44,13 +45,15 @@ const listPlannerTasksTool = defineTool({
     status: optionalText("Optional filter: backlog, todo, in_progress, or done."),
   }),
   failure: () => "Error listing planner tasks",
-  run(input, { appId }) {
+  run(input, { appId, maxLength }) {
     const status = statusOf(input.status);
     const all = listCards(projectOfWork(appId));
     if (all.length === 0) return "No planner cards exist for this project yet.";
     const cards = all.filter((card) => !status || card.status === status);
-    const lines = cards.slice(0, maxListedCards).map(describeCard);
-    return lines.join("\n") || `No planner card has the status ${status}.`;
+    if (cards.length === 0) return `No planner card has the status ${status}.`;
+    const describeRest = (shown: number) =>
+      `[${cards.length - shown} more cards. List those of one status.]`;
+    return fitLines(withDoneLast(cards).map(describeCard), maxLength, describeRest);
   },
 });
 

@@ -97,15 +97,21 @@ async function readSnippet(
   return { snippet, line: lines[lineNumber - 1] };
 }
 
+/** A board keeps what is done for years, and a model is to be shown what is not. */
+export const withDoneLast = <Card extends { status: string }>(cards: readonly Card[]): Card[] =>
+  cards.toSorted((a, b) => Number(a.status === "done") - Number(b.status === "done"));
+
 export function describePlannerTasks(appId: number): string {
   const project = projectOfWork(appId);
-  const lines = db
+  const cards = db
     .select()
     .from(plannerTasks)
     .where(project === null ? isNull(plannerTasks.appId) : eq(plannerTasks.appId, project))
     .orderBy(plannerTasks.status, plannerTasks.position)
-    .limit(maxPlannerTasks)
-    .all()
+    .all();
+  const leftOut = cards.length - maxPlannerTasks;
+  const lines = (leftOut > 0 ? withDoneLast(cards) : cards)
+    .slice(0, maxPlannerTasks)
     .map(({ status, title, priority, dueAt, description }) =>
       [
         `- [${status}] ${title}`,
@@ -114,6 +120,7 @@ export function describePlannerTasks(appId: number): string {
         ...(description ? [description] : []),
       ].join(" | "),
     );
+  if (leftOut > 0) lines.push(`[${leftOut} more tasks are not listed here.]`);
   const instruction =
     "The user enabled access to this project's Planner for this turn. Use this context when it helps. " +
     "If you have the tools `create_planner_task` and `update_planner_task`, you can create and change its cards.";
