@@ -7,6 +7,7 @@ test.each([
   ['["a b", "c"]', ["a b", "c"]],
   ["[1]", null],
   ["[a b", ["[a", "b"]],
+  [`--at="/my files" a="b`, ["--at=/my files", 'a="b']],
   [`"/my files/a.js" --at 'b c' d"e {"f":1}`, ["/my files/a.js", "--at", "b c", 'd"e', '{"f":1}']],
 ])("the arguments %j are %j", (args, expected) => {
   expect(createInputOf({ ...emptyPluginForm, args }, 1).args).toEqual(expected);

@@ -75,6 +75,6 @@ function parseArgs(typed: string): string[] | null {
   const text = typed.trim();
   const json = text.startsWith("[") ? parseJson(text) : undefined;
   if (json !== undefined) return z.array(z.string()).safeParse(json).data ?? null;
-  const words = text.match(/(?<!\S)(["'])(?:(?!\1).)*\1(?!\S)|\S+/g);
-  return words?.map((word) => word.replace(/^(["'])(.*)\1$/, "$2")) ?? null;
+  const words = text.match(/(?<!\S)(?:[^\s"'=]+=)?(["'])(?:(?!\1).)*\1(?!\S)|\S+/g);
+  return words?.map((word) => word.replace(/^([^"'=]+=)?(["'])(.*)\2$/, "$1$3")) ?? null;
 }
