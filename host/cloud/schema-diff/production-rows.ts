@@ -29,6 +29,12 @@ export class ProductionRows {
     return quoteIdentifier(this.#renames.columns.get(columnId(table, name)) ?? name);
   }
 
+  /** One of a schema that is not selected is not: it stays as it is. */
+  #isNew(table: string): boolean {
+    const id = idOf({ kind: "table", target: table });
+    return this.#next.has(id) && !this.#old.has(id);
+  }
+
   /** Production's rows as they will be, under the table's new name. */
   rowsAfter(table: string): string {
     const object = this.#next.get(idOf({ kind: "table", target: table }));
@@ -44,8 +50,7 @@ export class ProductionRows {
       const value = next.generated ?? next.valueBefore ?? byDefault;
       return `(${value})::${next.type} AS ${name}`;
     });
-    const isNew = !this.#old.has(idOf({ kind: "table", target: table }));
-    const source = isNew ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
+    const source = this.#isNew(table) ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
     return `(SELECT ${columns.join(", ")} FROM ${source})`;
   }
 
@@ -262,6 +267,10 @@ export class ProductionRows {
     ]);
     const [covering, covered] = (endsWithPeriod && pairs.pop()) || [];
     const matches = pairs.map((pair) => pair.join(" = ")).join(" AND ");
+    // Rows that development has put into a new table, such as one of categories, do not come with it.
+    const remedy = this.#isNew(foreignTable)
+      ? `${foreignTable.replace('"public".', "")} is new, and comes without its rows. Remove the constraint in development, migrate, add the rows in production, and then add the constraint again and migrate.`
+      : "Add what they refer to, or change those rows.";
     const isFound = covering ? `HAVING ${covered} <@ range_agg(${covering})` : "";
     return this.find(
       `${this.rowsAfter(table)} AS child`,
@@ -269,7 +278,7 @@ export class ProductionRows {
         SELECT FROM ${this.rowsAfter(foreignTable)} AS parent WHERE ${matches} ${isFound})`,
       `concat_ws(', ', ${columns.map((column) => `child.${quoteIdentifier(column)}`).join(", ")})`,
       (count, example) =>
-        `${name} refers to rows that production does not have: ${rowsInProduction(count)} would point to nothing, for example "${example}". Delete or change those rows.`,
+        `${name} refers to rows that production does not have: ${rowsInProduction(count)} would point to nothing, for example "${example}". ${remedy}`,
     );
   }
 }
