@@ -36,8 +36,9 @@ async function ignoreArtifacts(appPath: string, file: string): Promise<void> {
   // A folder of mere pages had no packages until now.
   if (!text.includes("node_modules")) missing.push("node_modules/");
   if (missing.length === 0) return;
-  const ended = text === "" || text.endsWith("\n") ? text : `${text}\n`;
-  const added = ["", "# Playwright test artifacts", ...missing, ""].join("\n");
+  const lineEnd = text.includes("\r\n") ? "\r\n" : "\n";
+  const ended = text === "" || text.endsWith("\n") ? text : text + lineEnd;
+  const added = ["", "# Playwright test artifacts", ...missing, ""].join(lineEnd);
   await writeProjectFile(appPath, file, ended + added);
   log.info(`Appended ${missing.length} gitignore entries`);
 }
