@@ -3,7 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { hasPassed, RecurringPass } from "../recurring-pass.ts";
-import { findTask } from "./records.ts";
+import { findTask, updateTaskIfExists } from "./records.ts";
 import { findUnansweredChat, runTask } from "./run-task.ts";
 
 const log = createLogger("task_scheduler");
@@ -34,6 +34,7 @@ export const isAtWork = ({ lastChatId }: TaskRow): boolean =>
 
 /** A task whose run fails stays due, so the next pass tries it again. */
 async function runDueTasks(stopped: AbortSignal): Promise<void> {
+  const begun = Date.now();
   const scheduled = db.select({ id: tasks.id }).from(tasks).where(isNotNull(tasks.scheduleMinutes));
   for (const { id } of scheduled.all()) {
     if (stopped.aborted) return;
@@ -41,8 +42,13 @@ async function runDueTasks(stopped: AbortSignal): Promise<void> {
     const task = findTask(id);
     if (!task?.enabled || isAtWork(task)) continue;
     if (!isTaskDue(task, Date.now()) && !mayTryAgain(task)) continue;
-    await runTask(id, { signal: stopped }).catch((error: unknown) =>
-      log.error(`Scheduled task ${id} failed:`, error),
-    );
+    try {
+      await runTask(id, { signal: stopped });
+      // From its own start, the interval would end right after a pass, and each take a minute more.
+      if (Date.now() - begun < schedulerIntervalMs)
+        updateTaskIfExists(id, { lastRunAt: new Date(begun) });
+    } catch (error) {
+      log.error(`Scheduled task ${id} failed:`, error);
+    }
   }
 }

@@ -1,5 +1,5 @@
 import { eq } from "drizzle-orm";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
@@ -151,6 +151,20 @@ test("a scheduled run waits until the one before has ended", async () => {
   expect(loadTask(id).lastChatId).not.toBe(chatId);
   await waitForChatActorIdle(loadTask(id).lastChatId!);
   updateTask(id, { enabled: false });
+});
+
+test("the next interval counts from the pass in which a task was due", async () => {
+  const { id } = createTask({ title: "Hello", prompt: "Say hello", scheduleMinutes: 1 });
+  // The run begins later in the pass, since others do before it.
+  const begun = Math.floor(Date.now() / 1000 - 30) * 1000;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(begun);
+  onTestFinished(() => clock.mockRestore());
+  model.reply("Hello");
+  await createTaskScheduler().run();
+  clock.mockRestore();
+  const { lastRunAt, lastChatId } = loadTask(id);
+  expect(lastRunAt).toEqual(new Date(begun));
+  await waitForChatActorIdle(lastChatId!);
 });
 
 test("a run ends with its task; its chat stays", async () => {
