@@ -91,6 +91,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
               appId={projectId}
               filePath={selectedPath}
               appRootPath={project?.resolvedPath}
+              onOpenFile={setSelectedPath}
             />
           )}
         </ResizablePanel>

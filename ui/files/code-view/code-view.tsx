@@ -1,4 +1,4 @@
-import { useAtomValue } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
@@ -68,7 +68,7 @@ const narrowest = 560;
 
 function TreeAndViewer({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");
-  const file = useAtomValue(selectedCodeFileAtom);
+  const [file, setFile] = useAtom(selectedCodeFileAtom);
   const appRootPath = app.resolvedPath ?? app.path;
   const [width, measure] = useElementSize("clientWidth");
   return (
@@ -93,6 +93,7 @@ function TreeAndViewer({ app }: { app: AppDetails }) {
               filePath={file.path}
               initialLine={file.line}
               appRootPath={appRootPath}
+              onOpenFile={(path) => setFile({ path, line: null })}
             />
           ) : (
             <PaneNotice icon={<FileText />}>{t("preview.selectFileToView")}</PaneNotice>

@@ -28,7 +28,12 @@ const modes = [
   { value: "code", label: phrase("home:files.viewers.code"), icon: <Code /> },
 ] as const;
 
-interface DocumentViewerProps extends ViewedFile {
+interface DocumentFile extends ViewedFile {
+  /** Shows another file of the project, to which this one links. */
+  onOpenFile(path: string): void;
+}
+
+interface DocumentViewerProps extends DocumentFile {
   kind: keyof typeof documents;
   /** Such as that of a match. Only the source shows it. */
   initialLine?: number | null;
@@ -69,8 +74,8 @@ export function DocumentViewer({ kind, initialLine = null, ...file }: DocumentVi
   );
 }
 
-function MarkdownFilePreview(file: ViewedFile) {
-  return <WithText file={file}>{(text) => <MarkdownPreview text={text} />}</WithText>;
+function MarkdownFilePreview(file: DocumentFile) {
+  return <WithText file={file}>{(text) => <MarkdownPreview {...file} text={text} />}</WithText>;
 }
 
 function HtmlFilePreview(file: ViewedFile) {

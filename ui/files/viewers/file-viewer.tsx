@@ -15,6 +15,8 @@ import type { ViewedFile } from "./viewed-file.ts";
 interface FileViewerProps extends ViewedFile {
   /** The line that a code file opens at. */
   initialLine?: number | null;
+  /** Shows another file of the project, to which this one links. */
+  onOpenFile(path: string): void;
 }
 
 /** A large viewer may be a `lazy` component. */

@@ -1,15 +1,27 @@
 import { Check, Copy, List } from "lucide-react";
-import { useMemo, useState } from "react";
+import { type ComponentProps, useMemo, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { MarkdownMedia } from "#ui/kit/markdown-media.tsx";
+import { Picture } from "#ui/kit/picture.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { markdownOutline, markdownStats, type OutlineEntry } from "./markdown-facts.ts";
+import { appFileUrl, linkedPath } from "./viewed-file.ts";
 
-export function MarkdownPreview({ text }: { text: string }) {
+interface MarkdownPreviewProps {
+  appId: number;
+  filePath: string;
+  text: string;
+  onOpenFile(path: string): void;
+}
+
+export function MarkdownPreview(props: MarkdownPreviewProps) {
+  const { text } = props;
   const { t } = useTranslator("home");
   const outline = useMemo(() => markdownOutline(text), [text]);
   const { words, readTimeMin } = useMemo(() => markdownStats(text), [text]);
@@ -47,13 +59,36 @@ export function MarkdownPreview({ text }: { text: string }) {
         {isOutlineOpen && outline.length > 0 && <Outline entries={outline} />}
         <div className="min-w-0 flex-1 overflow-y-auto">
           <article className="mx-auto max-w-2xl p-6">
-            <MarkdownText text={text} />
+            <TextWithFiles {...props} />
           </article>
         </div>
       </div>
     </div>
   );
 }
+
+/** What the text names by its place beside the file is found there. */
+function TextWithFiles({ appId, filePath, text, onOpenFile }: MarkdownPreviewProps) {
+  const components = useMemo(() => ({ img: pictureOf(appId, filePath) }), [appId, filePath]);
+  function openLink(link: string): void {
+    const path = linkedPath(filePath, link);
+    if (path === null) openExternalUrl(link);
+    else onOpenFile(path);
+  }
+  return <MarkdownText text={text} components={components} onOpenLink={openLink} />;
+}
+
+const pictureOf = (appId: number, filePath: string) =>
+  function LinkedPicture({ src, alt, title }: ComponentProps<"img">) {
+    const path = linkedPath(filePath, src ?? "");
+    if (path === null) return <MarkdownMedia src={src} alt={alt} title={title} />;
+    const props = { src: appFileUrl({ appId, filePath: path }), alt, title };
+    return /\.svg$/i.test(path) ? (
+      <Picture {...props} className="h-sm" />
+    ) : (
+      <MarkdownMedia {...props} />
+    );
+  };
 
 const levelLooks: Record<number, string> = { 1: "font-semibold text-1", 2: "pl-3" };
 

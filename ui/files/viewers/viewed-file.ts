@@ -16,6 +16,17 @@ export interface ViewedFile {
 export const appFileUrl = ({ appId, filePath }: ViewedFile): string =>
   toPagePath(`velkrin-studio-file://file/${appId}/${encodePath(filePath)}`);
 
+/** The path in the project to which a text of the file links; null for an address elsewhere. */
+export function linkedPath(filePath: string, link: string): string | null {
+  const url = URL.parse(link, `project:///${encodePath(filePath)}`);
+  if (url?.protocol !== "project:" || url.host !== "") return null;
+  try {
+    return decodeURIComponent(url.pathname.slice(1));
+  } catch {
+    return null;
+  }
+}
+
 export function fileViewerActions({ appId, filePath, appRootPath }: ViewedFile) {
   const absolutePath = absolutePathOf(appRootPath, filePath);
   return {

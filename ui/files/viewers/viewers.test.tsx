@@ -14,8 +14,9 @@ import { appFileUrl } from "./viewed-file.ts";
 
 afterEach(() => void vi.restoreAllMocks());
 
+const onOpenFile = vi.fn<(path: string) => void>();
 const show = (filePath: string) =>
-  renderWithToasts(() => <FileViewer appId={7} filePath={filePath} />);
+  renderWithToasts(() => <FileViewer appId={7} filePath={filePath} onOpenFile={onOpenFile} />);
 
 test("the address of a file escapes each segment", () => {
   expect(appFileUrl({ appId: 7, filePath: "/src/my file#1.png" })).toBe(
@@ -100,7 +101,8 @@ test("a rendered text opens as source whenever a line of it is asked for", async
   askForLine();
   function Selected() {
     const file = useAtomValue(selectedCodeFileAtom);
-    return file && <FileViewer appId={7} filePath={file.path} initialLine={file.line} />;
+    const props = { appId: 7, onOpenFile };
+    return file && <FileViewer {...props} filePath={file.path} initialLine={file.line} />;
   }
   await renderWithToasts(Selected, { store });
   const view = () => monaco.editor.getEditors().at(-1);
@@ -109,6 +111,25 @@ test("a rendered text opens as source whenever a line of it is asked for", async
   await expect.element(page.getByRole("heading", { name: "Guide" })).toBeVisible();
   askForLine();
   await expect.element(page.getByRole("radio", { name: "Code" })).toBeChecked();
+});
+
+test("a Markdown file shows the pictures beside it, and opens the files to which it links", async () => {
+  const text = `
+![Map](../img/K%C3%B6ln%20%231.jpg) ![Root](/logo.png?raw=true) ![Beside](<my plan.png>)
+![Far](https://a.example/x.png) [Letter](letter.docx)`;
+  new TestHost().answer(appContracts.readAppFile, () => text);
+  await show("docs/März/notes.md");
+  for (const [name, filePath] of [
+    ["Map", "docs/img/Köln #1.jpg"],
+    ["Root", "logo.png"],
+    ["Beside", "docs/März/my plan.png"],
+  ] as const) {
+    const picture = page.getByRole("img", { name });
+    await expect.element(picture).toHaveAttribute("src", appFileUrl({ appId: 7, filePath }));
+  }
+  await expect.element(page.getByRole("button", { name: /a\.example/ })).toBeVisible();
+  await page.getByRole("link", { name: "Letter" }).click();
+  expect(onOpenFile).toHaveBeenCalledWith("docs/März/letter.docx");
 });
 
 test("an HTML file runs, and reaches the web only when the user asks for it", async () => {
