@@ -27,6 +27,7 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
           />
         )}
       </div>
+      <div className="pointer-events-none absolute border border-accent" style={cellBox} />
       {fillTarget && (
         <div
           className="pointer-events-none absolute border border-dashed border-accent"

@@ -8,6 +8,10 @@ import type { SpreadsheetSession as Session } from "./session.ts";
 type Keys = Partial<Record<string, (session: Session, shift: boolean) => unknown>>;
 
 const shortcuts: Keys = {
+  arrowup: (session, shift) => session.jump(-1, 0, shift),
+  arrowdown: (session, shift) => session.jump(1, 0, shift),
+  arrowleft: (session, shift) => session.jump(0, -1, shift),
+  arrowright: (session, shift) => session.jump(0, 1, shift),
   z: (session, shift) => session.travel(shift ? redo : undo),
   y: (session) => session.travel(redo),
   c: copy,
@@ -71,8 +75,15 @@ export function handleKeypad(event: KeyboardEvent): void {
   document.execCommand("insertText", false, decimalSign);
 }
 
-/** Who types a column of figures goes to the next with an arrow key. In a formula, it moves the caret. */
-const goesOn = ({ state: { edit } }: Session) => edit?.isNewText && !edit.value.startsWith("=");
+/**
+ * Who types a column of figures goes to the next with an arrow key, also after Enter has opened an empty cell. In
+ * a formula, it moves the caret.
+ */
+function goesOn({ state: { edit }, cell }: Session, key: string): boolean {
+  if (!edit || edit.value.startsWith("=")) return false;
+  const isLine = cell.text === "" && !edit.value.includes("\n");
+  return edit.isNewText || (isLine && /^Arrow(?:Up|Down)$/.test(key));
+}
 
 /** The keys that save or end an edit, in the cell's field and in the formula bar. */
 export function handleEditKey(session: Session, event: KeyboardEvent): void {
@@ -80,11 +91,17 @@ export function handleEditKey(session: Session, event: KeyboardEvent): void {
   handleSaveKey(session, event);
   if (key === "F2") session.editInside();
   const isEnter = key === "Enter" && !shiftKey;
-  const isArrow = key.startsWith("Arrow") && !shiftKey && !isShortcut(event) && goesOn(session);
+  const isArrow =
+    key.startsWith("Arrow") && !shiftKey && !isShortcut(event) && goesOn(session, key);
   const isEnd = isEnter || isArrow || key === "Tab" || key === "Escape";
   if (event.nativeEvent.isComposing || !isEnd) return;
   event.preventDefault();
   event.stopPropagation();
+  // So spreadsheet programs begin a line. What follows would replace the next cell.
+  if (isEnter && (event.altKey || isShortcut(event))) {
+    document.execCommand("insertText", false, "\n");
+    return;
+  }
   if (key === "Escape") session.cancelEdit();
   else {
     const isInBar = session.state.edit?.field === "bar";

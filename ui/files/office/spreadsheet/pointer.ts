@@ -93,9 +93,12 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
   if (isPickingElsewhere) return;
   // The menu of a column sorts the table around the selected cell.
   if (event.button === 2 && row === undefined && col === session.position.col) return;
-  if (!isCell) session.select(last, first);
-  else if (event.button === 0) {
-    const anchor = event.shiftKey ? session.selection.anchor : first;
+  const { anchor: began } = session.selection;
+  if (!isCell) {
+    const from = { row: row === undefined ? 0 : began.row, col: col === undefined ? 0 : began.col };
+    session.select(event.shiftKey ? from : first, last);
+  } else if (event.button === 0) {
+    const anchor = event.shiftKey ? began : first;
     session.select(anchor, first);
     dragOverCells((to) => session.select(anchor, to));
   } else if (!isInRange(session.range, first)) session.select(first);

@@ -60,6 +60,10 @@ export interface CellEdit {
 interface Selection {
   anchor: CellPosition;
   focus: CellPosition;
+  /** The cell that Enter and Tab have gone on to, while its cells are filled in turn. */
+  active?: CellPosition;
+  /** The column where Tabs through a row began. */
+  rowBegan?: number;
 }
 
 const firstCell: CellPosition = { row: 0, col: 0 };
@@ -113,8 +117,6 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   /** The values of each snapshot, so that an undo also brings back results of the file. */
   readonly #computed = new WeakMap<Workbook, ComputedWorkbook>();
   #lastComputed: ComputedWorkbook;
-  /** Where the Tabs began that have led to the cell `next`. */
-  #rowBegan: { col: number; next: CellPosition } | undefined;
 
   constructor(options: SpreadsheetOptions) {
     const workbook = options.initialSheets.map((sheet) => ({
@@ -215,10 +217,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     return edit !== null && edit.sheetId !== this.sheet.id;
   }
 
-  /** The edited cell, else the moving end of the selection. */
+  /** The edited cell, else the one that is typed into: where the selection began, as in other spreadsheet programs. */
   get position(): CellPosition {
     const edit = this.isPickingElsewhere ? null : this.state.edit;
-    return edit?.position ?? this.#inGrid(this.selection.focus);
+    const { active, anchor } = this.selection;
+    return edit?.position ?? this.#inGrid(active ?? anchor);
   }
 
   get cell(): SheetCell {
@@ -235,31 +238,65 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   select(anchor: CellPosition, focus = anchor): void {
-    this.set({ selections: { ...this.state.selections, [this.sheet.id]: { anchor, focus } } });
+    this.#setSelection({ anchor, focus });
+  }
+
+  #setSelection(selection: Selection): void {
+    this.set({ selections: { ...this.state.selections, [this.sheet.id]: selection } });
   }
 
   move(rows: number, cols: number, extend = false): void {
-    const { row, col } = this.position;
+    const { row, col } = extend ? this.#inGrid(this.selection.focus) : this.position;
     const focus = this.#inGrid({ row: row + rows, col: col + cols });
     this.select(extend ? this.selection.anchor : focus, focus);
   }
 
+  /** To the last of the filled cells, or over empty ones to the next that is filled. */
+  jump(rows: number, cols: number, extend: boolean): void {
+    const nextTo = ({ row, col }: CellPosition) =>
+      this.#inGrid({ row: row + rows, col: col + cols });
+    const isFilled = (at: CellPosition) => cellAt(this.grid, at).text !== "";
+    const isAtEdge = (at: CellPosition) => {
+      const { row, col } = nextTo(at);
+      return row === at.row && col === at.col;
+    };
+    let at = extend ? this.#inGrid(this.selection.focus) : this.position;
+    const isInside = isFilled(at) && isFilled(nextTo(at));
+    do at = nextTo(at);
+    while (!isAtEdge(at) && (isInside ? isFilled(nextTo(at)) : !isFilled(at)));
+    this.select(extend ? this.selection.anchor : at, at);
+  }
+
   /** As Tab does while a row is filled. */
   moveInRow(cols: number): void {
-    const { position } = this;
+    if (this.#moveInSelection("row", cols)) return;
+    const { rowBegan = this.position.col } = this.selection;
     this.move(0, cols);
-    this.#rowBegan = { col: this.#columnToBegin(position), next: this.position };
+    this.#setSelection({ ...this.selection, rowBegan });
   }
 
   /** After Tabs, to where the first was pressed: the next row is filled from there. */
   moveToNextRow(): void {
-    const { position } = this;
-    this.move(1, this.#columnToBegin(position) - position.col);
+    if (this.#moveInSelection("col", 1)) return;
+    const { rowBegan = this.position.col } = this.selection;
+    this.move(1, rowBegan - this.position.col);
   }
 
-  #columnToBegin({ row, col }: CellPosition): number {
-    const { next, col: first } = this.#rowBegan ?? {};
-    return first !== undefined && next?.row === row && next.col === col ? first : col;
+  /** Goes on along the rows or the columns of several selected cells, and never to what stands beside them. */
+  #moveInSelection(along: "row" | "col", by: number): boolean {
+    const { minRow, maxRow, minCol, maxCol } = this.range;
+    const [height, width] = [maxRow - minRow + 1, maxCol - minCol + 1];
+    const count = height * width;
+    if (count === 1) return false;
+    const [row, col] = [this.position.row - minRow, this.position.col - minCol];
+    const at = (along === "row" ? row * width + col : col * height + row) + by + count;
+    const next =
+      along === "row"
+        ? { row: Math.floor(at / width) % height, col: at % width }
+        : { row: at % height, col: Math.floor(at / height) % width };
+    const active = { row: minRow + next.row, col: minCol + next.col };
+    this.#setSelection({ ...this.selection, active });
+    return true;
   }
 
   commit(workbook: Workbook, activeIndex = this.state.activeIndex): void {

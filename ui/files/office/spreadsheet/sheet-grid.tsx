@@ -53,16 +53,18 @@ export function SheetGrid({ session }: SessionProps) {
     return () => observer.disconnect();
   }, []);
 
+  const { active, focus: end } = session.selection;
+  const shown = active ?? end;
   const showFocus = useEffectEvent((focus: CellPosition) => {
     // Selecting whole rows or columns should not throw the view to one of their ends.
     const isWhole =
-      range.maxRow - range.minRow === grid.length - 1 ||
-      range.maxCol - range.minCol === widths.length - 1;
+      !active &&
+      (range.maxRow - range.minRow === grid.length - 1 ||
+        range.maxCol - range.minCol === widths.length - 1);
     if (scroller.current && !isWhole)
       scrollToShow(scroller.current, boxOf(rangeBetween(focus, focus), edges));
   });
-  const { focus } = session.selection;
-  useEffect(() => showFocus(focus), [focus]);
+  useEffect(() => showFocus(shown), [shown]);
 
   function openCell(event: MouseEvent) {
     const { row, col } = gridTargetOf(event);

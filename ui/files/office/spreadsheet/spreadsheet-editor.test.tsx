@@ -106,6 +106,47 @@ test("an arrow key goes on from a typed figure, and moves inside a text that was
   ]);
 });
 
+test("what is typed after Enter opened an empty cell, or after a line break, stays apart from other cells", async () => {
+  const { saved } = await open([["", "Vilnius"]]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("{Enter}12{ArrowDown}15{ArrowDown}");
+  await userEvent.keyboard(
+    "Oak St{Alt>}{Enter}{/Alt}Riga{Control>}{Enter}{/Control}LV{Enter}9{Enter}",
+  );
+  expect(await saved(4, 1)).toEqual([["12"], ["15"], ["Oak St\nRiga\nLV"], ["9"]]);
+});
+
+test("selected cells are filled in turn, from the first", async () => {
+  const { saved } = await open([
+    ["", "", "a"],
+    ["", "", "b"],
+    ["=SUM(A1:B2)", "c", "d"],
+  ]);
+  await userEvent.dragAndDrop(cell("A1"), cell("B2"));
+  await userEvent.keyboard("1{Enter}2{Enter}3{Enter}4{Enter}5{Tab}6{Tab}7{Enter}");
+  expect(await saved(3, 3)).toEqual([
+    ["5", "6", "a"],
+    ["7", "4", "b"],
+    ["=SUM(A1:B2)", "c", "d"],
+  ]);
+});
+
+test("Control and an arrow key go to the end of a list, also while it is selected", async () => {
+  const { saved } = await open([["1"], ["2"], ["3"], [""], ["9", "x"]]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("{Control>}{ArrowDown}{/Control}{ArrowDown}4{Enter}");
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("{Control>}{Shift>}{ArrowDown}{/Shift}{/Control}{Delete}");
+  await userEvent.keyboard("{Control>}{ArrowRight}{ArrowLeft}{/Control}0{Enter}");
+  expect(await saved(5, 2)).toEqual([
+    ["0", ""],
+    ["", ""],
+    ["", ""],
+    ["", ""],
+    ["", "x"],
+  ]);
+});
+
 test("Enter begins the next row where the Tabs of the last one began", async () => {
   const { saved } = await open([]);
   await userEvent.click(cell("B1"));
@@ -117,6 +158,12 @@ test("Enter begins the next row where the Tabs of the last one began", async () 
     ["", "Pine", "3", "", ""],
     ["", "", "4", "", ""],
     ["", "", "5", "", ""],
+  ]);
+  await userEvent.click(cell("A6"));
+  await userEvent.keyboard("Fir{Tab}{ArrowUp}{ArrowDown}7{Enter}8{Enter}");
+  expect((await saved(7, 2)).slice(5)).toEqual([
+    ["Fir", "7"],
+    ["", "8"],
   ]);
 });
 
