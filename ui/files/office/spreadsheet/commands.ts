@@ -1,9 +1,9 @@
 // What the toolbar, the menus and the keys do to a session. Each is one step of the history.
 import {
   type CellPosition,
+  type CellRange,
   firstOfRange,
   lastOfRange,
-  positionsIn,
   rangeBetween,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { fillRangeCells } from "./fill.ts";
@@ -120,9 +120,24 @@ function pasteCut(session: Session, { leftBehind, ...copied }: CopiedCells): boo
   return true;
 }
 
+/** Where a block begins that fills the selected rows, columns or both without a rest. */
+function repeatInRange(block: PlacedCell[], range: CellRange): CellPosition[] {
+  const [{ minRow, maxRow, minCol, maxCol }, last] = [range, block.at(-1)];
+  const height = (last?.row ?? minRow) - minRow + 1;
+  const width = Math.max(1, block.filter(({ row }) => row === minRow).length);
+  const stepsOf = (size: number, from: number, to: number) =>
+    Array.from(
+      { length: (to - from + 1) % size === 0 ? (to - from + 1) / size : 1 },
+      (_, at) => from + at * size,
+    );
+  return stepsOf(height, minRow, maxRow).flatMap((row) =>
+    stepsOf(width, minCol, maxCol).map((col) => ({ row, col })),
+  );
+}
+
 /**
- * At the upper left of the selection, wherever that was begun. A single cell fills all of it. With Shift as well,
- * spreadsheet programs paste the results of formulas in their place.
+ * At the upper left of the selection, wherever that was begun, and as often as it fits into that. With Shift as
+ * well, spreadsheet programs paste the results of formulas in their place.
  */
 export async function paste(session: Session, areResults = false): Promise<void> {
   const { range } = session;
@@ -151,7 +166,8 @@ export async function paste(session: Session, areResults = false): Promise<void>
         );
   const read = (among: Grid) => {
     const block = blockAt(firstOfRange(range), among);
-    return block.length === 1 ? positionsIn(range).flatMap((at) => blockAt(at, among)) : block;
+    const starts = repeatInRange(block, range);
+    return starts.length === 1 ? block : starts.flatMap((at) => blockAt(at, among));
   };
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.

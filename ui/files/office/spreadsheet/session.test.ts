@@ -128,7 +128,7 @@ test("an amount is copied so that each program in the country reads it", () => {
   expect(writeText).toHaveBeenCalledWith("1769,85 €");
 });
 
-test("what is pasted begins at the upper left of the selection, and a single cell fills it", async () => {
+test("what is pasted begins at the upper left of the selection, and fills it where it fits", async () => {
   const clipboard = { writeText: async () => {}, readText: async () => "" };
   vi.stubGlobal("navigator", { clipboard });
   onTestFinished(() => void vi.unstubAllGlobals());
@@ -145,6 +145,19 @@ test("what is pasted begins at the upper left of the selection, and a single cel
   session.select({ row: 5, col: 1 }, { row: 6, col: 1 });
   await paste(session);
   expect(column(1)).toEqual([10, 6, 0, null]);
+  session.select({ row: 4, col: 0 }, { row: 4, col: 1 });
+  copy(session);
+  session.select({ row: 5, col: 0 }, { row: 7, col: 0 });
+  await paste(session);
+  expect([column(0), column(1)]).toEqual([
+    [5, 5, 5, 5],
+    [10, 10, 10, 10],
+  ]);
+  session.select({ row: 4, col: 0 }, { row: 5, col: 1 });
+  copy(session);
+  session.select({ row: 4, col: 4 }, { row: 6, col: 4 });
+  await paste(session);
+  expect(column(4)).toEqual([5, 5, null, null]);
 });
 
 test("a cut cell goes on to read the same cells in its new place, and others to read it", async () => {
