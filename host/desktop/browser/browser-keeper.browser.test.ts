@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../browser-path.ts";
 import { BrowserKeeper } from "./browser-keeper.ts";
 
-test("another browser takes the place of one that can't run, in the same start", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "keeper-"));
+function startKeeper(folder: string, program: string): BrowserKeeper {
   const keeper = new BrowserKeeper({
-    program: "/bin/false",
+    program,
     profile: join(folder, "profile"),
     crashDumps: folder,
     hostRules: "",
@@ -22,6 +21,21 @@ test("another browser takes the place of one that can't run, in the same start",
     await keeper.stop();
     rmSync(folder, { recursive: true });
   });
+  return keeper;
+}
+
+test("another browser takes the place of one that can't run, in the same start", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "keeper-"));
+  const keeper = startKeeper(folder, "/bin/false");
+  await keeper.started();
+  expect(await keeper.send("Browser.getVersion")).toHaveProperty("product");
+});
+
+test("a profile from a backup is not taken for one that another computer uses", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "keeper-"));
+  mkdirSync(join(folder, "profile"));
+  symlinkSync("old-laptop-1234", join(folder, "profile", "SingletonLock"));
+  const keeper = startKeeper(folder, findBrowser()!.path);
   await keeper.started();
   expect(await keeper.send("Browser.getVersion")).toHaveProperty("product");
 });

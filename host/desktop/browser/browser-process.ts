@@ -1,5 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { readlink, rm } from "node:fs/promises";
+import { hostname } from "node:os";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { assertRecentBrowser } from "../browser-path.ts";
@@ -70,8 +73,20 @@ const rightsFlags = [
   ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
 ];
 
+/**
+ * A crash leaves the browser's lock, and a backup may hold it. It names the computer: on a new one, or after that
+ * was renamed, the browser opens nothing but a question whether another computer uses the profile.
+ */
+async function releaseFromOtherComputer(profile: string): Promise<void> {
+  const lock = join(profile, "SingletonLock");
+  const owner = await readlink(lock).catch(() => null);
+  if (owner === null || owner.replace(/-\d+$/, "") === hostname()) return;
+  await rm(lock, { force: true });
+}
+
 /** Starts the browser without a window; it ends with this process, however that ends. */
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
+  await releaseFromOtherComputer(options.profile);
   const deadline = performance.now() + profileTimeout;
   for (;;) {
     seedPreferences(options.profile, options);
