@@ -691,8 +691,52 @@ test("of a large page the picture copies what it shows, and leaves room for the 
     };`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
-  expect([pixel(300, 10), pixel(300, 25)]).toEqual(["0,255,0", "0,0,0"]);
+  expect([pixel(300, 10), pixel(300, 25)]).toEqual(["0,255,0", "255,255,255"]);
   expect(await page.evaluate("copiedRows")).toBeLessThan(10);
+});
+
+test("a large page keeps its gaps, and the header of a table that the user has scrolled", async () => {
+  await page.evaluate(`
+    const row = '<tr><td style="padding:0;line-height:20px"><i>Row</i>';
+    document.body.innerHTML = \`
+      <main>\${"<section><h1 style='margin:10.4px 0;height:9px'></h1></section>".repeat(1000)}</main>
+      <div style="height:60px;overflow:auto"><table style="border-spacing:0">
+        <thead><tr><th style="position:sticky;top:0;padding:0;height:20px;width:50px;background:red">
+        <tbody>\${row.repeat(900)}\`;
+    const list = document.querySelector("div");
+    document.querySelectorAll("tr")[500].style.background = "lime";
+    list.scrollTop = 499 * 20;
+    list.scrollIntoView();`);
+  const top = Number(
+    await page.evaluate(`document.querySelector("div").getBoundingClientRect().top`),
+  );
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  expect([top + 2, top + 18, top + 22, top + 38].map((y) => pixel(45, Math.round(y)))).toEqual([
+    "255,0,0",
+    "255,0,0",
+    "0,255,0",
+    "0,255,0",
+  ]);
+});
+
+test("a picture keeps margins, full lines and what a component shows by itself", async () => {
+  await page.evaluate(`
+    document.body.style = "margin:10px 100px";
+    document.body.innerHTML = \`
+      <div style="display:flex;flex-wrap:wrap;width:100.65625px">
+        <b style="width:50.1875px"></b>
+        <b style="width:50.46875px;height:20px;background:blue"></b>
+      </div><p></p>\`;
+    document.querySelector("p").attachShadow({ mode: "open" }).innerHTML =
+      '<slot><b style="display:block;height:20px;background:lime"></b></slot>';`);
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
+  expect([pixel(50, 20), pixel(190, 20), pixel(190, 60)]).toEqual([
+    "255,255,255",
+    "0,0,255",
+    "0,255,0",
+  ]);
 });
 
 test("what cannot be read neither fails the picture nor fills the app's log", async () => {

@@ -26,7 +26,8 @@ const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 
 /**
  * Writes a copy of the page as XML, which knows neither an attribute such as "@click" nor each character
- * that a page may show. One of them would fail the whole picture.
+ * that a page may show. One of them would fail the whole picture. The browser lays out in 64ths of a pixel,
+ * but tells them rounded: boxes that fill a line together would no longer have room in it.
  */
 const tidySerializer = String.raw`class {
   serializeToString(tree) {
@@ -34,7 +35,11 @@ const tidySerializer = String.raw`class {
       for (const { name, namespaceURI } of [...element.attributes])
         if (!namespaceURI && !/^[a-z_][\w.-]*$/i.test(name)) element.removeAttribute(name);
     const text = new globalThis.XMLSerializer().serializeToString(tree);
-    return text.replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "").toWellFormed();
+    const exact = (length) => Math.round(parseFloat(length) * 64) / 64 + "px";
+    return text
+      .replace(/<\w[^<>]*>/g, (tag) => tag.replace(/\b[1-9]\d*\.\d\d+px/g, exact))
+      .replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "")
+      .toWellFormed();
   }
 }`;
 

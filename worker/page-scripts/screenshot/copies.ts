@@ -18,14 +18,16 @@ export function prepareCopy(node: Node): void {
   else if (node instanceof HTMLAudioElement) copyOnceBy(node, copyAudio);
   else if (node instanceof HTMLInputElement) copyOnceBy(node, copyState("checked"));
   else if (node instanceof HTMLOptionElement) copyOnceBy(node, copyState("selected"));
+  else if (node instanceof HTMLSlotElement) showFallbackOnce(node);
   else if (node instanceof HTMLElement && isScrolled(node))
     copyOnceBy(node, (element) => copyScrolled(element));
+  else if (node instanceof HTMLElement && endsWithMargin(node)) copyOnceBy(node, copyUnsized);
 }
 
 /** Has the page itself drawn as far as the user has scrolled. What is sticky or fixed stays in its place. */
 export function prepareView(): void {
-  const { body, scrollingElement } = document;
-  copyOnceBy(body, () => copyScrolled(body, scrollingElement ?? body));
+  const { documentElement: root, scrollingElement } = document;
+  copyOnceBy(root, () => copyScrolled(root, scrollingElement ?? root));
 }
 
 export function copyOnceBy<Copied extends Element>(
@@ -35,6 +37,14 @@ export function copyOnceBy<Copied extends Element>(
   element.cloneNode = () => {
     Reflect.deleteProperty(element, "cloneNode");
     return copy(element);
+  };
+}
+
+/** The library asks a slot only for what the page has put there. */
+function showFallbackOnce(slot: HTMLSlotElement): void {
+  slot.assignedNodes = () => {
+    Reflect.deleteProperty(slot, "assignedNodes");
+    return slot.assignedNodes({ flatten: true });
   };
 }
 
@@ -109,33 +119,58 @@ const copyState =
     return copy;
   };
 
-/** The body is drawn at its full length, unless `prepareView` was called. */
+/** The page itself is drawn at its full length, unless `prepareView` was called. */
 const isScrolled = (element: HTMLElement) =>
-  (element.scrollTop !== 0 || element.scrollLeft !== 0) && !element.matches("html, body, textarea");
+  (element.scrollTop !== 0 || element.scrollLeft !== 0) &&
+  element !== document.scrollingElement &&
+  !element.matches("textarea");
 
 const scrolledMark = "data-scrolled";
 
+const unsizedMark = "data-unsized";
+
 /** The library gives each copy the styles of its element, and only these stand above them. */
-const scrolledStyle = `
+export const copiesStyle = `
+  [${unsizedMark}] { height: auto !important }
   [${scrolledMark}] {
     scroll-snap-type: both mandatory !important;
     scroll-padding: 0 !important;
     scroll-behavior: auto !important;
   }
   [${scrolledMark}=static] { position: relative !important }
-  body[${scrolledMark}] { overflow: hidden !important }
+  html[${scrolledMark}] { overflow: hidden !important }
   [${scrolledMark}] * { scroll-snap-align: none !important }`;
 
 /** No script can scroll in a picture, but the browser itself goes to where the content snaps. */
 function copyScrolled(element: HTMLElement, { scrollLeft, scrollTop }: Element = element): Node {
   const copy = element.cloneNode() as HTMLElement;
   copy.setAttribute(scrolledMark, getComputedStyle(element).position);
-  const style = inertDocument.createElement("style");
-  style.textContent = scrolledStyle;
   const view = inertDocument.createElement("div");
   view.style.cssText = `position:absolute;left:${scrollLeft}px;top:${scrollTop}px;width:100%;height:100%;scroll-snap-align:start !important`;
-  copy.append(style, view);
+  copy.append(view);
   return copy;
+}
+
+/** The margin of its last paragraph, say, lies below it, and would be lost below a given height. */
+const endsWithMargin = (element: HTMLElement) =>
+  findGap(element, "bottom") > parseFloat(getComputedStyle(element).marginBottom);
+
+function copyUnsized(element: HTMLElement): Node {
+  const copy = element.cloneNode() as HTMLElement;
+  copy.setAttribute(unsizedMark, "");
+  return copy;
+}
+
+/** The space that an element keeps above or below itself, with the margins of what it begins or ends with. */
+export function findGap(element: Element, side: "top" | "bottom"): number {
+  const edge = element.getBoundingClientRect()[side];
+  const margins = [0];
+  let inner: Element | null = element;
+  while (inner && inner.getBoundingClientRect()[side] === edge) {
+    margins.push(parseFloat(getComputedStyle(inner).getPropertyValue(`margin-${side}`)));
+    inner = side === "top" ? inner.firstElementChild : inner.lastElementChild;
+  }
+  return Math.max(...margins) + Math.min(...margins);
 }
 
 /**

@@ -1,7 +1,7 @@
 // Renders the page into a PNG image when the panel asks for one.
 import { messageOf } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import { prepareView } from "./copies.ts";
+import { copiesStyle, prepareView } from "./copies.ts";
 import { embedFonts } from "./fonts.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
@@ -36,14 +36,16 @@ async function captureScreenshot(): Promise<string> {
   const page = getFullPageDimensions();
   const isWhole = fitsBudget(page);
   const plan = isWhole ? page : planViewCapture(page);
-  const picture = await htmlToImage.toSvg(document.body, {
+  // With the body alone, its margins and what is around it would be missing.
+  const picture = await htmlToImage.toSvg(document.documentElement, {
     ...plan,
+    ...findColorBehind(),
     filter: createNodeFilter(
       isWhole ? new DOMRect(-scrollX, -scrollY, page.width, page.height) : getView(),
     ),
     // The library keeps what it has loaded, by addresses that would else end at the question mark.
     includeQueryParams: true,
-    fontEmbedCSS: await embedFonts(),
+    fontEmbedCSS: copiesStyle + (await embedFonts()),
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
@@ -56,20 +58,18 @@ async function draw(pictureUrl: string, { width, height }: Size): Promise<string
   await image.decode();
   const canvas = document.createElement("canvas");
   Object.assign(canvas, { width, height });
-  const context = canvas.getContext("2d");
-  if (!context) throw new Error("Could not draw the page");
-  context.fillStyle = colorBehind();
-  context.fillRect(0, 0, width, height);
-  context.drawImage(image, 0, 0, width, height);
+  canvas.getContext("2d")?.drawImage(image, 0, 0, width, height);
   return canvas.toDataURL();
 }
 
-/** The body is drawn, and its colour may be that of the element around it. */
-function colorBehind(): string {
+/** A page without a colour of its own has that of its body, or else the browser's. */
+function findColorBehind(): { backgroundColor?: string } {
   const [root = "", body = ""] = [document.documentElement, document.body].map(
     (element) => getComputedStyle(element).backgroundColor,
   );
-  return root === "rgba(0, 0, 0, 0)" ? body : root;
+  const none = "rgba(0, 0, 0, 0)";
+  if (root !== none) return {};
+  return { backgroundColor: body === none ? "Canvas" : body };
 }
 
 function getView(): DOMRect {

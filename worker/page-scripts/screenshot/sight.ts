@@ -1,18 +1,24 @@
 import { overlayClass } from "../dom.ts";
-import { copyOnceBy, inertDocument, prepareCopy } from "./copies.ts";
+import { copyOnceBy, findGap, inertDocument, prepareCopy } from "./copies.ts";
 
 /**
- * Our own overlays, the bundlers' error messages, whose copies throw another error, and the files of
+ * What is never shown, our own overlays, the bundlers' error messages, whose copies throw another error, and the files of
  * which the browser has chosen one.
  */
-const leftOut = `.${overlayClass}, vite-error-overlay, nextjs-portal, source`;
+const leftOut = `head, .${overlayClass}, vite-error-overlay, nextjs-portal, source`;
 
 /** The page does nothing else while it is copied, and each element takes a millisecond. */
 const manyElements = 1_000;
 
-/** What decides about the place of an element and of those around it, beside its size. */
+/** What decides about the place of an element and of those around it. */
 const layout = [
   "display",
+  "box-sizing",
+  "width",
+  "height",
+  "padding",
+  "border-width",
+  "border-style",
   "position",
   "float",
   "clear",
@@ -44,26 +50,27 @@ export function createNodeFilter(picture: Area): (node: Node) => boolean {
   const areas = new WeakMap<Element, Area>();
 
   const isSeen = (element: HTMLElement) => {
-    const { position, display, overflow } = getComputedStyle(element);
-    // What is positioned may stand outside of its parents.
-    const isFree = position === "absolute" || position === "fixed";
-    const parent = isFree ? null : element.parentElement;
+    const { display, overflow } = getComputedStyle(element);
+    const parent = isFree(element) ? null : element.parentElement;
     const area = (parent && areas.get(parent)) ?? picture;
     const box = element.getBoundingClientRect();
     areas.set(element, overflow === "visible" ? area : overlap(area, box));
-    if (box.width === 0 || box.height === 0 || /^(inline|contents)$/.test(display)) return true;
-    return (
-      box.left < area.right &&
-      box.top < area.bottom &&
-      Math.max(box.right, box.left + element.scrollWidth) > area.left &&
-      Math.max(box.bottom, box.top + element.scrollHeight) > area.top
-    );
+    if (box.width === 0 || box.height === 0 || hasNoRoom.test(display)) return true;
+    const right = Math.max(box.right, box.left + element.scrollWidth);
+    const bottom = Math.max(box.bottom, box.top + element.scrollHeight);
+    return meet({ left: box.left, top: box.top, right, bottom }, area);
   };
+  const holdsSeen = (element: HTMLElement) =>
+    Array.from(element.querySelectorAll("*")).some(
+      (inner) =>
+        (isFree(inner) || getComputedStyle(inner).position === "sticky") &&
+        meet(inner.getBoundingClientRect(), picture),
+    );
 
   return (node) => {
     if (node.parentElement && emptied.has(node.parentElement)) return false;
     if (node instanceof Element && node.matches(leftOut)) return false;
-    if (isLarge && node instanceof HTMLElement && !isSeen(node) && !holdsFixed(node)) {
+    if (isLarge && node instanceof HTMLElement && !isSeen(node) && !holdsSeen(node)) {
       emptied.add(node);
       copyOnceBy(node, copyRoom);
     } else prepareCopy(node);
@@ -71,10 +78,17 @@ export function createNodeFilter(picture: Area): (node: Node) => boolean {
   };
 }
 
-const holdsFixed = (element: HTMLElement) =>
-  Array.from(element.querySelectorAll("*")).some(
-    (inner) => getComputedStyle(inner).position === "fixed",
-  );
+/** A cell may span several columns. */
+const hasNoRoom = /^(inline|contents|table-c.*)$/;
+
+/** Such an element may stand outside of its parents. */
+const isFree = (element: Element) => /absolute|fixed/.test(getComputedStyle(element).position);
+
+const meet = (one: Area, other: Area) =>
+  one.left < other.right &&
+  one.top < other.bottom &&
+  one.right > other.left &&
+  one.bottom > other.top;
 
 const overlap = (one: Area, other: Area): Area => ({
   left: Math.max(one.left, other.left),
@@ -87,8 +101,8 @@ function copyRoom(element: HTMLElement): HTMLElement {
   const copy = inertDocument.createElement(element.localName);
   const style = getComputedStyle(element);
   const lines = layout.map((name) => `${name}:${style.getPropertyValue(name)}`);
-  const size = `width:${element.offsetWidth}px;height:${element.offsetHeight}px`;
-  copy.style.cssText = `${lines.join(";")};flex:none;box-sizing:border-box;${size}`;
+  const margins = `margin-top:${findGap(element, "top")}px;margin-bottom:${findGap(element, "bottom")}px`;
+  copy.style.cssText = `${lines.join(";")};${margins};border-color:transparent;flex:none`;
   // The library gives all styles to each copy that has some.
   return Object.defineProperty(copy, "style", { value: undefined });
 }
