@@ -79,14 +79,14 @@ export function TestFileRow(props: TestFileRowProps) {
 
 function TestCaseRow({ appId, spec, test, onFix }: TestFileRowProps & { test: TestCaseListing }) {
   const { t } = useTranslator("home");
-  const { file } = spec;
+  const { file, tests } = spec;
   const { title, line } = test;
   const state = useAtomValue(currentTestRunStateAtom);
   const { run, canRun } = useRunTests(appId);
   const openSpec = useOpenSpec();
   const [isOpen, setOpen] = useState(false);
-  const status = testStatus(state, file, test);
-  const result = findTestResult(state.results.get(file), test);
+  const status = testStatus(state, spec, test);
+  const result = findTestResult(state.results.get(file), test, tests);
   const failure =
     needsFix(status) && (result?.error || result?.screenshotPath) ? result : undefined;
 

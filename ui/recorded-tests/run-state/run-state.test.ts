@@ -15,7 +15,8 @@ const tests = [
   { title: "adds", line: 3 },
   { title: "removes", line: 9 },
 ];
-const specs = [{ file: testFile, tests }];
+const spec = { file: testFile, tests };
+const specs = [spec];
 
 function runOne(state: TestPanelRunState, result: TestCaseResult) {
   const run = { testFile, testLine: result.line };
@@ -34,6 +35,14 @@ test("runs of single tests add up to their file's result, also after a test has 
   ]);
 });
 
+test("a result stays with its test when an edit above moves that", () => {
+  const passed = runOne(idleRunState, { title: "adds", line: 3, status: "passed" });
+  const state = runOne(passed, { title: "removes", line: 9, status: "failed" });
+  const moved = tests.map(({ title, line }) => ({ title, line: line + 6 }));
+  const statuses = moved.map((one) => testStatus(state, { file: testFile, tests: moved }, one));
+  expect(statuses).toEqual(["passed", "failed"]);
+});
+
 test.each<[TestRun, string[]]>([
   [{}, ["running", "running"]],
   [{ testFile, testLine: 9 }, ["passed", "running"]],
@@ -43,7 +52,7 @@ test.each<[TestRun, string[]]>([
 ])("during the run %j the tests are %j", (run, statuses) => {
   const earlier = runOne(idleRunState, { title: "adds", line: 3, status: "passed" });
   const state = beginTestRun(earlier, specs, run);
-  expect(tests.map((one) => testStatus(state, testFile, one))).toEqual(statuses);
+  expect(tests.map((one) => testStatus(state, spec, one))).toEqual(statuses);
 });
 
 test("a line that a loop makes several tests of fails with one of them", () => {
@@ -57,7 +66,7 @@ test("a line that a loop makes several tests of fails with one of them", () => {
   const state = finishTestRun(beginTestRun(idleRunState, specs, run), specs, run, {
     results: [result],
   });
-  expect(testStatus(state, testFile, tests[0]!)).toBe("failed");
+  expect(testStatus(state, spec, tests[0]!)).toBe("failed");
 });
 
 test("the end of a run that was replaced changes nothing", () => {

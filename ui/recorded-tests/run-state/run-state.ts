@@ -109,12 +109,27 @@ function resolveResultFile(reported: string, specs: Specs): string {
 
 type TestIdentity = Pick<TestCaseResult, "title" | "line">;
 
-const isSameTest = (a: TestIdentity, b: TestIdentity) =>
-  a.line !== undefined && b.line !== undefined ? a.line === b.line : a.title === b.title;
+const isOnlyOneIn = (tests: readonly TestIdentity[], { title }: TestIdentity) =>
+  tests.filter((test) => test.title === title).length === 1;
+
+/**
+ * An edit above a test moves it to the line of another one, so its title counts. Several of one title
+ * have only their lines, and so have those whose title the spec composes.
+ */
+function isResultOf(test: TestIdentity, result: TestIdentity, listed: readonly TestIdentity[]) {
+  const hasLines = test.line !== undefined && result.line !== undefined;
+  return hasLines && !isOnlyOneIn(listed, result)
+    ? test.line === result.line
+    : test.title === result.title;
+}
 
 /** A loop makes several tests of one line. The row of that line shows the one that failed. */
-export function findTestResult(result: ShownFileResult | undefined, test: TestIdentity) {
-  const same = result?.tests?.filter((other) => isSameTest(other, test)) ?? [];
+export function findTestResult(
+  result: ShownFileResult | undefined,
+  test: TestIdentity,
+  listed: readonly TestCaseListing[],
+) {
+  const same = result?.tests?.filter((other) => isResultOf(test, other, listed)) ?? [];
   const find = (wanted: TestStatus) => same.find(({ status }) => status === wanted);
   return find("failed") ?? find("inconclusive") ?? same[0];
 }
@@ -126,17 +141,17 @@ function mergePartialFileResult(
 ): ShownFileResult {
   const { tests: fresh = [] } = incoming;
   const earlier = previous?.tests ?? [];
-  const isOnlyOneIn = (tests: TestCaseResult[], { title }: TestCaseResult) =>
-    tests.filter((test) => test.title === title).length === 1;
   // A test that has moved to another line is recognised by its title.
   const isReplaced = (old: TestCaseResult) =>
-    fresh.some((test) => isSameTest(test, old)) ||
+    fresh.some((test) => isResultOf(test, old, listed)) ||
     (isOnlyOneIn(earlier, old) && isOnlyOneIn(fresh, old));
   const tests = [...earlier.filter((old) => !isReplaced(old)), ...fresh].toSorted(byLine);
 
   const merged = tests.length > 0 ? summarizeTestFile(incoming.file, tests) : incoming;
   const isCovered =
-    tests.length > 0 ? listed.every((test) => findTestResult(merged, test)) : listed.length <= 1;
+    tests.length > 0
+      ? listed.every((test) => findTestResult(merged, test, listed))
+      : listed.length <= 1;
   return merged.status === "passed" && !isCovered ? { ...merged, status: "partial" } : merged;
 }
 
@@ -147,10 +162,10 @@ export function fileStatus(state: TestPanelRunState, file: string): TestDisplayS
 
 export function testStatus(
   state: TestPanelRunState,
-  file: string,
+  { file, tests }: TestSpecListing,
   test: TestCaseListing,
 ): TestDisplayStatus {
   if (state.runningFiles.includes(file) && (state.runningLines?.includes(test.line) ?? true))
     return "running";
-  return findTestResult(state.results.get(file), test)?.status ?? "not-run";
+  return findTestResult(state.results.get(file), test, tests)?.status ?? "not-run";
 }
