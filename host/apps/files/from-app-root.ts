@@ -26,14 +26,24 @@ export function fromAppRoot(appPath: string, path: string): string {
  * as "my-app/src/App.tsx". It would be a new file that nothing uses.
  */
 function withoutPrefix(appPath: string, path: string): string {
-  const has = (place: string) => existsSync(join(appPath, place));
-  if (has(path)) return path;
   const name = path.trim();
   const [first = "", second = "", ...rest] = name.split("/");
-  if (second === "" || has(first)) return name;
-  if (first === "@" && has("src")) return ["src", second, ...rest].join("/");
-  const isAbove = first === basename(appPath) && /^(?:src|public)$/.test(second) && has(second);
-  return isAbove ? [second, ...rest].join("/") : name;
+  const isImport = first === "@" && second !== "";
+  // The folder itself may be meant to come there, as when an app becomes a part of a larger one.
+  const isFromAbove =
+    first === basename(appPath) && /^(?:src|public)$/.test(second) && rest.length > 0;
+  // An answer may name thousands of files.
+  if (name === path && !isImport && !isFromAbove) return path;
+
+  const has = (place: string) => existsSync(join(appPath, place));
+  const [top = ""] = path.split("/");
+  if (has(path)) return path;
+  if (has(top)) return path.trimEnd();
+  const inApp = [second, ...rest].join("/");
+  if (isFromAbove && has(second)) return inApp;
+  if (!isImport) return name;
+  const isInSource = has("src") && (has(join("src", second)) || !has(second));
+  return isInSource ? `src/${inApp}` : inApp;
 }
 
 /** The same for a path that need not be in the app, and is used only to be compared. */
