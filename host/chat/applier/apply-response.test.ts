@@ -160,9 +160,10 @@ test("a copy that the answer makes before it edits the file holds the old text",
   const app = host.addApp({ "a.csv": "old", "b.csv": "old" });
   const copy = (from: string, to: string) => tag("copy", { from, to });
   const backup = [copy("a.csv", "a-2025.csv"), edit("a.csv", "old", "new")];
-  await apply(app, [...backup, edit("b.csv", "old", "new"), copy("b.csv", "c.csv")]);
-  const texts = ["a-2025.csv", "a.csv", "b.csv", "c.csv"].map((path) => read(app, path));
-  expect(texts).toEqual(["old", "new", "new", "new"]);
+  const others = [copy("a.csv", "a-2026.csv"), edit("b.csv", "old", "new"), copy("b.csv", "c.csv")];
+  await apply(app, [...backup, ...others]);
+  const paths = ["a-2025.csv", "a.csv", "a-2026.csv", "b.csv", "c.csv"];
+  expect(paths.map((path) => read(app, path))).toEqual(["old", "new", "new", "new", "new"]);
 });
 
 test("a replaced file keeps its line ends and its byte-order mark, and each file ends with a line end", async () => {

@@ -13,9 +13,9 @@ export function readFileTags(folder: string, answer: string) {
   return {
     deletions: tags.parseDeleteTags(answer).map(nameOf),
     renames: tags.parseRenameTags(answer).map(withNames),
-    copies: tags.parseCopyTags(answer).map((copy) => ({
+    copies: tags.parseCopyTags(answer).map((copy, index) => ({
       ...withNames(copy),
-      isEditedLater: tags.isEditedAfterCopy(answer, copy),
+      isEditedLater: tags.isEditedAfterCopy(answer, index),
     })),
     writes: writes.map(withName),
     edits: edits.map(withName),

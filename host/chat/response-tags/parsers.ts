@@ -121,14 +121,16 @@ const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
   });
 export const parseCopyTags = parseMoveTags("copy");
 
-/** Whether the answer edits the file only after it has copied it, as for a backup. */
-export function isEditedAfterCopy(text: string, { from }: RenameTag): boolean {
-  const tags = parseResponseTags(text).filter(
-    ({ kind, attributes }) =>
-      (kind === "copy" && readPath(attributes.from) === from) ||
-      (kind === "search-replace" && readPath(attributes.path) === from),
-  );
-  return tags.findIndex(({ kind }) => kind === "search-replace") > 0;
+/** Whether the answer edits the file only after it has made this copy of it, as for a backup. */
+export function isEditedAfterCopy(text: string, copyIndex: number): boolean {
+  const tags = parseResponseTags(text);
+  const copy = readTags(text, "copy")[copyIndex]!;
+  const [from, place] = [readPath(copy.attributes.from), tags.indexOf(copy)];
+  const isEdited = (some: readonly ResponseTag[]) =>
+    some.some(
+      ({ kind, attributes }) => kind === "search-replace" && readPath(attributes.path) === from,
+    );
+  return !isEdited(tags.slice(0, place)) && isEdited(tags.slice(place));
 }
 
 /** With a slash at their ends, both are folders, or the first is a file that goes into the second. */
