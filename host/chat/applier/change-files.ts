@@ -314,12 +314,11 @@ async function writeFiles(
         const message = `${relativePath} had changed since the answer was begun, and was replaced`;
         report.add("warning", message, note());
       }
-      const text = merged ?? content;
-      // The tag's text has lost its last line end, with which any other editor ends a file.
-      const isNew = text !== "" && !findEntrySync(join(appPath, relativePath));
-      const whole = isNew ? `${text}\n` : text;
-      // The stored answer holds the text as well.
-      const newEncoding = await writeModelText(appPath, relativePath, whole, { flushNew: false });
+      const newEncoding = await writeModelText(appPath, relativePath, merged ?? content, {
+        isTrimmed: true,
+        // The stored answer holds the text as well.
+        flushNew: false,
+      });
       if (newEncoding)
         report.add("warning", `${relativePath} has another encoding now`, newEncoding);
     }),

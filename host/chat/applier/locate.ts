@@ -25,10 +25,12 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
     const locating = firstNewFileOf.get(folder) ?? locateFile(appPath, path);
     firstNewFileOf.set(folder, locating);
     const sibling = await locating;
-    return assertChangeable({
+    const entry = {
       relativePath: posix.join(posix.dirname(sibling.relativePath), name),
       fullPath: join(dirname(sibling.fullPath), name),
-    });
+    };
+    // Its folder may be changed, so that only its name can be that of settings.
+    return startOfSettings.test(name) ? assertChangeable(entry) : entry;
   };
 }
 
@@ -71,7 +73,7 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
   }
   // Most need no look at the disk.
   if (
-    !/(^|\/)(\.|AppData|Library)/.test(entry.relativePath) &&
+    !entry.relativePath.split("/").some((name) => startOfSettings.test(name)) &&
     !isSearchedForPrograms(entry.fullPath)
   )
     return entry;
@@ -85,6 +87,8 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
     );
   return entry;
 }
+
+const startOfSettings = /^(\.|AppData|Library)/;
 
 /** Whether the shell looks for programs there. A moved script would be one, such as `git`. */
 const isSearchedForPrograms = (path: string): boolean =>
