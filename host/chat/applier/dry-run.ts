@@ -58,14 +58,14 @@ export class DryRun {
         this.#texts.get(presentPath) ??
         (file && (await findTextForPrompt(appPath, realPath))) ??
         "";
-      const written = { path: realPath, written: content, present };
+      const written = { path: realPath, written: content, present, leaving };
       const issue =
         file &&
         ((await this.#findUnseen(appPath, realPath)) ??
           (await findObjection(appPath, written)) ??
           (present === ""
             ? this.#findNamesake(realPath, leaving)
-            : this.#findLostLines(realPath, present, content)));
+            : this.#findLostLines(realPath, present, content, leaving)));
       if (issue) {
         unfit.push({ ...issue, tag: { path, content, isWhole: true } });
         continue;
@@ -113,8 +113,15 @@ export class DryRun {
   }
 
   /** Asks once: what is left out may be meant to go. */
-  #findLostLines(path: string, fileText: string, written: string): Unfit | undefined {
-    const loss = this.#asked.has(path) ? undefined : describeLostLines(path, fileText, written);
+  #findLostLines(
+    path: string,
+    fileText: string,
+    written: string,
+    leaving: string[],
+  ): Unfit | undefined {
+    const loss = this.#asked.has(path)
+      ? undefined
+      : describeLostLines(path, fileText, written, leaving);
     if (loss === undefined) return undefined;
     this.#asked.add(path);
     return { problem: `${loss} Or replace only the lines that change. ${orKeep}`, fileText };

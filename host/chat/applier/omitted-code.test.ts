@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeMissingRows, describeOmission } from "./omitted-code.ts";
+import { describeLostLines, describeMissingRows, describeOmission } from "./omitted-code.ts";
 
 test.each([
   "// ... rest of the code unchanged",
@@ -157,10 +157,20 @@ test.each([
 });
 
 test("pages to which the app no longer leads are named", () => {
-  const app = (...paths: string[]) =>
-    paths.map((path) => `<Route path="${path}" element={<Page />} />\n`).join("");
-  const describe = (after: string) =>
-    describeMissingRows("src/App.tsx", app("/", "/harvest", "/costs", "*"), after);
+  const app = (...pages: string[]) =>
+    pages
+      .map((page) => page.split(" "))
+      .map(
+        ([path, name = path!.replace("/", "P")]) =>
+          `<Route path="${path}" element={<${name} />} />\n`,
+      )
+      .join("");
+  const before = app("/", "/harvest", "/costs", "* NotFound");
+  const describe = (after: string, leaving?: string[]) =>
+    describeLostLines("src/App.tsx", before, after, leaving);
   expect(describe(app("/", "/weather"))).toContain("no longer leads to /harvest, /costs. ");
   expect(describe(app("/", "/harvest", "/costs", "/weather"))).toBeUndefined();
+  expect(describe(app("/", "/harvest", "/expenses Pcosts"))).toBeUndefined();
+  expect(describe(app("/", "/harvest"), ["src/pages/Pcosts.tsx"])).toBeUndefined();
+  expect(describe(app("/"), ["src/pages/Pcosts.tsx"])).toContain("no longer leads to /harvest. ");
 });

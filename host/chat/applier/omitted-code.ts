@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import { diffArrays } from "diff";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
@@ -109,8 +109,13 @@ const manyLines = 20;
 export const describeMissingRows = (path: string, before: string, after: string) =>
   describeLostLines(path, before, after) ?? describeGap(path, before, after);
 
-/** As `describeMissingRows`, without a word of it in the text. */
-export function describeLostLines(path: string, before: string, after: string): string | undefined {
+/** As `describeMissingRows`, without a word of it in the text. The answer deletes or moves the files of `leaving`. */
+export function describeLostLines(
+  path: string,
+  before: string,
+  after: string,
+  leaving: readonly string[] = [],
+): string | undefined {
   // Nobody empties a file by mistake.
   if (after.trim() === "") return undefined;
   const [old, present] = [before, after].map((text) => text.trimEnd().split("\n"));
@@ -119,24 +124,45 @@ export function describeLostLines(path: string, before: string, after: string): 
   const written = present!.filter((line) => !known.has(line));
   return isShort && written.length < present!.length / 4
     ? `It had ${old!.length} lines, and now has ${present!.length}. ${writeAll}`
-    : (describeLostPages(before, after) ?? describeLostRows(path, old!, present!));
+    : (describeLostPages(before, after, leaving) ?? describeLostRows(path, old!, present!));
 }
 
 const writeAll = "If you have left out any that the user needs, write the whole file again.";
 
 const leadsToPages = /<Route\b|\bcreate\w*Router\b|\buseRoutes\b/;
-const routes = /\bpath(?:=\{?|:\s*)["'`]([^"'`]+)["'`]/g;
+const startOfRoute = /\bpath(?:=\{?|:\s*)["'`](?=[^"'`])/;
+
+/** Each address with the component that it shows. */
+const listRoutes = (text: string) =>
+  text
+    .split(startOfRoute)
+    .slice(1)
+    .map((route) => ({
+      path: route.split(/["'`]/, 1)[0]!,
+      page: Array.from(route.split("<Route", 1)[0]!.matchAll(/<([A-Z]\w*)/g)).at(-1)?.[1],
+    }));
 
 /** Who adds a page from memory leaves out the others, and nobody sees that before he looks for one. */
-function describeLostPages(before: string, after: string): string | undefined {
+function describeLostPages(
+  before: string,
+  after: string,
+  leaving: readonly string[],
+): string | undefined {
   if (!leadsToPages.test(before)) return undefined;
-  const [old, present] = [before, after].map(
-    (text) => new Set(Array.from(text.matchAll(routes), ([, path = ""]) => path)),
-  ) as [Set<string>, Set<string>];
-  const lost = [...old].filter((path) => path !== "*" && !present.has(path));
-  return lost.length === 0
-    ? undefined
-    : `It no longer leads to ${lost.join(", ").slice(0, 200).toWellFormed()}. ${writeAll}`;
+  const [old, present] = [listRoutes(before), listRoutes(after)];
+  const countOf = (routes: typeof old, page: string) =>
+    routes.filter((route) => route.page === page).length;
+  /** It has got another address, or goes with its file. */
+  const isMeant = (page: string) =>
+    countOf(present, page) >= countOf(old, page) ||
+    leaving.some((file) => parse(file).name === page);
+  const lost = old.filter(
+    ({ path, page }) =>
+      path !== "*" && !present.some((route) => route.path === path) && !(page && isMeant(page)),
+  );
+  if (lost.length === 0) return undefined;
+  const paths = [...new Set(lost.map(({ path }) => path))].join(", ");
+  return `It no longer leads to ${paths.slice(0, 200).toWellFormed()}. ${writeAll}`;
 }
 
 /** Weak models write the new row alone, or the changed function, as if it were added to the others. */
@@ -273,18 +299,30 @@ async function describeLostEntry(
   folder: string,
   before: string,
   after: string,
+  leaving: readonly string[],
 ): Promise<string | undefined> {
   const entry = entryOfApp.exec(before)?.[1];
-  if (!entry || after.includes(entry) || !findEntrySync(join(folder, entry))) return undefined;
+  // It may load the app from another file by now.
+  if (!entry || after.includes(entry) || entryOfApp.test(after)) return undefined;
+  const isLeaving = leaving.some((path) => `${entry}/`.startsWith(path.replace(/\/?$/, "/")));
+  if (isLeaving || !findEntrySync(join(folder, entry))) return undefined;
   // Before there are pages, nothing is lost.
   if (await isAsCreated(folder, ["src/App.tsx", "src/pages/Index.tsx"])) return undefined;
   return `The new text does not load ${entry}, so all pages of the app would be gone. Make new pages as the others are made. If these are to go, delete ${entry} first.`;
 }
 
+interface WrittenText {
+  path: string;
+  written: string;
+  present?: string;
+  /** What the answer deletes or moves before. */
+  leaving?: readonly string[];
+}
+
 /** Says why a text must not become that of a file, with what the file holds now, or will by then. */
 export async function findObjection(
   folder: string,
-  { path, written, present }: { path: string; written: string; present?: string | undefined },
+  { path, written, present, leaving = [] }: WrittenText,
 ): Promise<{ problem: string; fileText?: string } | undefined> {
   const officeFile = describeOfficeFile(path);
   if (officeFile) return { problem: officeFile };
@@ -294,7 +332,7 @@ export async function findObjection(
   const problem =
     fileText &&
     (describeLostExports(path, fileText, written) ??
-      (await describeLostEntry(folder, fileText, written)) ??
+      (await describeLostEntry(folder, fileText, written, leaving)) ??
       describeOmission(path, fileText, written));
   return problem ? { problem, fileText } : undefined;
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
 
@@ -184,6 +185,25 @@ test("a new row in place of all others is asked about, and may replace them", as
   expect(await chat.answer()).toBe(alone);
   expect(app.git("show", "HEAD:a.ts")).not.toContain("Anna");
   expect(model.requests).toHaveLength(4);
+});
+
+test("a page may take the place of the app whose start the answer deletes, or loads from elsewhere", async () => {
+  const page = (entry: string) => `<script type="module" src="/${entry}"></script>`;
+  const { app, chat } = await openChat({
+    "index.html": page("src/main.tsx"),
+    "src/main.tsx": "start()",
+    "src/App.tsx": "<App />",
+  });
+  const steps = [
+    [page("src/start.tsx"), writeTag("src/start.tsx", "start()")],
+    ["<h1>Closed</h1>", formatResponseTag("delete", { path: "src/" })],
+  ] as const;
+  for (const [text, tag] of steps) {
+    model.reply(`${tag}\n${writeTag("index.html", text)}`);
+    await chat.send("Change the start");
+    expect(readFileSync(join(app.folder, "index.html"), "utf8").trim()).toBe(text);
+  }
+  expect(model.requests).toHaveLength(2);
 });
 
 test("a file that the model has not seen is shown to it before it replaces that", async () => {
