@@ -178,10 +178,25 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
   return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
 }
 
-/** Whether a file is as the restore of another version has left it. */
-export async function gitIsRestored({ path, filepath }: FileOfRepository): Promise<boolean> {
-  const { stdout } = await runGit(literally("log", "-1", "--format=%s", "--", filepath), path);
-  return stdout.startsWith(restoreMessagePrefix) && (await gitIsPathClean({ path, filepath }));
+/** Whether the user has gone back to this commit, or to one before it, and stays there. */
+export async function gitIsBackAt({
+  path,
+  commit,
+}: Repository & { commit: string }): Promise<boolean> {
+  const leadsTo = async (one: string, other: string) =>
+    (await runGit(["merge-base", "--is-ancestor", one, other], path)).exitCode === 0;
+  // Whoever rewrites the history keeps the later changes under other names.
+  if (!(await leadsTo(commit, "HEAD"))) return false;
+  let version = "HEAD";
+  do {
+    const search = ["-1", "--format=%s", `--grep=${restoreMessagePrefix}`];
+    const { stdout } = await runGit(["log", ...search, `${commit}..${version}`, "--"], path);
+    const restored = /\b[0-9a-f]{40,64}$/.exec(stdout.trim())?.[0];
+    // One that begins with other words has undone a restore.
+    if (!restored || !stdout.startsWith(restoreMessagePrefix)) return false;
+    version = restored;
+  } while (!(await leadsTo(version, commit)));
+  return true;
 }
 
 /** Whether a file has changes that are staged, and others that are not. */

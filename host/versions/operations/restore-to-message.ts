@@ -121,7 +121,7 @@ async function restoreAndFork(
     }
 
     const isListed = version === point.version;
-    const message = isListed ? undefined : describeMoment(params);
+    const message = isListed ? undefined : describeMoment(params, point.version);
     const dataOf = params.leavesData ? null : momentOfMessage(point);
     const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
@@ -136,9 +136,12 @@ async function restoreAndFork(
   });
 }
 
-function describeMoment({ chatId, messageId }: RestoreToMessageParams): string {
+function describeMoment(
+  { chatId, messageId }: RestoreToMessageParams,
+  version: string | null,
+): string {
   const title = titleOfPrompt(chatId, messageId + 1);
-  return `${restoreMessagePrefix}before the prompt${title ? ` "${title}"` : ""}`;
+  return `${restoreMessagePrefix}before the prompt${title ? ` "${title}"` : ""}, after version ${version}`;
 }
 
 function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResult> {

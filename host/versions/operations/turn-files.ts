@@ -10,13 +10,14 @@ import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
+import { selectIgnored } from "#host/git/ignored-files.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
 import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
-import { gitIsClean, gitIsRestored } from "#host/git/working-tree.ts";
+import { gitIsBackAt, gitIsClean } from "#host/git/working-tree.ts";
 import { describeStaying } from "./records.ts";
 import { recordOf, type UndoneTurn } from "./undone-turns.ts";
 
@@ -25,6 +26,8 @@ interface Undoable {
   changes: EntryChange[];
   /** The commit that holds them, if they were committed. */
   commit: string | null;
+  /** The version upon which they were made. */
+  source?: string | null;
   /** Files that a command has changed by a pull, a merge or a checkout: their commits stay, too. */
   moved?: string[];
 }
@@ -36,7 +39,7 @@ export async function findChangesOfAnswer(
 ): Promise<Undoable | null> {
   // A prompt whose turn ended before there was an answer, as by a kill.
   if (answer.role === "user") return { changes: [], commit: null };
-  const { commitHash: commit, sourceCommitHash } = answer;
+  const { commitHash: commit, sourceCommitHash: source } = answer;
   const changes = await readRecord(recordOf(answer));
   if (changes) {
     const own = listOwn(changes);
@@ -46,13 +49,12 @@ export async function findChangesOfAnswer(
     const moved = [...first].flatMap(([file, before]) =>
       files.has(file) || isSameEntry(before, last.get(file) ?? null) ? [] : file,
     );
-    return { changes: own, commit, moved: moved.toReversed() };
+    return { changes: own, commit, source, moved: moved.toReversed() };
   }
   // An answer of long ago.
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
-  if (parent) return { changes: await changesBetween(path, parent, commit), commit };
-  const isUnchanged =
-    sourceCommitHash === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
+  if (parent) return { changes: await changesBetween(path, parent, commit), commit, source };
+  const isUnchanged = source === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
   return isUnchanged ? { changes: [], commit } : null;
 }
 
@@ -79,23 +81,28 @@ export async function findChangesOfUndo(path: string, undone: UndoneTurn): Promi
 }
 
 /**
- * Leaves the files that are as the restore of another version has made them: the answer's change is gone from
- * them, and what was there before it may not fit the others of that version.
+ * Leaves the files that are as an earlier version has them which the user has restored since: the answer's changes
+ * are gone, and what was there before them may not fit the other files.
  */
-async function planTakingBack(path: string, changes: readonly EntryChange[]) {
+async function planTakingBack(path: string, { changes, source }: Undoable) {
   const reversal = await planReversal(path, changes);
-  const restored = new Set<string>();
-  for (const file of reversal.overlapping)
-    if (await gitIsRestored({ path, filepath: file })) restored.add(file);
-  if (restored.size === 0) return { ...reversal, restored: [] };
-  const others = changes.filter((change) => !restored.has(change.path));
-  return { ...(await planReversal(path, others)), restored: [...restored] };
+  const files = reversal.steps.map((step) => step.path);
+  if (!source || files.length === 0 || !(await gitIsBackAt({ path, commit: source })))
+    return { ...reversal, restored: [] };
+  const later = new Set([
+    ...(await listUncommittedPaths({ path })),
+    ...(await selectIgnored(path, files)),
+  ]);
+  const restored = files.filter((file) => !later.has(file));
+  const others = changes.filter((change) => !restored.includes(change.path));
+  return { ...(await planReversal(path, others)), restored };
 }
 
 /** What `takeBackFiles` would replace. */
-export async function findReplacedFiles(path: string, { changes }: Undoable) {
-  const { overlapping } = await planTakingBack(path, changes);
-  return { files: overlapping, doubtful: listDoubtful(path, changes) };
+export async function findReplacedFiles(path: string, undoable: Undoable) {
+  const { overlapping, restored } = await planTakingBack(path, undoable);
+  const doubtful = listDoubtful(path, undoable.changes).filter((file) => !restored.includes(file));
+  return { files: overlapping, doubtful };
 }
 
 /** Files that may be the user's. Where a tool has named a file, the answer is its author. */
@@ -116,15 +123,19 @@ export interface FileChoices {
 export async function takeBackFiles(
   path: string,
   { appId, overwrite, leavesDoubtful }: FileChoices & { appId: number },
-  { changes, commit, moved = [] }: Undoable,
+  { changes, commit, source, moved = [] }: Undoable,
   record?: string,
 ) {
-  const doubtful = listDoubtful(path, changes);
-  const reversal = await planTakingBack(
-    path,
-    leavesDoubtful ? changes.filter((change) => !doubtful.includes(change.path)) : changes,
-  );
+  const allDoubtful = listDoubtful(path, changes);
+  const reversal = await planTakingBack(path, {
+    changes: leavesDoubtful
+      ? changes.filter((change) => !allDoubtful.includes(change.path))
+      : changes,
+    commit,
+    source,
+  });
   const { steps, overlapping, lost, restored } = reversal;
+  const doubtful = allDoubtful.filter((file) => !restored.includes(file));
   const replaced = [...new Set([...overlapping, ...(leavesDoubtful ? [] : doubtful)])];
   if (replaced.length > 0 && !overwrite) {
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
@@ -155,7 +166,9 @@ export async function takeBackFiles(
     // The version that a redo brings back may hold drafts of the user, who has thrown them away since.
     const own = record ? undefined : new Set(changes.map((change) => change.path));
     const revertCommit =
-      isVersioned && commit ? await gitRevertCommit({ path, commit, takenBack, own }) : null;
+      isVersioned && commit && restored.length === 0
+        ? await gitRevertCommit({ path, commit, takenBack, own })
+        : null;
     if (isVersioned) {
       const respelled = listRespelled(files);
       const isToUnstage = (file: string) => !staged.has(file) || respelled.includes(file);

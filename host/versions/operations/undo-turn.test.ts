@@ -905,6 +905,31 @@ test("an undo leaves the version that the user has restored since as it is", asy
   expect((await undo()).message).toContain("were changed a moment ago: app.txt");
 });
 
+test("an undo brings nothing of later versions into a restored one that looks like the answer", async () => {
+  const { app, preview, read, undo, buildWrites } = await setUp({ "a.css": "blue" });
+  const versionId = app.git("rev-parse", "HEAD");
+  for (const color of ["red", "blue"]) await buildWrites("a.css", color);
+  commit(app, { "b.css": "" });
+  await preview.run({ type: "RESTORE", versionId });
+  await undo();
+  expect([read("a.css"), app.git("status", "--porcelain")]).toEqual(["blue", ""]);
+});
+
+test("an undo asks when the version that was restored has the answer and later changes", async () => {
+  const { app, preview, read, undo, redo, agentWrites } = await setUp({ "a.txt": "one\n" });
+  await agentWrites("a.txt", "two\n");
+  const versionId = commit(app, { "a.txt": "mine\n" });
+  commit(app, { "a.txt": "other\n" });
+  await preview.run({ type: "RESTORE", versionId });
+  expect((await undo()).message).toContain("were changed a moment ago: a.txt");
+  await undo({ overwrite: true });
+  commit(app, { "b.txt": "b" });
+  await redo();
+  expect(read("a.txt")).toBe("mine\n");
+  await undo({ overwrite: true });
+  expect(read("a.txt")).toBe("one\n");
+});
+
 test("an undo leaves staged what the user had staged before the answer, and nothing of the answer", async () => {
   const files = { "page.txt": "one\n", "part.txt": "one\n", "more.txt": "one\n" };
   const { app, status, undo, redo, send } = await setUp(files);
@@ -1104,6 +1129,7 @@ test("a chat continues from a message with the uncommitted code of that moment",
   // Git holds the files in another form than the disk.
   commit(app, { ".gitattributes": "*.txt text eol=crlf" });
   await agentWrites("a.txt", "a");
+  const answerA = app.git("rev-parse", "HEAD");
   app.write({ "mine.txt": "mine\r\n" });
   await agentWrites("b.txt", "b");
   app.write({ "mine.txt": "later" });
@@ -1119,7 +1145,7 @@ test("a chat continues from a message with the uncommitted code of that moment",
   expect(createdChatId).toEqual(expect.any(Number));
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");
   expect(app.git("log", "-1", "--format=%s")).toBe(
-    'Reverted all changes back to before the prompt "Agent: b.txt"',
+    `Reverted all changes back to before the prompt "Agent: b.txt", after version ${answerA}`,
   );
 });
 

@@ -1,6 +1,6 @@
 import { anyCase } from "#bridge/shared/any-case.ts";
 import type { VersionRecord } from "#bridge/contracts/version.ts";
-import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
 
 export interface VersionEntry extends VersionRecord {
   /** The oldest version is 1. */
@@ -12,7 +12,7 @@ export function numberVersions(versions: readonly VersionRecord[]): VersionEntry
   const numbers = new Map(versions.map(({ oid }, index) => [oid, versions.length - index]));
   return versions.map((version, index) => {
     let message = version.message.trim();
-    if (message.includes(revertMessagePrefix))
+    if (message.includes(restoreMessagePrefix))
       message = message.replace(/[0-9a-f]{40,64}/, (oid) => String(numbers.get(oid) ?? oid));
     return { ...version, message, number: versions.length - index };
   });
