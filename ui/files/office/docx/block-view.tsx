@@ -5,7 +5,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
 import { isCaretAtStart } from "./area-content.ts";
-import { EditableArea, pasteAsText } from "./editable-area.tsx";
+import { EditableArea, pasteAsText, runEditingCommand } from "./editable-area.tsx";
 import { paragraphToHtml } from "./runs.ts";
 import type { DocumentSession } from "./session.ts";
 import { cellToHtml } from "./write-document.ts";
@@ -67,6 +67,12 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   function handleKey(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: area } = event;
     if (event.nativeEvent.isComposing) return;
+    if (isTab(event) && !event.shiftKey) {
+      // Else what is typed next would go into the next paragraph or table.
+      event.preventDefault();
+      runEditingCommand("insertText", "\t");
+      return;
+    }
     const isEmpty = area.textContent === "" && !paragraph.hasObjects;
     if (key === "Enter" && kind === "paragraph" && !event.shiftKey) {
       event.preventDefault();
@@ -116,20 +122,25 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   );
 }
 
-/** As word processors do, Tab selects the next cell, so that what is typed replaces its text. */
-function selectNextCell(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
-  const cells = [...event.currentTarget.querySelectorAll<HTMLElement>("[contenteditable]")];
-  const current = cells.findIndex((cell) => cell === document.activeElement);
-  const next = cells[current + (event.shiftKey ? -1 : 1)];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
-  getSelection()?.selectAllChildren(next);
-}
+const isTab = ({ key, ctrlKey, altKey }: KeyboardEvent) => key === "Tab" && !ctrlKey && !altKey;
 
 function TableView({ block, session }: BlockProps<TableBlock>) {
   const { t } = useTranslator("home");
+  /** As word processors do, so that what is typed replaces the text of the cell. The last is followed by a new row. */
+  function selectNextCell(event: KeyboardEvent<HTMLElement>) {
+    if (!isTab(event)) return;
+    const cells = [...event.currentTarget.querySelectorAll<HTMLElement>("[contenteditable]")];
+    const current = cells.findIndex((cell) => cell === document.activeElement);
+    const next = cells[current + (event.shiftKey ? -1 : 1)];
+    if (!next && event.shiftKey) return;
+    event.preventDefault();
+    if (!next) {
+      session.addRow(block);
+      return;
+    }
+    next.focus();
+    getSelection()?.selectAllChildren(next);
+  }
   return (
     <table className="my-2 w-full table-fixed text-ui" onKeyDown={selectNextCell}>
       <tbody>

@@ -3,9 +3,10 @@ import type {
   DocumentTree,
   Paragraph,
   Table,
+  TableRow,
 } from "#bridge/shared/office/document-tree.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
-import { textOf } from "./runs.ts";
+import { likeParagraph, textOf } from "./runs.ts";
 
 type Alignment = "left" | "center" | "right" | "justify";
 
@@ -73,6 +74,18 @@ function toBlock(child: DocumentBlock, sectionIndex: number): DocxBlock {
 
 const newRow = (label: string) => ({
   cells: [1, 2, 3].map((number) => ({ children: [{ paragraph: { text: `${label} ${number}` } }] })),
+});
+
+export const emptyRowLike = ({ sourceId: like, cells }: TableRow): TableRow => ({
+  ...(like && { like }),
+  cells: cells.map(({ sourceId, children, ...look }) => {
+    const model = children.find((child) => "paragraph" in child)?.paragraph ?? {};
+    return {
+      ...look,
+      ...(sourceId && { like: sourceId }),
+      children: [{ paragraph: likeParagraph(model, []) }],
+    };
+  }),
 });
 
 // Not translated: it goes into the file.

@@ -184,6 +184,38 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   await shows("Write in red?", "Second");
 });
 
+test("Tab in a text stays there, and below the table of a file it makes a row that looks like the last", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const cell = { sourceId: "cell", shading: { fill: "EEEEEE" } };
+  const total = { paragraph: { sourceId: "total", alignment: "right", text: "5" } };
+  const row = { sourceId: "row", cells: [{ ...cell, children: [total] }] };
+  const data = documentOf({ paragraph: { text: "Sum:" } }, { table: { rows: [row] } });
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={9} filePath="row.docx" />);
+  await page.getByText("Sum:").click();
+  await userEvent.keyboard("{End}{Tab}12");
+  await page.getByText("5", { exact: true }).click();
+  await userEvent.keyboard("{Tab}6");
+  await button("Save").click();
+  const children = [{ paragraph: { alignment: "right", children: [{ text: "6" }] } }];
+  const added = { like: "row", cells: [{ like: "cell", shading: cell.shading, children }] };
+  await expect
+    .poll(() => written)
+    .toEqual(
+      documentOf(
+        { paragraph: { children: [{ text: "Sum:\t12" }] } },
+        { table: { rows: [row, added] } },
+      ),
+    );
+});
+
 test("Tab goes through the cells of a new table, and typing replaces their texts", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();
@@ -195,6 +227,13 @@ test("Tab goes through the cells of a new table, and typing replaces their texts
   await userEvent.keyboard(
     "Month{Tab}VAT{Tab}Sum{Tab}May{Tab}21{Tab}121{Shift>}{Tab}{/Shift}22{Tab}122",
   );
-  const cells = [...document.querySelectorAll("td")].map(({ textContent }) => textContent);
-  expect(cells).toEqual(["Month", "VAT", "Sum", "May", "22", "122"]);
+  const texts = () => [...document.querySelectorAll("td")].map(({ textContent }) => textContent);
+  const rows = ["Month", "VAT", "Sum", "May", "22", "122"];
+  expect(texts()).toEqual(rows);
+  await userEvent.keyboard("{Tab}June{Tab}23");
+  expect(texts()).toEqual([...rows, "June", "23", ""]);
+  await userEvent.keyboard("{Control>}zzz{/Control}");
+  expect(texts()).toEqual(rows);
+  await userEvent.keyboard("{Tab}July");
+  expect(texts()).toEqual([...rows, "July", "", ""]);
 });

@@ -20,10 +20,12 @@ import {
   cellId,
   createBlock,
   type DocxBlock,
+  emptyRowLike,
   type InsertedKind,
   isTextBlock,
   type ParagraphLook,
   readBlocks,
+  type TableBlock,
 } from "./blocks.ts";
 import { likeParagraph, readRuns, textOf } from "./runs.ts";
 import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
@@ -183,6 +185,18 @@ export class DocumentSession extends EditSession<DocumentState> {
     const index = blocks.findIndex((one) => holdsArea(one, areaId)) + 1 || blocks.length;
     const block = createBlock(kind, blocks[index - 1]?.sectionIndex ?? 0);
     this.#commit(blocks.toSpliced(index, 0, block), { areaId: block.id });
+  }
+
+  /** At the end of the table, with the looks of the row above. */
+  addRow(block: TableBlock): void {
+    const last = block.table.rows.at(-1)!;
+    const rows = [...block.table.rows, emptyRowLike(last)];
+    const longer = { ...block, table: { ...block.table, rows } };
+    this.#caret = { areaId: cellId(block, rows.length - 2, last.cells.length - 1) };
+    this.#commit(
+      this.blocks.map((one) => (one.id === block.id ? longer : one)),
+      { areaId: cellId(block, rows.length - 1, 0) },
+    );
   }
 
   /**
