@@ -123,6 +123,10 @@ describe("documents", () => {
       { markdown: "Date: __/__/____ (____) or ___.___.20__" },
       "Date: __/__/____ (____) or ___.___.20__",
     ],
+    [
+      { markdown: '_____   _____\nPlace   "____" or "____"' },
+      '_____   _____|Place   "____" or "____"',
+    ],
     [{ markdown: "Kolleg*innen, Kund*innen: 2*a + 3*b" }, "Kolleg*innen, Kund*innen: 2*a + 3*b"],
     [{ markdown: "Net (*), __gross!__ (*), *half*way" }, "Net (*), |gross!| (*), |half|way"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],

@@ -34,7 +34,8 @@ const plainSigns = [
   /(?<=\d)\*+(?=\d)/u, // "2*3*4"
   /(?<=(?<![*\p{L}\d])[\p{Script=Latin}\d]+)\*(?=[\p{Script=Latin}\d])/u, // "Kolleg*innen", "2*a + 3*b"
   /(?<=\()\*+(?=\))/u, // "(*)" of a note
-  // What is filled in by hand, such as "__/__/____" and "(____)".
+  /_{4,}/u, // a line to write on, also two of them side by side
+  // What is filled in by hand, such as "__/__/____" and "(__)".
   /(?<=^|[\s([:/|-]|_[.,])_+(?=[)\],.;:/?!%|-]+(?![)\],.;:/?!%|-]|\p{L}))/u,
   /^ *>(?= *\d)/u, // "> 500 €"
 ];
