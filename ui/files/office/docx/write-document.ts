@@ -27,6 +27,8 @@ function writeParagraph({ paragraph, look }: TextBlock, area?: HTMLElement): Par
     ...(bulleted !== loaded.bulleted && {
       bullet: bulleted ? { level: 0 } : undefined,
       numbering: undefined,
+      // That of an item made room for its sign.
+      indent: bulleted ? paragraph.indent : undefined,
     }),
   };
 }
