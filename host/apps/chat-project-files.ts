@@ -1,6 +1,6 @@
 import type { Dirent } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
-import { extname, join, relative, sep, win32 } from "node:path";
+import { extname, join, win32 } from "node:path";
 import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
 import {
   conflictError,
@@ -57,31 +57,64 @@ async function ensureChatProjectReadme(folder: string): Promise<void> {
   }
 }
 
-/** A link to a file, as from another project, is listed as a file. Every folder is followed by what it holds. */
+interface ListedEntry {
+  entry: ChatProjectEntry;
+  inside: ListedEntry[];
+}
+
+/**
+ * Every folder is followed by what it holds. A project may hold more than is listed: the upper levels and
+ * small folders come first, so that thousands of photos hide no document beside them.
+ */
 export async function listChatProjectEntries(folder: string): Promise<ChatProjectEntry[]> {
   await ensureChatProjectReadme(folder);
-  const found: ChatProjectEntry[] = [];
-  const collect = async (parent: string, depth: number): Promise<void> => {
-    if (depth > maxDepth) return;
-    // A project whose own folder can't be read is not an empty one.
-    const entries = await (depth === 0 ? readSorted(parent) : readSorted(parent).catch(() => []));
-    for (const entry of entries) {
-      if (found.length >= maxEntries) return;
-      const { name } = entry;
-      if (isOfficeLock(name)) continue;
-      const fullPath = join(parent, name);
-      const path = relative(folder, fullPath).replaceAll(sep, "/");
-      if (entry.isDirectory() && !chatProjectSkippedFolders.has(name)) {
-        found.push({ name, path, type: "dir" });
-        await collect(fullPath, depth + 1);
+  const top: ListedEntry[] = [];
+  let level = [{ path: "", inside: top }];
+  let count = 0;
+  for (let depth = 0; depth <= maxDepth && count < maxEntries; depth++) {
+    const folders = await Promise.all(
+      level.map(async ({ path, inside }) => {
+        const reading = readSorted(join(folder, path));
+        // A project whose own folder can't be read is not an empty one.
+        return { path, inside, found: await (depth === 0 ? reading : reading.catch(() => [])) };
+      }),
+    );
+    level = [];
+    for (const { path: parent, inside, found } of folders.toSorted(bySize)) {
+      for (const one of found) {
+        if (count >= maxEntries) break;
+        const entry = await describeEntry(folder, parent, one);
+        if (!entry) continue;
+        const listed: ListedEntry = { entry, inside: [] };
+        inside.push(listed);
+        if (entry.type === "dir") level.push({ path: entry.path, inside: listed.inside });
+        count++;
       }
-      const status = entry.isDirectory() ? null : await stat(fullPath).catch(() => null);
-      if (entry.isFile() || (entry.isSymbolicLink() && status?.isFile()))
-        found.push({ name, path, type: "file", size: status?.size, isMarkdown: isMarkdown(name) });
     }
-  };
-  await collect(folder, 0);
-  return found;
+  }
+  return flatten(top);
+}
+
+const bySize = (a: { found: unknown[] }, b: { found: unknown[] }) =>
+  a.found.length - b.found.length;
+
+const flatten = (listed: ListedEntry[]): ChatProjectEntry[] =>
+  listed.flatMap(({ entry, inside }) => [entry, ...flatten(inside)]);
+
+/** Undefined for what is not shown. A link to a file, as from another project, is shown as a file. */
+async function describeEntry(
+  folder: string,
+  parent: string,
+  found: Dirent,
+): Promise<ChatProjectEntry | undefined> {
+  const { name } = found;
+  const path = parent === "" ? name : `${parent}/${name}`;
+  if (found.isDirectory())
+    return chatProjectSkippedFolders.has(name) ? undefined : { name, path, type: "dir" };
+  if (isOfficeLock(name) || !(found.isFile() || found.isSymbolicLink())) return undefined;
+  const status = await stat(join(folder, path)).catch(() => null);
+  if (found.isSymbolicLink() && !status?.isFile()) return undefined;
+  return { name, path, type: "file", size: status?.size, isMarkdown: isMarkdown(name) };
 }
 
 async function readSorted(folder: string): Promise<Dirent[]> {

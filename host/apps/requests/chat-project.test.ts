@@ -59,6 +59,14 @@ test("a huge workspace is listed in part", async () => {
   const deep = "1/2/3/4/5/6/7/8/9";
   const nested = projects.add("deep", { [`${deep}/file`]: "" }, { type: "chat" });
   expect((await pathsOf(nested.id)).at(-1)).toBe(deep);
+
+  const photos = numbers.map(([name]) => [`2019/photos/${name}`, ""]);
+  const documents = { "letter.md": "", "2020/taxes/form.pdf": "" };
+  const files = { ...(Object.fromEntries(photos) as Record<string, string>), ...documents };
+  const listed = await pathsOf(projects.add("archive", files, { type: "chat" }).id);
+  expect(listed).toHaveLength(4_000);
+  expect(listed).toEqual(expect.arrayContaining(Object.keys(documents)));
+  expect(listed.slice(0, 3)).toEqual(["2019", "2019/photos", "2019/photos/0"]);
 });
 
 test("documents are written and read", async () => {
