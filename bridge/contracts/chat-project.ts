@@ -5,6 +5,9 @@ import { projectLists } from "./scopes.ts";
 
 const fileRef = { projectId: z.number(), path: z.string().min(1) };
 
+/** A project may hold more. */
+export const maxListedEntries = 4_000;
+
 const chatProjectEntrySchema = z.object({
   name: z.string(),
   /** Relative to the project's folder. */

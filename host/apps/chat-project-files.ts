@@ -1,7 +1,11 @@
 import type { Dirent } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { extname, join, win32 } from "node:path";
-import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
+import {
+  type ChatProjectEntry,
+  type ChatProjectFileContent,
+  maxListedEntries,
+} from "#bridge/contracts/chat-project.ts";
 import {
   conflictError,
   isVelkrinStudioError,
@@ -18,7 +22,6 @@ import { decodeText } from "#host/base/text-encoding.ts";
 const log = createLogger("chat_project_handlers");
 
 const maxDepth = 8;
-const maxEntries = 4_000;
 const maxFileBytes = 512 * 1024;
 
 const markdownExtensions = new Set([".md", ".markdown", ".mdx"]);
@@ -71,7 +74,7 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
   const top: ListedEntry[] = [];
   let level = [{ path: "", inside: top }];
   let count = 0;
-  for (let depth = 0; depth <= maxDepth && count < maxEntries; depth++) {
+  for (let depth = 0; depth <= maxDepth && count < maxListedEntries; depth++) {
     const folders = await Promise.all(
       level.map(async ({ path, inside }) => {
         const reading = readSorted(join(folder, path));
@@ -82,7 +85,7 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
     level = [];
     for (const { path: parent, inside, found } of folders.toSorted(bySize)) {
       for (const one of found) {
-        if (count >= maxEntries) break;
+        if (count >= maxListedEntries) break;
         const entry = await describeEntry(folder, parent, one);
         if (!entry) continue;
         const listed: ListedEntry = { entry, inside: [] };

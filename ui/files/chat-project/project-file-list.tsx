@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { FilePlus, FileText, FolderPlus, RefreshCw } from "lucide-react";
 import { useMemo, useState } from "react";
-import type { ChatProjectEntry } from "#bridge/contracts/chat-project.ts";
+import { type ChatProjectEntry, maxListedEntries } from "#bridge/contracts/chat-project.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -160,6 +160,9 @@ export function ProjectFileList({
           </IconButton>
         </div>
       </div>
+      {data.paths.length >= maxListedEntries && (
+        <p className="px-3 py-1 text-small text-2">{t("files.chatProject.listEnds")}</p>
+      )}
       {renderBody()}
       <FileManagerDialogs manager={manager} nameTitles={nameTitles} />
     </div>

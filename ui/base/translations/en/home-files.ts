@@ -68,6 +68,7 @@ export const files = {
     errorLoadingFiles: "Error loading files",
     noFilesYet: "No files yet.",
     noFilesMatch: 'No files match "{{filter}}"',
+    listEnds: "The list ends after 4,000 entries.",
     filterFiles: "Filter files…",
     newFile2: "New file",
     newFolder2: "New folder",

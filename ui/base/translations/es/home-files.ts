@@ -68,6 +68,7 @@ export const files: Translation<typeof english> = {
     errorLoadingFiles: "Error al cargar los archivos",
     noFilesYet: "Aún no hay archivos.",
     noFilesMatch: 'Ningún archivo coincide con "{{filter}}"',
+    listEnds: "La lista termina después de 4000 entradas.",
     filterFiles: "Filtrar archivos…",
     newFile2: "Archivo nuevo",
     newFolder2: "Carpeta nueva",

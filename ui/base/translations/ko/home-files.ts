@@ -67,6 +67,7 @@ export const files: Translation<typeof english> = {
     errorLoadingFiles: "파일을 불러오지 못했습니다",
     noFilesYet: "아직 파일이 없습니다.",
     noFilesMatch: '"{{filter}}"와(과) 일치하는 파일이 없습니다',
+    listEnds: "목록에는 4,000개 항목까지만 표시됩니다.",
     filterFiles: "파일 필터…",
     newFile2: "새 파일",
     newFolder2: "새 폴더",

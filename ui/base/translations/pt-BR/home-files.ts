@@ -67,6 +67,7 @@ export const files: Translation<typeof english> = {
     errorLoadingFiles: "Erro ao carregar os arquivos",
     noFilesYet: "Nenhum arquivo ainda.",
     noFilesMatch: 'Nenhum arquivo corresponde a "{{filter}}"',
+    listEnds: "A lista termina após 4.000 itens.",
     filterFiles: "Filtrar arquivos…",
     newFile2: "Novo arquivo",
     newFolder2: "Nova pasta",

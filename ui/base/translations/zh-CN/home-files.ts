@@ -64,6 +64,7 @@ export const files: Translation<typeof english> = {
     errorLoadingFiles: "加载文件时出错",
     noFilesYet: "还没有文件。",
     noFilesMatch: "没有与“{{filter}}”匹配的文件",
+    listEnds: "列表最多显示 4,000 个条目。",
     filterFiles: "筛选文件…",
     newFile2: "新建文件",
     newFolder2: "新建文件夹",
