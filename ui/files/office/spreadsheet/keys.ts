@@ -1,13 +1,26 @@
 import type { KeyboardEvent } from "react";
+import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { shortcutKey } from "#bridge/shared/shortcut-key.ts";
 import { clearSelection, copy, cut, paste, toggleStyle } from "./commands.ts";
 import { redo, undo } from "../history.ts";
+import { rowHeight } from "./grid-layout.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
 
-type Keys = Partial<Record<string, (session: Session, shift: boolean) => unknown>>;
+type Keys = Partial<Record<string, (session: Session, shift: boolean, page: number) => unknown>>;
+
+/** The last row and the last column that hold something. */
+function lastFilled({ grid }: Session): CellPosition {
+  const widths = grid.map((cells) => cells.findLastIndex(({ text }) => text !== ""));
+  return {
+    row: widths.findLastIndex((col) => col >= 0),
+    col: widths.reduce((most, col) => Math.max(most, col), 0),
+  };
+}
 
 const shortcuts: Keys = {
+  home: (session, shift) => session.goTo({ row: 0, col: 0 }, shift),
+  end: (session, shift) => session.goTo(lastFilled(session), shift),
   arrowup: (session, shift) => session.jump(-1, 0, shift),
   arrowdown: (session, shift) => session.jump(1, 0, shift),
   arrowleft: (session, shift) => session.jump(0, -1, shift),
@@ -30,6 +43,10 @@ const gridKeys: Keys = {
   ArrowDown: (session, shift) => session.move(1, 0, shift),
   ArrowLeft: (session, shift) => session.move(0, -1, shift),
   ArrowRight: (session, shift) => session.move(0, 1, shift),
+  // What is typed next would replace a cell out of sight.
+  PageUp: (session, shift, page) => session.move(-page, 0, shift),
+  PageDown: (session, shift, page) => session.move(page, 0, shift),
+  Home: (session, shift) => session.goTo({ ...session.endOf(shift), col: 0 }, shift),
   Tab: (session, shift) => session.moveInRow(shift ? -1 : 1),
   Enter: (session) => session.openCell(),
   F2: (session) => session.openCell(),
@@ -51,7 +68,8 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   const action = (isShortcut(event) ? shortcuts[shortcutKey(event)] : undefined) ?? gridKeys[key];
   // Any other key types into the cell's field.
   if (!action) return;
-  action(session, shiftKey);
+  const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / rowHeight) - 1);
+  action(session, shiftKey, page);
   event.preventDefault();
   event.stopPropagation();
 }
@@ -106,7 +124,7 @@ export function handleEditKey(session: Session, event: KeyboardEvent): void {
   else {
     const isInBar = session.state.edit?.field === "bar";
     session.commitEdit();
-    if (isArrow) gridKeys[key]?.(session, false);
+    if (isArrow) gridKeys[key]?.(session, false, 1);
     else if (isEnter && isInBar) session.move(1, 0);
     else if (isEnter) session.moveToNextRow();
     else session.moveInRow(shiftKey ? -1 : 1);

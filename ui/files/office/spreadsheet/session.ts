@@ -245,10 +245,19 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.set({ selections: { ...this.state.selections, [this.sheet.id]: selection } });
   }
 
+  /** Where the next step of the selection begins. */
+  endOf(extend: boolean): CellPosition {
+    return extend ? this.#inGrid(this.selection.focus) : this.position;
+  }
+
+  goTo(cell: CellPosition, extend: boolean): void {
+    const at = this.#inGrid(cell);
+    this.select(extend ? this.selection.anchor : at, at);
+  }
+
   move(rows: number, cols: number, extend = false): void {
-    const { row, col } = extend ? this.#inGrid(this.selection.focus) : this.position;
-    const focus = this.#inGrid({ row: row + rows, col: col + cols });
-    this.select(extend ? this.selection.anchor : focus, focus);
+    const { row, col } = this.endOf(extend);
+    this.goTo({ row: row + rows, col: col + cols }, extend);
   }
 
   /** To the last of the filled cells, or over empty ones to the next that is filled. */
@@ -260,11 +269,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       const { row, col } = nextTo(at);
       return row === at.row && col === at.col;
     };
-    let at = extend ? this.#inGrid(this.selection.focus) : this.position;
+    let at = this.endOf(extend);
     const isInside = isFilled(at) && isFilled(nextTo(at));
     do at = nextTo(at);
     while (!isAtEdge(at) && (isInside ? isFilled(nextTo(at)) : !isFilled(at)));
-    this.select(extend ? this.selection.anchor : at, at);
+    this.goTo(at, extend);
   }
 
   /** As Tab does while a row is filled. */

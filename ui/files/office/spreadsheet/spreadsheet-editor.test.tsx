@@ -131,6 +131,18 @@ test("selected cells are filled in turn, from the first", async () => {
   ]);
 });
 
+test("the keys that go through a sheet take the selected cell along", async () => {
+  const { saved } = await open([["1", "2", "3"], ["4"]]);
+  await userEvent.click(cell("C1"));
+  await userEvent.keyboard("{Home}a{Enter}{PageDown}{PageDown}");
+  await expect.poll(() => cell("A1")).toBeNull();
+  await userEvent.keyboard("{Control>}{End}{/Control}b{Enter}{Control>}{Home}{/Control}{Delete}");
+  expect(await saved(2, 3)).toEqual([
+    ["", "2", "3"],
+    ["4", "", "b"],
+  ]);
+});
+
 test("Control and an arrow key go to the end of a list, also while it is selected", async () => {
   const { saved } = await open([["1"], ["2"], ["3"], [""], ["9", "x"]]);
   await userEvent.click(cell("A1"));
