@@ -32,7 +32,7 @@ const parse = (text: string, disabled: string[]) =>
 /** Where models mean the signs themselves, and no emphasis or quote. */
 const plainSigns = [
   /(?<=\d)\*+(?=\d)/u, // "2*3*4"
-  /(?<=(?<![*\p{L}\d])[\p{Script=Latin}\d]+)\*(?=[\p{Script=Latin}\d])/u, // "Kolleg*innen", "2*a + 3*b"
+  /\*(?<=(?<![*\p{L}\d])[\p{Script=Latin}\d]+\*)(?=[\p{Script=Latin}\d])/u, // "Kolleg*innen", "2*a + 3*b"
   /(?<=\()\*+(?=\))/u, // "(*)" of a note
   /_{4,}/u, // a line to write on, also two of them side by side
   // What is filled in by hand, such as "__/__/____" and "(__)".
