@@ -127,6 +127,10 @@ describe("documents", () => {
       { markdown: '_____   _____\nPlace   "____" or "____"' },
       '_____   _____|Place   "____" or "____"',
     ],
+    [
+      { markdown: String.raw`**\\nas\Alt\_a** or C:\_b\*.txt, C:\\c` },
+      String.raw`\\nas\Alt\_a| or C:\_b\*.txt, C:\c`,
+    ],
     [{ markdown: "Kolleg*innen, Kund*innen: 2*a + 3*b" }, "Kolleg*innen, Kund*innen: 2*a + 3*b"],
     [{ markdown: "Net (*), __gross!__ (*), *half*way" }, "Net (*), |gross!| (*), |half|way"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],

@@ -38,6 +38,8 @@ const plainSigns = [
   // What is filled in by hand, such as "__/__/____" and "(__)".
   /(?<=^|[\s([:/|-]|_[.,])_+(?=[)\],.;:/?!%|-]+(?![)\],.;:/?!%|-]|\p{L}))/u,
   /^ *>(?= *\d)/u, // "> 500 €"
+  // Paths of Windows, unless their backslashes are doubled as Markdown wants it.
+  /(?<![\p{L}\d\\])(?:[a-zA-Z]:|\\\\[\w.-]+)\\(?!\\)(?:\\\*|[^\s*|`])*/u,
 ];
 const codeOrPlainSign = new RegExp(
   ["`[^`]*`", ...plainSigns.map(({ source }) => source)].join("|"),
@@ -46,7 +48,7 @@ const codeOrPlainSign = new RegExp(
 
 const withPlainSigns = (text: string) =>
   text.replaceAll(codeOrPlainSign, (part) =>
-    part.startsWith("`") ? part : part.replaceAll(/[*_>]/g, String.raw`\$&`),
+    part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
   );
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
