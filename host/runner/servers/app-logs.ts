@@ -8,6 +8,10 @@ const logs = new Map<number, { entries: AppLogEntry[]; characters: number }>();
 
 export function appendAppLog(entry: AppLogEntry): void {
   const log = logs.get(entry.appId) ?? { entries: [], characters: 0 };
+  const isSame = ({ type, timestamp, message }: AppLogEntry) =>
+    type === entry.type && timestamp === entry.timestamp && message === entry.message;
+  // Each window asks for these itself, and once more after a reload.
+  if (entry.type === "edge-function" && log.entries.some(isSame)) return;
   logs.set(entry.appId, log);
   log.entries.push(entry);
   log.characters += entry.message.length;
