@@ -108,7 +108,8 @@ export function chatStreamCommandRunner(
     const response = "response" in command ? command.response : undefined;
     try {
       settleChatTurn(active.intent, {
-        pauseQueue: response?.pausePromptQueue === true,
+        // What waits was written for the code that this turn should have made, or has no connection either.
+        pauseQueue: !response || response.pausePromptQueue === true,
         hasBrokenOff: !response || response.wasCancelled === true,
       });
       publishChatTurnInvalidations(chatId, active.targetAppId);

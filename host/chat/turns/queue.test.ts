@@ -70,12 +70,12 @@ test("of two queued prompts with one text, the second is kept while the first ru
 });
 
 test.each([
-  ["end", "idle"],
-  ["cut", "errored"],
-] as const)("a paused queue waits for its resumption after a stream's %s", async (end, phase) => {
+  ["a pause", "end", "idle"],
+  ["a failure", "cut", "errored"],
+] as const)("after %s the queue waits for its resumption", async (reason, end, phase) => {
   const { chat, stream, running, queued } = await openBusyChat();
   const next = await chat.submit("Next");
-  await chat.changeQueue({ type: "PAUSE_QUEUE" });
+  if (reason === "a pause") await chat.changeQueue({ type: "PAUSE_QUEUE" });
   stream[end]();
   await chat.completionOf(running);
   await waitForChatActorIdle(chat.id);

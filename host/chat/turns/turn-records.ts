@@ -111,7 +111,8 @@ export function settleChatTurn(
     decide(intent, { acceptance: "rejected" });
     if (hasWaited && !owner) queueAgain(intent);
   }
-  if (end.pauseQueue && !queueOf(chatId).paused) changeQueue(chatId, { paused: true });
+  const { paused, intents } = queueOf(chatId);
+  if (end.pauseQueue && !paused && intents.length > 0) changeQueue(chatId, { paused: true });
 }
 
 /** As a turn of its own: windows act on the end of each turn once. */

@@ -146,8 +146,9 @@ async function pauseQueue(
   await manager.dispatchQueueEvent(chatId, { type: "PAUSE_QUEUE" });
   return async () => {
     const { lastCompletion: last } = manager.getSnapshot(chatId);
-    // The queue also waits for the decision about an answer that has ended meanwhile.
-    if (last?.pausePromptQueue && last.intentId !== before?.intentId) return;
+    // The queue also waits when an answer has failed meanwhile, or needs a decision.
+    const isToWait = last?.pausePromptQueue || last?.outcome === "errored";
+    if (isToWait && last?.intentId !== before?.intentId) return;
     await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
   };
 }
