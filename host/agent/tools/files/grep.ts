@@ -4,7 +4,7 @@ import { searchLines } from "#host/apps/text-search.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
-import { locateToRead } from "./read-file.ts";
+import { locateToRead } from "./locate-to-read.ts";
 import { searchOfficeFiles } from "./office-search.ts";
 import { formatSearchHits } from "./search-hits.ts";
 
@@ -25,8 +25,7 @@ export const grepTool = defineTool({
   failure: () => "Error searching",
   async run({ query, path = "" }, call) {
     const { hits, leftOut } = await inFolderOfPath(path, call, async (appPath, place) => {
-      const attached = place.startsWith("attachments:") && (await locateToRead(appPath, place));
-      const target = attached ? relative(appPath, attached) : place;
+      const target = place && relative(appPath, await locateToRead(appPath, place));
       const within = target ? (await locateFile(appPath, target)).relativePath : undefined;
       const search = { appPath, within, signal: call.abortSignal };
       const [texts, documents] = await Promise.all([

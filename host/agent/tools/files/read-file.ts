@@ -1,9 +1,5 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
-import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import {
@@ -14,6 +10,7 @@ import {
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 import { readOfficeFile } from "../office/office-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
+import { locateToRead } from "./locate-to-read.ts";
 import { describeOldEncoding } from "./old-encoding.ts";
 
 export const readFileTool = defineTool({
@@ -69,10 +66,3 @@ export const readFileTool = defineTool({
     return shown + note;
   },
 });
-
-export async function locateToRead(appPath: string, path: string): Promise<string> {
-  const place = join(appPath, fromAppRoot(appPath, path));
-  if (existsSync(place)) return place;
-  // Models also leave out "attachments:".
-  return (await resolveAttachment(appPath, path))?.filePath ?? place;
-}

@@ -16,6 +16,7 @@ import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { isSealedFile, type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
 import { readOfficeText } from "#host/office/documents/parsing/parse-office-file.ts";
 import { type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
+import { locateToRead } from "../files/locate-to-read.ts";
 
 /**
  * Shows a card with a preview in the chat, and returns its tag for the result. The result alone
@@ -83,8 +84,10 @@ export async function patchOfficeFile<Result>(
   knownFiles: KnownFiles,
 ): Promise<Result & { path: string }> {
   const { relativePath, fullPath } = await locateFile(appPath, nameOfEdited(name, kind));
-  const attachment = attachmentPrefix.test(name) && (await resolveAttachment(appPath, name));
   const lastChange = await stat(fullPath).catch(() => null);
+  // Without its prefix, it is a file of the project first.
+  const isAttached = attachmentPrefix.test(name) || !lastChange;
+  const attachment = isAttached && (await resolveAttachment(appPath, name));
   if (attachment && lastChange && lastChange.mtimeMs < Date.parse(attachment.createdAt))
     throw new ToolFailure(
       `Nothing was changed: the project already had another ${relativePath} when ${name} was attached. Copy the attachment to a new name, or over that file if it is its new version, and change the copy.`,
@@ -103,11 +106,9 @@ export async function patchOfficeFile<Result>(
   return { ...result, path: relativePath };
 }
 
-/** A file of the project, or one that a prompt attached, as "attachments:<name>". */
 export async function readAppFile(appPath: string, name: string, noun = "File"): Promise<Buffer> {
-  const attachment = attachmentPrefix.test(name) && (await resolveAttachment(appPath, name));
-  const path = attachment ? attachment.filePath : (await locateFile(appPath, name)).relativePath;
-  const bytes = await readProjectFile(appPath, path, { maxBytes: largeFileLimit });
+  const place = await locateToRead(appPath, name);
+  const bytes = await readProjectFile(appPath, place, { maxBytes: largeFileLimit });
   if (!bytes) throw new ToolFailure(`${noun} not found: ${name}`);
   return bytes;
 }

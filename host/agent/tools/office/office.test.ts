@@ -350,43 +350,46 @@ test.each([
   expect(await call("edit_document", { filename: "a.docx", changes: [change] })).toMatch(refusal);
 });
 
-test("an attached file is read by the name of the prompt, and changed in the project", async () => {
-  const { call, put, textOf, bytesOf, folder } = open({ ".morvint/media/1.docx": "" });
-  const original = await readForeignFile("contract.docx");
-  put(".morvint/media/1.docx", original);
-  const requestedLogicalName = "Vertrag.docx";
-  const entry = { requestedLogicalName, originalName: "", storedFileName: "1.docx" };
-  await storeMediaManifestEntries(folder, [
-    { ...entry, mimeType: "", sizeBytes: 1, createdAt: "" },
-  ]);
-  const filename = "attachments:Vertrag.docx";
-  expect(await textOf(filename)).toContain("Wartungs-Vertrag");
-  for (const [find, replace] of [
-    ["2026-0815", "2026-0816"],
-    ["2026-0816", "2026-0817"],
-  ])
-    expect(await call("edit_document", { filename, changes: [{ find, replace }] })).toContain(
-      "Edited Vertrag.docx",
-    );
-  expect(await textOf("Vertrag.docx")).toContain("2026-0817");
-  expect(bytesOf(".morvint/media/1.docx")).toEqual(original);
+test.each(["attachments:", ""])(
+  "an attached file is read by the name of the prompt after %j, and changed in the project",
+  async (prefix) => {
+    const { call, put, textOf, bytesOf, folder } = open({ ".morvint/media/1.docx": "" });
+    const original = await readForeignFile("contract.docx");
+    put(".morvint/media/1.docx", original);
+    const requestedLogicalName = "Vertrag.docx";
+    const entry = { requestedLogicalName, originalName: "", storedFileName: "1.docx" };
+    await storeMediaManifestEntries(folder, [
+      { ...entry, mimeType: "", sizeBytes: 1, createdAt: "" },
+    ]);
+    const filename = `${prefix}Vertrag.docx`;
+    expect(await textOf(filename)).toContain("Wartungs-Vertrag");
+    for (const [find, replace] of [
+      ["2026-0815", "2026-0816"],
+      ["2026-0816", "2026-0817"],
+    ])
+      expect(await call("edit_document", { filename, changes: [{ find, replace }] })).toContain(
+        "Edited Vertrag.docx",
+      );
+    expect(await textOf("Vertrag.docx")).toContain("2026-0817");
+    expect(bytesOf(".morvint/media/1.docx")).toEqual(original);
 
-  await storeMediaManifestEntries(folder, [
-    {
-      ...entry,
-      requestedLogicalName: "New.docx",
-      storedFileName: "2.docx",
-      mimeType: "",
-      sizeBytes: 1,
-      createdAt: "9999",
-    },
-  ]);
-  for (const path of ["New.docx", ".morvint/media/2.docx"]) put(path, original);
-  const changes = [{ find: "2026-0815", replace: "" }];
-  expect(await call("edit_document", { filename: "attachments:New.docx", changes })).toContain(
-    "already had another New.docx",
-  );
-});
+    await storeMediaManifestEntries(folder, [
+      {
+        ...entry,
+        requestedLogicalName: "New.docx",
+        storedFileName: "2.docx",
+        mimeType: "",
+        sizeBytes: 1,
+        createdAt: "9999",
+      },
+    ]);
+    for (const path of ["New.docx", ".morvint/media/2.docx"]) put(path, original);
+    const changes = [{ find: "2026-0815", replace: "" }];
+    expect(await call("edit_document", { filename: "attachments:New.docx", changes })).toContain(
+      "already had another New.docx",
+    );
+  },
+);
 
 test("paths outside the app, in its repository or outside the task's files are refused", async () => {
   const { call, textOf } = open({ "a.txt": "" });

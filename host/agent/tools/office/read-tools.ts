@@ -2,7 +2,7 @@ import { z } from "zod";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "../files/file-lines.ts";
-import { locateToRead } from "../files/read-file.ts";
+import { locateToRead } from "../files/locate-to-read.ts";
 import { optionalText } from "./fields.ts";
 import { readOfficeFile } from "./office-files.ts";
 import { loadTemplates, officeTool } from "./write-tools.ts";
