@@ -19,6 +19,7 @@ import {
   type PlacedCell,
   placeCells,
   type SheetCell,
+  sheetIndexes,
   sliceRange,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
@@ -250,7 +251,7 @@ export function deleteColumn(session: Session, col: number): void {
 export function addSheet(session: Session): void {
   const { workbook } = session;
   let number = workbook.length + 1;
-  while (workbook.some(({ name }) => name.toLowerCase() === `sheet${number}`)) number++;
+  while (sheetIndexes(workbook).has(`sheet${number}`)) number++;
   session.commit([...workbook, createSheet(`Sheet${number}`)], workbook.length);
 }
 
@@ -265,7 +266,8 @@ export function renameSheet(session: Session, index: number, text: string): void
   const [sheet, wished] = [session.workbook[index], text.trim()];
   if (!sheet || wished === "" || wished === sheet.name) return;
   const others = session.workbook.filter((each) => each !== sheet);
-  const name = createSheetNamer(others.map((each) => each.name))(wished);
+  // Formulas and charts of the file would go over to this sheet with the former name of another.
+  const name = createSheetNamer([...sheetIndexes(others).keys()])(wished);
   const renamed = session.workbook.with(index, { ...sheet, name });
   // Formulas from the file go on with the name that it had there.
   const isKnown = sheet.name === sheet.loadedName;

@@ -83,10 +83,12 @@ test("formulas follow each new name of a sheet, which is one that a file can hol
   renameSheet(session, 1, "data");
   expect(names()).toEqual(["Data", "data (2)", "Sheet3"]);
   renameSheet(session, 0, "Prices");
+  renameSheet(session, 2, "Data");
+  expect(names()).toEqual(["Prices", "data (2)", "Data (3)"]);
   expect(session.values[0]?.[0]).toBe(6);
   deleteSheet(session, 0);
   addSheet(session);
-  expect(names()).toEqual(["data (2)", "Sheet3", "Sheet4"]);
+  expect(names()).toEqual(["data (2)", "Data (3)", "Sheet3"]);
 });
 
 test("the selected cell is found again after somebody else has inserted a row or a column", () => {
