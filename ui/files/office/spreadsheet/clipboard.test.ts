@@ -15,6 +15,7 @@ test("an own copy is recognised after the system changed its line ends, and its 
     results: [["1"], ["x"]],
     origin: { row: 1, col: 1 },
     text: "1\nx",
+    leftBehind: { workbook: [], sheetId: "" },
   };
   const pasted = (text: string) =>
     cellsToPaste(text, copied, { row: 3, col: 2 }, (typed) => ({ text: typed })).map(

@@ -10,8 +10,10 @@ export interface CopiedCells {
   results: string[][];
   origin: CellPosition;
   text: string;
-  /** The workbook that cutting them left. Once they are pasted, or the cut is undone, they are a copy. */
-  leftBehind?: { workbook: Workbook; sheetId: string };
+  /** Where they were, and the workbook that copying or cutting them left. */
+  leftBehind: { workbook: Workbook; sheetId: string };
+  /** Once they are pasted, or the cut is undone, they are a copy. */
+  isCut?: boolean;
 }
 
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, "\n");

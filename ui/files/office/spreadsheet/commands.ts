@@ -44,7 +44,7 @@ import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
 import { cellsToPaste, type CopiedCells, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
-import { moveCells } from "./move-cells.ts";
+import { followCopied, moveCells, type TakenCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
@@ -93,7 +93,8 @@ export function copy(session: Session): void {
     cells.map((line, row) => line.map((cell, col) => write(cell, values[row]?.[col] ?? null)));
   const text = gridToTsv(textsBy(copiedText));
   const results = textsBy(({ style }, value) => editTextOf(value, style?.numberFormat));
-  session.set({ copied: { cells, results, origin: firstOfRange(range), text } });
+  const leftBehind = { workbook: session.workbook, sheetId: session.sheet.id };
+  session.set({ copied: { cells, results, origin: firstOfRange(range), text, leftBehind } });
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }
@@ -103,21 +104,30 @@ export function cut(session: Session): void {
   session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
   const { workbook, sheet } = session;
   const { copied } = session.state;
-  session.set({ copied: copied && { ...copied, leftBehind: { workbook, sheetId: sheet.id } } });
+  const leftBehind = { workbook, sheetId: sheet.id };
+  session.set({ copied: copied && { ...copied, leftBehind, isCut: true } });
+}
+
+/** Undefined when their sheet was deleted. */
+function takenCells({ workbook }: Session, copied: CopiedCells): TakenCells | undefined {
+  const { leftBehind, cells, origin } = copied;
+  const sheet = workbook.find(({ id }) => id === leftBehind.sheetId);
+  return sheet && { cells, origin, sheet, leftBehind: leftBehind.workbook };
 }
 
 /** Moves cells that were cut. Returns false for a copy. */
-function pasteCut(session: Session, { leftBehind, ...copied }: CopiedCells): boolean {
+function pasteCut(session: Session, { isCut, ...copied }: CopiedCells): boolean {
   const { workbook, sheet } = session;
   const { past, present } = session.state.history;
-  const source = workbook.find(({ id }) => id === leftBehind?.sheetId);
-  if (!leftBehind || !source || ![...past, present].includes(leftBehind.workbook)) return false;
+  const taken = takenCells(session, copied);
+  if (!isCut || !taken || ![...past, present].includes(taken.leftBehind)) return false;
   const origin = firstOfRange(session.range);
-  const cells = { ...copied, sheet: source, leftBehind: leftBehind.workbook };
-  session.commit(moveCells(workbook, cells, sheet, origin));
+  session.commit(moveCells(workbook, taken, sheet, origin));
   const end = { row: copied.cells.length - 1, col: (copied.cells[0]?.length ?? 1) - 1 };
   const pasted = rangeBetween(origin, { row: origin.row + end.row, col: origin.col + end.col });
-  session.set({ copied: { ...copied, origin, cells: sliceRange(session.grid, pasted) } });
+  const leftBehind = { workbook: session.workbook, sheetId: sheet.id };
+  const cells = sliceRange(session.grid, pasted);
+  session.set({ copied: { ...copied, origin, cells, leftBehind } });
   return true;
 }
 
@@ -144,8 +154,13 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const { range } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
-  const { copied } = session.state;
+  let { copied } = session.state;
   if (copied && isHeldBy(text, copied) && !areResults && pasteCut(session, copied)) return;
+  const taken = copied && takenCells(session, copied);
+  if (copied && taken) {
+    const { cells, origin } = followCopied(taken);
+    copied = { ...copied, cells, origin };
+  }
   let forms: CountryForms | undefined;
   const asTyped = (field: string) => {
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.

@@ -4,11 +4,15 @@ import {
   firstOfRange,
   isInRange,
   lastOfRange,
-  rangeBetween,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { changeReferences, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
-import { moveReference, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import {
+  moveFormula,
+  moveReference,
+  moveSpan,
+  type SheetMove,
+} from "#bridge/shared/office/formula/moves.ts";
 import {
   rangeOf,
   type Reference,
@@ -26,13 +30,21 @@ import {
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 
-interface CutCells {
+export interface TakenCells {
   cells: Grid;
   origin: CellPosition;
   sheet: SheetModel;
-  /** The workbook that the cut left: rows may have been inserted or deleted since. */
+  /** The workbook that the copy or cut left: rows may have been inserted or deleted since. */
   leftBehind: Workbook;
 }
+
+function rangeOfCells({ cells, origin: { row, col } }: TakenCells): CellRange {
+  const [height, width] = [cells.length, cells[0]?.length ?? 1];
+  return { minRow: row, maxRow: row + height - 1, minCol: col, maxCol: col + width - 1 };
+}
+
+const movesSince = (former: Workbook, { id, moves = [] }: SheetModel) =>
+  moves.slice(former.find((sheet) => sheet.id === id)?.moves?.length ?? 0);
 
 /** Where the emptied cells are now. Undefined when they were deleted, or lie apart. */
 function followRange(
@@ -46,22 +58,34 @@ function followRange(
     : undefined;
 }
 
+/** As they would be copied now: who copies a line then makes room for it, and only then pastes. */
+export const followCopied = (copied: TakenCells): TakenCells =>
+  movesSince(copied.leftBehind, copied.sheet).reduce((taken, move) => {
+    const range = followRange(rangeOfCells(taken), [move]);
+    if (!range) return taken;
+    const cells = mapFormulas(taken.cells, (cell, at) => {
+      const ownLine = taken.origin[move.axis] + at[move.axis];
+      return changeReferences(cell, (formula) =>
+        moveFormula(formula, [move], (sheet) => sheet === null, ownLine),
+      );
+    });
+    return { ...taken, cells, origin: firstOfRange(range) };
+  }, copied);
+
 /**
  * Puts cut cells in their new place. Unlike copied ones, they go on to read the same cells, and other formulas
  * to read them: a total that makes room for a row still adds what it did.
  */
 export function moveCells(
   workbook: Workbook,
-  { cells, origin, sheet: source, leftBehind }: CutCells,
+  taken: TakenCells,
   target: SheetModel,
   at: CellPosition,
 ): Workbook {
+  const { cells, sheet: source, leftBehind } = taken;
   const indexes = sheetIndexes(workbook);
-  const end = { row: origin.row + cells.length - 1, col: origin.col + (cells[0]?.length ?? 1) - 1 };
-  const cut = rangeBetween(origin, end);
-  const movesSince = ({ id, moves = [] }: SheetModel) =>
-    moves.slice(leftBehind.find((sheet) => sheet.id === id)?.moves?.length ?? 0);
-  const emptied = followRange(cut, movesSince(source));
+  const cut = rangeOfCells(taken);
+  const emptied = followRange(cut, movesSince(leftBehind, source));
 
   const readBy = ({ prefix }: Reference, from: SheetModel) => {
     const sheet = sheetOfPrefix(prefix);
@@ -84,7 +108,7 @@ export function moveCells(
     if (!read) return reference;
     const moved = followCells(reference, read, cut);
     if (moved) return source === target ? moved : { ...moved, prefix: "" };
-    const kept = movesSince(read).reduce<Reference | undefined>(
+    const kept = movesSince(leftBehind, read).reduce<Reference | undefined>(
       (one, move) => one && moveReference(one, move),
       reference,
     );

@@ -242,6 +242,21 @@ describe("after other changes, cut cells", () => {
     expect(report(session)).toBe(80);
   });
 
+  test("or copied ones read the cell that a dollar sign holds", async () => {
+    const session = openOrder();
+    session.setText(at(1, 2), "=SUM(B$1:B2)");
+    session.select(at(1, 0), at(1, 2));
+    copy(session);
+    insertRow(session, 0, 0);
+    insertRow(session, 3, 2);
+    session.select(at(3, 0));
+    await paste(session);
+    expect(session.grid[3]!.slice(1, 3).map(({ text }) => text)).toEqual([
+      "=A4*$D$2",
+      "=SUM(B$2:B4)",
+    ]);
+  });
+
   test("are copied when the cut was undone, and when they are pasted once more", async () => {
     const session = openOrder();
     session.select(at(0, 1));
