@@ -18,7 +18,17 @@ function lastFilled({ grid }: Session): CellPosition {
   };
 }
 
+function showNextSheet(session: Session, by: 1 | -1): void {
+  const next = session.workbook.indexOf(session.sheet) + by;
+  if (session.workbook[next]) session.set({ activeIndex: next });
+  // Its grid is there a moment later.
+  queueMicrotask(() => session.focusGrid());
+}
+
 const shortcuts: Keys = {
+  pageup: (session) => showNextSheet(session, -1),
+  pagedown: (session) => showNextSheet(session, 1),
+  insert: copy,
   home: (session, shift) => session.goTo({ row: 0, col: 0 }, shift),
   end: (session, shift) => session.goTo(lastFilled(session), shift),
   arrowup: (session, shift) => session.jump(-1, 0, shift),
@@ -54,6 +64,16 @@ const gridKeys: Keys = {
   Backspace: clearSelection,
 };
 
+/** Without these, Shift and the space bar replace a figure, and Shift and Delete lose it. */
+const shiftKeys: Keys = {
+  " ": (session) => {
+    const { range, lastCell } = session;
+    session.select({ row: range.minRow, col: 0 }, { row: range.maxRow, col: lastCell.col });
+  },
+  Delete: cut,
+  Insert: (session) => paste(session),
+};
+
 /** Windows reports AltGr, which types "@" or "€" on many keyboards, as Ctrl and Alt. */
 const isShortcut = (event: KeyboardEvent) =>
   (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
@@ -65,7 +85,10 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
   // At the grid's edge Tab leaves it; the keyboard has no other way out.
   if (key === "Tab" && session.position.col === (shiftKey ? 0 : session.lastCell.col)) return;
-  const action = (isShortcut(event) ? shortcuts[shortcutKey(event)] : undefined) ?? gridKeys[key];
+  const action =
+    (isShortcut(event) ? shortcuts[shortcutKey(event)] : undefined) ??
+    (shiftKey ? shiftKeys[key] : undefined) ??
+    gridKeys[key];
   // Any other key types into the cell's field.
   if (!action) return;
   const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / rowHeight) - 1);

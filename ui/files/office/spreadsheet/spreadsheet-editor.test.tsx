@@ -143,6 +143,20 @@ test("the keys that go through a sheet take the selected cell along", async () =
   ]);
 });
 
+test("Shift and the space bar select a row, and Shift and Delete cut it", async () => {
+  const { saved } = await open([["1", "2"], ["3"]]);
+  await userEvent.click(cell("B1"));
+  await userEvent.keyboard(
+    "{Shift>} {Delete}{/Shift}{ArrowDown}{ArrowDown}{Shift>}{Insert}{/Shift}",
+  );
+  await expect.poll(() => cell("B3").textContent).toBe("2");
+  expect(await saved(3, 2)).toEqual([
+    ["", ""],
+    ["3", ""],
+    ["1", "2"],
+  ]);
+});
+
 test("Control and an arrow key go to the end of a list, also while it is selected", async () => {
   const { saved } = await open([["1"], ["2"], ["3"], [""], ["9", "x"]]);
   await userEvent.click(cell("A1"));
