@@ -78,12 +78,12 @@ function createBlankGrid(
   return Array.from({ length: rows }, () => row);
 }
 
-/** In pixels. The file counts in digits of its standard font. */
+/** In pixels. The file counts in digits of its standard font; ours are wider, and so is our padding. */
 export function columnWidthsOf({ record, grid }: LoadedSheet): number[] {
   const widths: number[] = [];
   for (const { min, max, width } of record.columns ?? record.cols ?? [])
     for (let column = min; column <= Math.min(max, gridWidth(grid)); column++)
-      if (width) widths[column - 1] = clamp(Math.round(width * 7 + 5), 24, 600);
+      if (width) widths[column - 1] = clamp(Math.round(width * 7.6 + 8), 24, 600);
   return widths;
 }
 
