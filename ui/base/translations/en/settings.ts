@@ -290,7 +290,7 @@ export const settings = {
     serverRejectedProvidedCredentials:
       "This server rejected the provided credentials. Check that your API key or token is correct.",
     serverRequiresAuthenticationEnable:
-      "This server requires authentication. Enable OAuth and try again.",
+      "This server requires authentication. Enable OAuth and try again. If you have a key for it, add that as a header.",
     oauthConnectionFailedServer: "OAuth connection failed. This server doesn't support OAuth.",
     connectingOauth: 'Connecting OAuth for "{{name}}"…',
     serverConnectionFailedServer:

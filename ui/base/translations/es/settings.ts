@@ -299,7 +299,7 @@ export const settings: Translation<typeof english> = {
     serverRejectedProvidedCredentials:
       "Este servidor ha rechazado las credenciales. Comprueba que tu clave de API o token sea correcto.",
     serverRequiresAuthenticationEnable:
-      "Este servidor requiere autenticación. Activa OAuth e inténtalo de nuevo.",
+      "Este servidor requiere autenticación. Activa OAuth e inténtalo de nuevo. Si tienes una clave para él, añádela como cabecera.",
     oauthConnectionFailedServer: "No se pudo conectar con OAuth. Este servidor no admite OAuth.",
     connectingOauth: 'Conectando OAuth para "{{name}}"…',
     serverConnectionFailedServer:

@@ -286,7 +286,7 @@ export const settings: Translation<typeof english> = {
     serverRejectedProvidedCredentials:
       "이 서버가 제공된 자격 증명을 거부했습니다. API 키나 토큰이 올바른지 확인하세요.",
     serverRequiresAuthenticationEnable:
-      "이 서버는 인증이 필요합니다. OAuth를 켜고 다시 시도하세요.",
+      "이 서버는 인증이 필요합니다. OAuth를 켜고 다시 시도하세요. 서버의 키가 있다면 헤더로 추가하세요.",
     oauthConnectionFailedServer:
       "OAuth로 연결하지 못했습니다. 이 서버는 OAuth를 지원하지 않습니다.",
     connectingOauth: '"{{name}}"의 OAuth를 연결하는 중…',

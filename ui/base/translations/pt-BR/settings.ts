@@ -293,7 +293,7 @@ export const settings: Translation<typeof english> = {
     serverRejectedProvidedCredentials:
       "Este servidor rejeitou as credenciais fornecidas. Verifique se a sua chave de API ou token está correto.",
     serverRequiresAuthenticationEnable:
-      "Este servidor exige autenticação. Ative o OAuth e tente novamente.",
+      "Este servidor exige autenticação. Ative o OAuth e tente novamente. Se você tem uma chave para ele, adicione-a como cabeçalho.",
     oauthConnectionFailedServer:
       "Falha na conexão OAuth. Este servidor não oferece suporte a OAuth.",
     connectingOauth: 'Conectando o OAuth de "{{name}}"…',

@@ -275,7 +275,8 @@ export const settings: Translation<typeof english> = {
     featured: "精选",
     serverRejectedProvidedCredentials:
       "此服务器拒绝了所提供的凭据。请检查您的 API 密钥或令牌是否正确。",
-    serverRequiresAuthenticationEnable: "此服务器需要身份验证。请启用 OAuth 后重试。",
+    serverRequiresAuthenticationEnable:
+      "此服务器需要身份验证。请启用 OAuth 后重试。如果您有它的密钥，请将其添加为标头。",
     oauthConnectionFailedServer: "OAuth 连接失败。此服务器不支持 OAuth。",
     connectingOauth: "正在为“{{name}}”连接 OAuth…",
     serverConnectionFailedServer: "服务器连接失败。此服务器需要身份验证。请尝试启用 OAuth。",
