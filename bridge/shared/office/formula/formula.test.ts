@@ -54,6 +54,7 @@ test.each(
     'XLOOKUP("b*",B1:B3,C1:C3,"-",0,1)&XLOOKUP("b*",B1:B3,C1:C3,"-")': "--",
     'XLOOKUP("b*",B1:B3,C1:C3,,2)': "Not calculated",
     'IFERROR(D1,"none")': "none",
+    'NETWORKDAYS(E1,E2,E1-2)&" "&WORKDAY(E1,3,E1+2)-E1&" "&WORKDAY(E1,-3,E1-2)-E1': "-29 4 -5",
     "WEEKDAY(E1)&WEEKDAY(E1,11)&WEEKDAY(E1,12)&WEEKDAY(E1,17)": "1761",
     'COUNTIF(#REF!,">5")': "#REF!",
     'TEXT(250/7,"0.0")&TEXT(-1234.5," $#,##0.00")': "35.7- $1,234.50",

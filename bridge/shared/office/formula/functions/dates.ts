@@ -40,34 +40,40 @@ export function addMonths(serial: number, months: number): number {
   return serialOf(year, month, Math.min(date.getUTCDate(), lastDay));
 }
 
-const isWeekend = (serial: number) => serial % 7 < 2;
+/** How many weekdays come before a day. Day 0 is a Saturday. */
+const weekdaysBefore = (serial: number) =>
+  Math.floor(serial / 7) * 5 + Math.max(0, (serial % 7) - 2);
 
-/** The test for days that are neither at a weekend nor a holiday. */
-function workdayTest(args: CallArguments, holidaysAt: number): (serial: number) => boolean {
-  const holidays = new Set(
-    args
-      .values(holidaysAt)
-      .filter((value) => value !== null)
-      .map((value) => Math.trunc(valueToNumber(value))),
-  );
-  return (serial) => !isWeekend(serial) && !holidays.has(serial);
+/** The weekday that has so many before it. */
+const weekdayAfter = (count: number) => Math.floor(count / 5) * 7 + 2 + (count % 5);
+
+/** Those that are no weekend, in order. */
+function holidays(args: CallArguments, index: number): number[] {
+  const serials = args
+    .values(index)
+    .filter((value) => value !== null)
+    .map((value) => Math.trunc(valueToNumber(value)));
+  return [...new Set(serials)].filter((serial) => serial % 7 >= 2).toSorted((a, b) => a - b);
 }
 
+// Neither looks at each day: where the end of a project is still open, its list has 46,000 for each row.
 const networkDays = defineForRanges(2, 3, (args) => {
-  const [start, end, counts] = [day(args, 0), day(args, 1), workdayTest(args, 2)];
-  let count = 0;
-  for (let at = Math.min(start, end); at <= Math.max(start, end); at++) if (counts(at)) count++;
+  const [start, end] = [day(args, 0), day(args, 1)];
+  const [first, last] = [Math.min(start, end), Math.max(start, end)];
+  const free = holidays(args, 2).filter((serial) => serial >= first && serial <= last);
+  const count = weekdaysBefore(last + 1) - weekdaysBefore(first) - free.length;
   return start <= end ? count : -count;
 });
 
 const workday = defineForRanges(2, 3, (args) => {
-  const [days, counts] = [Math.trunc(args.number(1)), workdayTest(args, 2)];
-  let at = day(args, 0);
-  for (let left = Math.abs(days); left > 0; left -= counts(at) ? 1 : 0) {
-    at += Math.sign(days);
-    if (at < 0 || at > lastSerial) raise(formulaErrors.number);
-  }
-  return at;
+  const [start, days, free] = [day(args, 0), Math.trunc(args.number(1)), holidays(args, 2)];
+  if (days === 0) return start;
+  const way = Math.sign(days);
+  let before = days > 0 ? weekdaysBefore(start + 1) + days - 1 : weekdaysBefore(start) + days;
+  for (const serial of days > 0 ? free : free.toReversed())
+    if ((serial - start) * way > 0 && (weekdayAfter(before) - serial) * way >= 0) before += way;
+  const end = weekdayAfter(before);
+  return before >= 0 && end <= lastSerial ? end : raise(formulaErrors.number);
 });
 
 function dateDifference(args: CallArguments): number {
