@@ -30,6 +30,11 @@ const batch = (
   ...more,
 });
 
+const message = (...invalidations: QueryInvalidationBatch[]) => ({
+  invalidations,
+  recoveryScopes: [],
+});
+
 let queryClient: QueryClient;
 let invalidated: string[];
 beforeEach(() => {
@@ -41,14 +46,17 @@ beforeEach(() => {
 });
 
 const keysOfAllChats = ["chats", "security-review", "tasks", "missions", "apps/search"];
-const keysOfChats = (...ids: number[]) =>
-  ids.flatMap((id) => [
-    `chats/detail/${id}`,
-    `proposal/${id}`,
-    `agentTasks/${id}`,
-    "tokenCount",
-    "security-review",
-  ]);
+const keysOfChats = (...ids: number[]) => [
+  ...new Set(
+    ids.flatMap((id) => [
+      `chats/detail/${id}`,
+      `proposal/${id}`,
+      `agentTasks/${id}`,
+      "tokenCount",
+      "security-review",
+    ]),
+  ),
+];
 
 const filesOfApp = (app = "") => [
   `app-files${app}`,
@@ -75,7 +83,7 @@ test.each<[QueryInvalidationScope, ...string[]]>([
   expect(queryKeysForScope(scope).map((key) => key.join("/"))).toEqual(keys);
 });
 
-test("batches count once and in order; a gap first refreshes all that may have changed", () => {
+test("batches count once, and refresh each thing once; a gap first refreshes all that may have changed", () => {
   const consumer = new QueryInvalidationConsumer(queryClient, own);
   const recoveryScopes: QueryInvalidationScope[] = [{ family: "apps" }];
   const consume = (...invalidations: QueryInvalidationBatch[]) => {
@@ -84,15 +92,15 @@ test("batches count once and in order; a gap first refreshes all that may have c
   };
   expect(consume(batch(5, [chat(3), chat(3)]))).toEqual(keysOfChats(3));
   expect(consume(batch(4), batch(5))).toEqual([]);
-  expect(consume(batch(8), batch(9))).toEqual(["apps", ...keysOfChats(8, 9)]);
-  expect(consumer.epoch()).toBe(9);
+  expect(consume(batch(8), batch(9), batch(10, [chat(8)]))).toEqual(["apps", ...keysOfChats(8, 9)]);
+  expect(consumer.epoch()).toBe(10);
 });
 
 test("the report of a type check is gone when the app's files are of another version", () => {
   const queryKey = queryKeys.problems.byApp({ appId: 3 });
   queryClient.setQueryData(queryKey, { problems: [], outcome: "passed" });
   const consumer = new QueryInvalidationConsumer(queryClient, own);
-  consumer.consumeEvent(batch(1, [{ family: "problems", appId: 3 }]));
+  consumer.consume(message(batch(1, [{ family: "problems", appId: 3 }])));
   expect(queryClient.getQueryData(queryKey)).toBeUndefined();
 });
 
@@ -100,11 +108,11 @@ test("a window doesn't fetch again what it has updated by itself", () => {
   const scopes: QueryInvalidationScope[] = [chat(5), { family: "chats" }];
   const consumer = new QueryInvalidationConsumer(queryClient, own);
   const handled = { originHandledScopes: [chat(5)] };
-  consumer.consumeEvent(batch(1, scopes, { originWindowSessionId: own, ...handled }));
+  consumer.consume(message(batch(1, scopes, { originWindowSessionId: own, ...handled })));
   expect(invalidated.splice(0)).toEqual(keysOfAllChats);
-  const refreshed = [...keysOfChats(5), ...keysOfAllChats];
-  consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
-  consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
+  const refreshed = [...new Set([...keysOfChats(5), ...keysOfAllChats])];
+  consumer.consume(message(batch(2, scopes, { originWindowSessionId: own })));
+  consumer.consume(message(batch(3, scopes, { originWindowSessionId: other, ...handled })));
   expect(invalidated).toEqual([...refreshed, ...refreshed]);
 });
 
@@ -124,7 +132,7 @@ test.each([
   const first = observe();
   const leave = first.subscribe(() => {});
   if (!stays) leave();
-  new QueryInvalidationConsumer(queryClient, own).consumeEvent(batch(1, [chat(5)]));
+  new QueryInvalidationConsumer(queryClient, own).consume(message(batch(1, [chat(5)])));
   resolve("old");
   await vi.waitFor(() => expect(first.getCurrentQuery().state.data).toBeDefined());
   const second = observe();
@@ -140,8 +148,7 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
     { currentQueryInvalidationEpoch: 2, missedInvalidations: [batch(1), batch(2)] },
     { currentQueryInvalidationEpoch: 9, recoveryScopes: [{ family: "apps" }] },
   ];
-  const announce = (epoch: number) =>
-    host.send(queryInvalidations, { invalidations: [batch(epoch)], recoveryScopes: [] });
+  const announce = (epoch: number) => host.send(queryInvalidations, message(batch(epoch)));
   host.answer(bootstrap, () => {
     const answer = answers.shift();
     if (answer instanceof Error) throw answer;
@@ -160,7 +167,8 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
 
   const end = subscribeQueryInvalidations(ipcClient, queryClient, { initialDelayMs: 1 });
   announce(1);
-  await vi.waitFor(() => expect(invalidated).toEqual(keysOfChats(1, 2, 3)));
+  const atOnce = [...keysOfChats(1, 2), ...keysOfChats(3)];
+  await vi.waitFor(() => expect(invalidated).toEqual(atOnce));
   announce(4);
   end();
   announce(5);
@@ -168,6 +176,6 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
   expect(host.take(bootstrap)).toEqual(
     [0, 0, 4].map((epoch) => ({ lastSeenQueryInvalidationEpoch: epoch })),
   );
-  expect(invalidated).toEqual(keysOfChats(1, 2, 3, 4));
+  expect(invalidated).toEqual([...atOnce, ...keysOfChats(4)]);
   errors.mockRestore();
 });

@@ -1,4 +1,4 @@
-import type { QueryClient, QueryFilters } from "@tanstack/react-query";
+import { hashKey, type QueryClient, type QueryFilters, type QueryKey } from "@tanstack/react-query";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import {
   dedupeScopes,
@@ -25,13 +25,17 @@ export class QueryInvalidationConsumer {
     return this.#lastEpoch;
   }
 
+  /** A window that opens late gets many batches at once, and must not ask for its data as often. */
   consume({ invalidations, recoveryScopes }: QueryInvalidationMessage): void {
+    const changed: QueryInvalidationScope[] = [];
     for (const batch of invalidations) {
       if (batch.epoch <= this.#lastEpoch) continue;
       const isAfterGap = this.#lastEpoch !== 0 && batch.epoch !== this.#lastEpoch + 1;
-      if (isAfterGap) this.invalidateScopes(recoveryScopes);
-      this.consumeEvent(batch);
+      if (isAfterGap) changed.push(...recoveryScopes);
+      changed.push(...this.#scopesFor(batch));
+      this.#lastEpoch = batch.epoch;
     }
+    this.invalidateScopes(changed);
   }
 
   /** Catches up with what the host announced while this window was not listening. */
@@ -53,22 +57,21 @@ export class QueryInvalidationConsumer {
   }
 
   /** What this window changed and updated by itself is not fetched again. */
-  consumeEvent(batch: QueryInvalidationBatch): void {
-    this.#lastEpoch = batch.epoch;
+  #scopesFor(batch: QueryInvalidationBatch): QueryInvalidationScope[] {
     const isOwn = batch.originWindowSessionId === this.#windowSessionId;
     const handled = new Set(isOwn ? batch.originHandledScopes?.map(invalidationScopeKey) : []);
-    this.invalidateScopes(
-      batch.scopes.filter((scope) => !handled.has(invalidationScopeKey(scope))),
-    );
+    return batch.scopes.filter((scope) => !handled.has(invalidationScopeKey(scope)));
   }
 
   invalidateScopes(scopes: readonly QueryInvalidationScope[]): void {
+    const stale = new Map<string, QueryKey>();
     for (const scope of dedupeScopes(scopes))
       for (const queryKey of queryKeysForScope(scope))
         // Nothing repeats a type check by itself, and its old report would pass for one of the new files.
         if (scope.family === "problems")
           void this.#queryClient.resetQueries({ queryKey, fetchStatus: "idle" });
-        else this.#invalidate({ queryKey });
+        else stale.set(hashKey(queryKey), queryKey);
+    for (const queryKey of stale.values()) this.#invalidate({ queryKey });
   }
 
   #invalidate(changed: QueryFilters): void {
