@@ -100,6 +100,28 @@ test("a prompt continues in an app whose set-up failed, until the user opens tha
   await expectCalls(1, 1);
 });
 
+test.each([
+  ["", 0],
+  ["A shop", 1],
+])("a local model ends the setup, and builds the prompt %j", async (prompt, apps) => {
+  const host = new ComposerHost();
+  const models = [{ provider: "ollama" as const, modelName: "qwen3:8b", displayName: "Qwen 3" }];
+  host.answer(languageModelContracts.listOllamaModels, () => ({ models }));
+  host.answer(languageModelContracts.getProviders, () => [
+    { id: "ollama", name: "Ollama", type: "local" as const },
+  ]);
+  await host.render(() => (
+    <FirstPromptProvider>
+      <HomePage />
+    </FirstPromptProvider>
+  ));
+  await type(prompt);
+  await button("Connect AI to build — takes a minute").click();
+  await page.getByRole("button", { name: /^Ollama: Qwen 3/ }).click();
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  await expect.poll(() => host.take(appContracts.createApp)).toHaveLength(apps);
+});
+
 test("research keeps its prompt after a failure, and makes one project for two Enters", async () => {
   const host = new ComposerHost();
   const store = createStore();

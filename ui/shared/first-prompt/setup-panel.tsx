@@ -45,7 +45,13 @@ export function AiSetupDialog(props: Pick<DialogProps, "open" | "onOpenChange">)
       }
       description={isSetUp ? t("shared.firstPrompt.changeHowVelkrinstudioAccesses") : invitation}
     >
-      <ProviderOptions firstOption={firstOption} />
+      <ProviderOptions
+        firstOption={firstOption}
+        // A prompt that waits for the first provider goes out by itself, which closes the dialog, too.
+        onLocalModelChosen={() => {
+          if (isSetUp || !hasArmedPayload) props.onOpenChange?.(false);
+        }}
+      />
     </Dialog>
   );
 }
@@ -95,7 +101,12 @@ function useSetUpProvider() {
   };
 }
 
-function ProviderOptions({ firstOption }: { firstOption?: Ref<HTMLButtonElement> }) {
+interface ProviderOptionsProps {
+  firstOption?: Ref<HTMLButtonElement>;
+  onLocalModelChosen?: () => void;
+}
+
+function ProviderOptions({ firstOption, onLocalModelChosen }: ProviderOptionsProps) {
   const { t } = useTranslator("home");
   const setUp = useSetUpProvider();
   const local = useRunningLocalServers();
@@ -112,7 +123,7 @@ function ProviderOptions({ firstOption }: { firstOption?: Ref<HTMLButtonElement>
           onClick={() =>
             void updateSettings({
               selectedModel: { provider: model.provider, name: model.modelName },
-            }).catch(showError)
+            }).then(onLocalModelChosen, showError)
           }
         />
       ))}
