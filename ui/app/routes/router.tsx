@@ -26,6 +26,10 @@ const rootRoute = createRootRoute({
 const optionalNumber = z.number().optional();
 const inRoot = { getParentRoute: () => rootRoute };
 
+/** The section that the sidebar marks, also for a user who comes from elsewhere to a page that belongs to it. */
+const markSection = (section: SettingsSectionId) =>
+  windowStateStore.set(activeSettingsSectionAtom, section);
+
 // Pages that need much code of their own are loaded by `lazyRouteComponent`.
 const routes = [
   createRoute({
@@ -49,7 +53,7 @@ const routes = [
     ...inRoot,
     path: "/plugins",
     beforeLoad: () => {
-      windowStateStore.set(activeSettingsSectionAtom, SettingsSectionId.plugins);
+      markSection(SettingsSectionId.plugins);
       throw redirect({ to: "/settings", replace: true });
     },
   }),
@@ -60,6 +64,7 @@ const routes = [
       parse: ({ serverId }) => ({ serverId: Number(serverId) }),
       stringify: ({ serverId }) => ({ serverId: String(serverId) }),
     },
+    beforeLoad: () => markSection(SettingsSectionId.plugins),
     component: lazyRouteComponent(
       () => import("#ui/settings/plugins/detail/plugin-detail-page.tsx"),
       "McpPluginDetailRoute",
@@ -147,6 +152,7 @@ const routes = [
   createRoute({
     ...inRoot,
     path: "/providers/$provider",
+    beforeLoad: () => markSection(SettingsSectionId.providers),
     component: lazyRouteComponent(
       () => import("#ui/settings/provider-page/provider-settings-page.tsx"),
       "ProviderSettingsRoute",
