@@ -632,15 +632,28 @@ test("a picture has the page's colour, and shows lists and fields as the user ha
         <b style="display:block;height:50px;background:lime"></b>
         <b style="display:block;height:300px"></b>
       </div>
-      <input type="checkbox" style="position:absolute;left:0;top:50px;margin:0;width:40px;height:40px;accent-color:lime">\`;
+      <input type="checkbox" style="position:absolute;left:0;top:50px;margin:0;width:40px;height:40px;accent-color:lime">
+      <canvas width="40" height="40" style="position:absolute;left:0;top:100px"></canvas>\`;
+    const scene = document.querySelector("canvas").getContext("webgl");
+    scene.clearColor(0, 1, 0, 1);
+    (function draw() {
+      scene.clear(scene.COLOR_BUFFER_BIT);
+      requestAnimationFrame(draw);
+    })();
     document.querySelector("div").scrollTo({ top: 300, behavior: "instant" });
     document.querySelector("input").checked = true;`);
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
-  expect({ page: pixel(300, 200), list: pixel(50, 25), field: pixel(20, 55) }).toEqual({
+  expect({
+    page: pixel(300, 200),
+    list: pixel(50, 25),
+    field: pixel(20, 55),
+    scene: pixel(20, 120),
+  }).toEqual({
     page: "0,0,255",
     list: "0,255,0",
     field: "0,255,0",
+    scene: "0,255,0",
   });
 });
 

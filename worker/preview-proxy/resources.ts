@@ -37,7 +37,7 @@ const tidySerializer = String.raw`class {
     const text = new globalThis.XMLSerializer().serializeToString(tree);
     const exact = (length) => Math.round(parseFloat(length) * 64) / 64 + "px";
     return text
-      .replace(/<\w[^<>]*>/g, (tag) => tag.replace(/\b[1-9]\d*\.\d\d+px/g, exact))
+      .replace(/<\w[^<>]*>/g, (tag) => tag.replace(/(?<!font-size: )\b[1-9]\d*\.\d\d+px/g, exact))
       .replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "")
       .toWellFormed();
   }
@@ -47,10 +47,11 @@ const tidySerializer = String.raw`class {
  * Marks the requests of the library that draws the page's picture as ours, and what it prints: neither
  * is the app's. Each request that takes too long ends, or the library would wait for ever. It also fails
  * at a canvas or video that it cannot read, so it gets to know none: our own script copies them. It also
- * compares the names of classes, and those of an app's own elements may be empty.
+ * compares the names of classes, and those of an app's own elements may be empty. What it asks about styles
+ * goes to our own script, which answers in fewer words.
  */
 const asOwn = (library: string) =>
-  `((fetch, console, XMLSerializer, HTMLCanvasElement, HTMLVideoElement) => {${library}
+  `((fetch, console, XMLSerializer, HTMLCanvasElement, HTMLVideoElement, window) => {${library}
 })((url, init) => globalThis.fetch(url, {
   ...init,
   ...${JSON.stringify(ownRequest)},
@@ -58,7 +59,10 @@ const asOwn = (library: string) =>
 }), {
   warn: (...line) => globalThis.console.warn("[velkrinStudio-screenshot]", ...line),
   error: (...line) => globalThis.console.error("[velkrinStudio-screenshot]", ...line),
-}, ${tidySerializer}, class MorvintNoCanvas {}, class MorvintNoVideo {});`;
+}, ${tidySerializer}, class MorvintNoCanvas {}, class MorvintNoVideo {}, {
+  location,
+  getComputedStyle: (...asked) => htmlToImage.readStyle(...asked),
+});`;
 
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 

@@ -22,6 +22,7 @@ export function prepareCopy(node: Node): void {
   else if (node instanceof HTMLElement && isScrolled(node))
     copyOnceBy(node, (element) => copyScrolled(element));
   else if (node instanceof HTMLElement && endsWithMargin(node)) copyOnceBy(node, copyUnsized);
+  else if (node instanceof HTMLElement && node.localName.includes("-")) copyOnceBy(node, copyAlone);
 }
 
 /** Has the page itself drawn as far as the user has scrolled. What is sticky or fixed stays in its place. */
@@ -29,6 +30,9 @@ export function prepareView(): void {
   const { documentElement: root, scrollingElement } = document;
   copyOnceBy(root, () => copyScrolled(root, scrollingElement ?? root));
 }
+
+/** Of an element that is the app's own, no code runs for such a copy. */
+const copyAlone = (element: HTMLElement) => inertDocument.importNode(element);
 
 export function copyOnceBy<Copied extends Element>(
   element: Copied,
@@ -125,12 +129,18 @@ const isScrolled = (element: HTMLElement) =>
   element !== document.scrollingElement &&
   !element.matches("textarea");
 
+/** Of an element that has only the styles which our own script gives it. */
+export const bareMark = "data-bare";
+
 const scrolledMark = "data-scrolled";
 
 const unsizedMark = "data-unsized";
 
 /** The library gives each copy the styles of its element, and only these stand above them. */
 export const copiesStyle = `
+  html { display: flow-root !important }
+  style { display: none !important }
+  body body { display: inline-block !important }
   [${unsizedMark}] { height: auto !important }
   [${scrolledMark}] {
     scroll-snap-type: both mandatory !important;
@@ -143,10 +153,11 @@ export const copiesStyle = `
 
 /** No script can scroll in a picture, but the browser itself goes to where the content snaps. */
 function copyScrolled(element: HTMLElement, { scrollLeft, scrollTop }: Element = element): Node {
-  const copy = element.cloneNode() as HTMLElement;
+  const copy = copyAlone(element);
   copy.setAttribute(scrolledMark, getComputedStyle(element).position);
   const view = inertDocument.createElement("div");
   view.style.cssText = `position:absolute;left:${scrollLeft}px;top:${scrollTop}px;width:100%;height:100%;scroll-snap-align:start !important`;
+  view.setAttribute(bareMark, "");
   copy.append(view);
   return copy;
 }
@@ -156,7 +167,7 @@ const endsWithMargin = (element: HTMLElement) =>
   findGap(element, "bottom") > parseFloat(getComputedStyle(element).marginBottom);
 
 function copyUnsized(element: HTMLElement): Node {
-  const copy = element.cloneNode() as HTMLElement;
+  const copy = copyAlone(element);
   copy.setAttribute(unsizedMark, "");
   return copy;
 }

@@ -6,9 +6,12 @@ import { embedFonts } from "./fonts.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 import { createNodeFilter } from "./sight.ts";
+import { createStyleReader } from "./styles.ts";
 
 /** The proxy injects the library first, if it could read it. */
-declare const htmlToImage: typeof import("html-to-image") | undefined;
+declare const htmlToImage:
+  | (typeof import("html-to-image") & { readStyle: ReturnType<typeof createStyleReader>["read"] })
+  | undefined;
 
 /** Requests that arrive during a capture share it, so there is never more than one canvas. */
 let capture: Promise<string> | null = null;
@@ -35,6 +38,10 @@ async function captureScreenshot(): Promise<string> {
   if (typeof htmlToImage === "undefined") throw new Error("html-to-image library not found");
   const page = getFullPageDimensions();
   const isWhole = fitsBudget(page);
+  const fonts = await embedFonts();
+  await drawnFrame();
+  const styles = createStyleReader();
+  htmlToImage.readStyle = styles.read;
   const plan = isWhole ? page : planViewCapture(page);
   // With the body alone, its margins and what is around it would be missing.
   const picture = await htmlToImage.toSvg(document.documentElement, {
@@ -45,12 +52,20 @@ async function captureScreenshot(): Promise<string> {
     ),
     // The library keeps what it has loaded, by addresses that would else end at the question mark.
     includeQueryParams: true,
-    fontEmbedCSS: copiesStyle + (await embedFonts()),
+    includeStyleProperties: styles.names,
+    fontEmbedCSS: styles.commonRule + copiesStyle + fonts,
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
   return draw(await embedIcons(picture), plan);
 }
+
+/** A canvas with a 3D scene can be read only right after the app has drawn it. A hidden page draws nothing. */
+const drawnFrame = () =>
+  new Promise((resolve) => {
+    requestAnimationFrame(resolve);
+    setTimeout(resolve, 500);
+  });
 
 async function draw(pictureUrl: string, { width, height }: Size): Promise<string> {
   const image = new Image();

@@ -1,5 +1,5 @@
 import { overlayClass } from "../dom.ts";
-import { copyOnceBy, findGap, inertDocument, prepareCopy } from "./copies.ts";
+import { bareMark, copyOnceBy, findGap, inertDocument, prepareCopy } from "./copies.ts";
 
 /**
  * What is never shown, our own overlays, the bundlers' error messages, whose copies throw another error, and the files of
@@ -103,6 +103,7 @@ function copyRoom(element: HTMLElement): HTMLElement {
   const lines = layout.map((name) => `${name}:${style.getPropertyValue(name)}`);
   const margins = `margin-top:${findGap(element, "top")}px;margin-bottom:${findGap(element, "bottom")}px`;
   copy.style.cssText = `${lines.join(";")};${margins};border-color:transparent;flex:none`;
+  copy.setAttribute(bareMark, "");
   // The library gives all styles to each copy that has some.
   return Object.defineProperty(copy, "style", { value: undefined });
 }

@@ -1,0 +1,39 @@
+import { bareMark } from "./copies.ts";
+
+/** What the browser tells of an element's looks, as far as the library asks for it. */
+type Looks = CSSStyleDeclaration | Pick<CSSStyleDeclaration, "cssText" | "transformOrigin">;
+
+/**
+ * Most of an element's hundreds of properties have the values of the page itself. One rule gives these to
+ * all copies, and each copy has only its others. With all of them, the page would stand still for seconds.
+ */
+export function createStyleReader() {
+  const page = getComputedStyle(document.documentElement);
+  const common = Array.from(page, (name) => [name, page.getPropertyValue(name)] as const);
+
+  return {
+    names: common.map(([name]) => name),
+    /** The parts of a drawing have attributes, which any rule would outdo. */
+    commonRule: `:where(foreignObject :not([${bareMark}], foreignObject svg *)) {
+      ${common.map((line) => line.join(":")).join(";")}
+    }`,
+    read(element: Element, part?: string): Looks {
+      const style = getComputedStyle(element, part);
+      if (part) return style;
+      // For the library, an empty text is none.
+      let text = " ";
+      for (const [name, commonValue] of common) {
+        const value = style.getPropertyValue(name);
+        if (value !== commonValue) text += `${name}:${value};`;
+      }
+      // Such a size is told without the scroll bars.
+      if (
+        element instanceof HTMLElement &&
+        style.boxSizing === "content-box" &&
+        /auto|scroll/.test(style.overflow)
+      )
+        text += `box-sizing:border-box;width:${element.offsetWidth}px;height:${element.offsetHeight}px;`;
+      return { cssText: text, transformOrigin: style.transformOrigin };
+    },
+  };
+}
