@@ -6,12 +6,16 @@ import { startAppTestHost } from "./test-support/test-host.ts";
 const host = startAppTestHost();
 
 test("an app is found once, by the closest that was said in it", async () => {
+  // Far apart, as after years: a search reads them in parts.
+  let id = 0;
   const add = (name: string, day: number, title: string, contents: string[]) => {
     const createdAt = new Date(2026, 0, day);
     const app = db.insert(apps).values({ name, path: name, createdAt }).returning().get();
     const chat = db.insert(chats).values({ appId: app.id, title }).returning().get();
     for (const content of contents)
-      db.insert(messages).values({ chatId: chat.id, role: "user", content }).run();
+      db.insert(messages)
+        .values({ id: (id += 200), chatId: chat.id, role: "user", content })
+        .run();
   };
   add("Sale 50%", 1, "Prices", ["nothing"]);
   add("Shop", 2, "Cheaper by 50%", [

@@ -1,6 +1,7 @@
 import { and, desc, eq, sql } from "drizzle-orm";
 import { type ChatSearchHit, chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { chats, contains, db, messageContains, messages } from "#host/core/database/index.ts";
 
 const maxHitsOfAKind = 10;
@@ -19,8 +20,8 @@ export function registerSearchChats(): void {
 }
 
 /** Finds the newest chats of an app by their titles and by what was said in them. */
-export function searchChats(appId: number, query: string): ChatSearchHit[] {
-  const hits = [...searchTitles(appId, query), ...searchMessages(appId, query)];
+export async function searchChats(appId: number, query: string): Promise<ChatSearchHit[]> {
+  const hits = [...searchTitles(appId, query), ...(await searchMessages(appId, query))];
   // One entry a chat: what a message says replaces the bare title.
   const byChat = new Map(hits.map((hit) => [hit.id, hit]));
   return [...byChat.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
@@ -38,7 +39,7 @@ function searchTitles(appId: number, query: string): ChatSearchHit[] {
 }
 
 /** Chat by chat: one query over all would read and sort every match before it gives the newest. */
-function searchMessages(appId: number, query: string): ChatSearchHit[] {
+async function searchMessages(appId: number, query: string): Promise<ChatSearchHit[]> {
   const ofApp = db
     .select(hitColumns)
     .from(chats)
@@ -58,6 +59,7 @@ function searchMessages(appId: number, query: string): ChatSearchHit[] {
   const hits: ChatSearchHit[] = [];
   for (const chat of ofApp) {
     if (hits.length === maxHitsOfAKind) break;
+    await pauseWhenBusy();
     const found = newestInChat.get({ chatId: chat.id });
     if (found) hits.push({ ...chat, ...found });
   }

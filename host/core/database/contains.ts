@@ -1,5 +1,5 @@
 import { sql, type SQL, type SQLWrapper } from "drizzle-orm";
-import { anyCase } from "#bridge/shared/any-case.ts";
+import { anyCase, anyCasePattern } from "#bridge/shared/any-case.ts";
 
 /** The text in upper or lower case, with or without accents. */
 export function contains(column: SQLWrapper, text: string): SQL {
@@ -17,6 +17,11 @@ export function messageContains(content: SQLWrapper, text: string): SQL {
   return sql`(${contains(content, text)} AND (${additions} = 0 OR ${contains(written, text)}))`;
 }
 
-/** What `contains` calls. */
-export const anyCaseFunction = (text: unknown, wanted: string): number =>
-  Number(typeof text === "string" && anyCase(text).includes(wanted));
+let search = { wanted: "", pattern: /(?:)/ };
+
+/** What `contains` calls. To look for the pattern takes a third of the time that `anyCase` of a text does. */
+export function anyCaseFunction(text: unknown, wanted: string): number {
+  if (search.wanted !== wanted)
+    search = { wanted, pattern: new RegExp(anyCasePattern(wanted), "i") };
+  return Number(typeof text === "string" && search.pattern.test(text.normalize()));
+}
