@@ -83,8 +83,11 @@ export async function keepEntries(
   let room = unread.length > 0 ? await findRoom() : 0;
   const ordered = unread.toSorted(bySize);
   const largest = ordered.at(-1);
-  if (mustKeepAll && largest && sizeOf(unread) > room)
-    throw cannotKeep(new Error(`${largest[0]} is too large.`));
+  if (mustKeepAll && largest && sizeOf(unread) > room) {
+    const isDiskFull = room < maxKeptBytes;
+    const reason = isDiskFull ? "The disk is nearly full." : `${largest[0]} is too large.`;
+    throw cannotKeep(new Error(reason));
+  }
   await mapConcurrently(ordered, 32, async ([path, status]) => {
     await pauseWhenBusy();
     const place = locate(folder, path);
