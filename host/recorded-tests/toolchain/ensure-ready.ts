@@ -2,9 +2,10 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { installation } from "#host/apps/changes/record.ts";
-import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
+import { runNpmWithPeers } from "#host/base/npm-peers.ts";
+import { runOnOwnStore } from "#host/base/pnpm-store.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
-import { buildAddPackagesCommand } from "#host/runner/pnpm/commands.ts";
+import { buildAddPackagesCommand, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { installFlags } from "#host/runner/pnpm/install-flags.ts";
 import {
   choosePackageManager,
@@ -58,9 +59,24 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
     onOutput("Installing @playwright/test...\n");
     const signal = await readPackageManagerSignals(appPath);
     const manager = choosePackageManager({ signal, pnpmAvailable: true });
-    const add = buildAddPackagesCommand(["@playwright/test"], manager, { dev: true });
-    const command = { ...add, args: [...add.args, ...(await installFlags(appPath, manager))] };
-    await fetchWith(bootstrap, command, 5 * minute, "install @playwright/test");
+    const { command, args } = buildAddPackagesCommand(["@playwright/test"], manager, { dev: true });
+    const ownFlags = await installFlags(appPath, manager);
+    const run = (words: string[]) =>
+      fetchWith(
+        bootstrap,
+        { command, args: [...words, ...ownFlags] },
+        5 * minute,
+        "install @playwright/test",
+      );
+    await runNpmWithPeers(
+      (flags) =>
+        runOnOwnStore(
+          () => run([...args, ...flags]),
+          () => run([...pnpmSafeFlags, "install"]),
+          outputOf,
+        ),
+      outputOf,
+    );
   }
 
   const channel = detectSystemBrowserChannel();
@@ -86,24 +102,25 @@ export function playwrightCommand(args: string[]): CommandLine {
 
 const has = (appPath: string, file: string) => existsSync(join(appPath, file));
 
+const outputOf = (error: unknown) => (error instanceof Error ? String(error.cause) : "");
+
+/** Throws what the command has printed as the `cause`. */
 async function fetchWith(
   { appPath, signal, onOutput }: Bootstrap,
   command: CommandLine,
   timeoutMs: number,
   task: string,
 ): Promise<void> {
-  const options = { env: managedPnpmEnv(), signal, onOutput, timeoutMs };
-  const run = (flags: string[]) =>
-    runStreamingCommand({
-      ...inProject({ ...command, args: [...command.args, ...flags], cwd: appPath }),
-      ...options,
-    });
-  const first = await run([]);
-  const hasConflict = first.code !== 0 && isPeerConflict(first.stdout + first.stderr);
-  const { aborted, code } = hasConflict ? await run([ignorePeersFlag]) : first;
+  const { aborted, code, stdout, stderr } = await runStreamingCommand({
+    ...inProject({ ...command, cwd: appPath }),
+    env: managedPnpmEnv(),
+    signal,
+    onOutput,
+    timeoutMs,
+  });
   if (aborted) throw new VelkrinStudioError("Test setup cancelled.", ErrorKind.Precondition);
   if (code !== 0) {
     const message = `Couldn't ${task}. Check your connection and try again.`;
-    throw new VelkrinStudioError(message, ErrorKind.External);
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: stdout + stderr });
   }
 }
