@@ -191,9 +191,11 @@ export async function gitIsBackAt({
   do {
     const search = ["-1", "--format=%s", `--grep=${restoreMessagePrefix}`];
     const { stdout } = await runGit(["log", ...search, `${commit}..${version}`, "--"], path);
-    const restored = /\b[0-9a-f]{40,64}$/.exec(stdout.trim())?.[0];
+    const [, after, restored] = /(after )?version ([0-9a-f]{40,64})$/.exec(stdout.trim()) ?? [];
     // One that begins with other words has undone a restore.
     if (!restored || !stdout.startsWith(restoreMessagePrefix)) return false;
+    // With what was not committed at that moment, and may have been made upon this commit.
+    if (after && restored === commit) return false;
     version = restored;
   } while (!(await leadsTo(version, commit)));
   return true;

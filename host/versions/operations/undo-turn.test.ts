@@ -915,6 +915,21 @@ test("an undo brings nothing of later versions into a restored one that looks li
   expect([read("a.css"), app.git("status", "--porcelain")]).toEqual(["blue", ""]);
 });
 
+test("an undo takes back an answer that was not committed at the moment that is restored", async () => {
+  const { chat, read, preview, agentWrites } = await setUp();
+  await agentWrites("a.txt", "a");
+  await agentWrites("b.txt", "b");
+  const { messages } = await chat.load();
+  const place = { chatId: chat.id, messageId: messages[2]!.id, restoreCodebase: true };
+  const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+  const files = () => ["a.txt", "b.txt"].map(read);
+  expect(files()).toEqual(["a", null]);
+  const fork = await TestChat.open(host.window, createdChatId!);
+  const messageId = (await fork.load()).messages.at(-1)!.id;
+  await preview.run({ type: "UNDO", chatId: fork.id, messageId, overwrite: false });
+  expect(files()).toEqual([null, null]);
+});
+
 test("an undo asks when the version that was restored has the answer and later changes", async () => {
   const { app, preview, read, undo, redo, agentWrites } = await setUp({ "a.txt": "one\n" });
   await agentWrites("a.txt", "two\n");
