@@ -31,8 +31,8 @@ export function prepareView(): void {
   copyOnceBy(root, () => copyScrolled(root, scrollingElement ?? root));
 }
 
-/** Of an element that is the app's own, no code runs for such a copy. */
-const copyAlone = (element: HTMLElement) => inertDocument.importNode(element);
+/** Of an element that is the app's own, no code runs for such a copy. No image would load in the inert one. */
+const copyAlone = (element: HTMLElement) => document.adoptNode(inertDocument.importNode(element));
 
 export function copyOnceBy<Copied extends Element>(
   element: Copied,
