@@ -1,13 +1,13 @@
 import { expect, test, vi } from "vitest";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
-import { writeSettings } from "#host/core/settings/index.ts";
+import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { askBeforeOperation, mustAskToPress } from "./ask-before.ts";
-import { isUsedSite, noteUsedSite } from "./used-sites.ts";
+import { followWay, isUsedSite, noteUsedSite, startWay } from "./used-sites.ts";
 
 const host = startTestHost();
 
@@ -47,6 +47,18 @@ test("whoever has used one site of a domain may be signed in on all of them", ()
   ];
   const others = ["example.org", "myexample.com", "other.co.uk", "11.0.0.1"];
   expect([...same, ...others].filter(isUsed)).toEqual(same);
+});
+
+test("whoever comes back from a site where he may be signed in may be so there, too", () => {
+  writeSettings({ usedSites: ["accounts.example"] });
+  const ways = ["forum.example login.example accounts.example login.example forum.example"];
+  ways.push("news.example accounts.example", "news.example blog.example news.example");
+  for (const sites of ways) {
+    startWay();
+    for (const site of sites.split(" ")) followWay(`https://${site}/`);
+  }
+  const used = ["accounts.example", "login.example", "forum.example"];
+  expect(readSettings().usedSites).toEqual(used);
 });
 
 test("the user is asked about an address that only the model has named", async () => {

@@ -26,6 +26,7 @@ import {
   saveTaskRecipe,
 } from "./recipes/store.ts";
 import type { Extension } from "./tessorin/extension-link.ts";
+import { startWay } from "./used-sites.ts";
 import {
   acceptsDialog,
   asText,
@@ -320,6 +321,7 @@ export class BrowserAutomation {
     else if (press) await askBeforePressing(page, press, callHere);
     else await askBeforeOperation({ name, args, page }, callHere);
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
+    if (leavesPage.has(name)) startWay();
     const { operation, args: input } = step;
     const execute = () => executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
     // Nobody can leave a page that shows a dialog, or read it, so it stays with the agent that may answer.

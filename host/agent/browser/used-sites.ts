@@ -24,3 +24,21 @@ export function noteUsedSite(address: string): void {
     usedSites: [...(readSettings().usedSites ?? []), siteOf(page.hostname)].slice(-mostSites),
   });
 }
+
+/** The pages to which presses and redirects have led the agent, since it last chose one itself. */
+let way: URL[] = [];
+
+export function startWay(): void {
+  way = [];
+}
+
+/**
+ * Who comes back to a site from another one where he may be signed in may have used that account here, too. A button
+ * such as "Continue with ..." mostly needs nothing else.
+ */
+export function followWay(address: string): void {
+  const page = new URL(address);
+  const before = way.findLastIndex(({ hostname }) => siteOf(hostname) === siteOf(page.hostname));
+  if (before >= 0 && way.slice(before + 1).some(isUsedSite)) noteUsedSite(address);
+  way.push(page);
+}

@@ -5,7 +5,7 @@ import { truncateCodePoints } from "#bridge/shared/app-names.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
-import { noteUsedSite } from "../used-sites.ts";
+import { followWay, noteUsedSite } from "../used-sites.ts";
 import { homePage, mayLoad } from "./addresses.ts";
 
 const logger = createLogger("browser");
@@ -155,6 +155,7 @@ export class BrowserSessions {
     const isLedByUser = sessions.some(({ ledByUserUntil }) => Date.now() < ledByUserUntil);
     // Not what a page has in its frames: he need not even see that.
     if (isLedByUser && request.isPage) this.#shownToUser.add(new URL(request.url).host);
+    else if (request.isPage) followWay(request.url);
     if (isLedByUser && request.isDocument) return true;
     const appIds = sessions.flatMap(({ appId }) => appId ?? []);
     const openedByUser = new Set([...this.#openedByUser, ...this.#shownToUser]);
