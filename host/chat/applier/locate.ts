@@ -90,11 +90,14 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
 
 const startOfSettings = /^(\.|AppData|Library)/;
 
-/** Whether the shell looks for programs there. A moved script would be one, such as `git`. */
+/**
+ * Whether the shell looks for programs there, as many do in `~/bin` from the next login after it was made. A moved
+ * script would be one, such as `git`.
+ */
 const isSearchedForPrograms = (path: string): boolean =>
-  (process.env.PATH ?? "")
-    .split(delimiter)
-    .some((folder) => folder && (isWithin(folder, path) || isWithin(path, folder)));
+  [join(homedir(), "bin"), ...(process.env.PATH ?? "").split(delimiter)].some(
+    (folder) => folder && (isWithin(folder, path) || isWithin(path, folder)),
+  );
 
 /** In the home folder, which some choose for their documents. Only the first two are ours. */
 const settingsOfPrograms = /^(?!\.(morvint|velkrinStudio)\/)(\.|(AppData|Library)(\/|$))/;

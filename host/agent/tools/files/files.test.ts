@@ -599,6 +599,7 @@ test("in the home folder, no tool changes what programs obey", async () => {
   for (const [from, to] of [
     ["tools/git", "my/bin/git"],
     ["tools", "my/bin"],
+    ["tools", "bin"],
   ])
     expect(await inHome.call("rename_file", { from, to })).toMatch(/Programs obey/);
   const inFolder = { file_path: "letters/.notes", content: "x" };
