@@ -52,6 +52,8 @@ export interface OtherNode extends WithSourceId {
  * `bold`, `italic`, `underline` and `strike`.
  */
 export interface Paragraph extends WithSourceId {
+  /** The `sourceId` of the paragraph that this one was split off from, with its links, notes and pictures. */
+  restOf?: string;
   /** "Heading1" to "Heading4"; a parsed file may have deeper levels. */
   heading?: string;
   style?: string;

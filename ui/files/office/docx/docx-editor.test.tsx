@@ -170,7 +170,7 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
     .toEqual(
       documentOf(
         { paragraph: { sourceId: "1", spacing: { after: 80 }, children: [{ text: "Write" }] } },
-        { paragraph: { spacing: { after: 80 }, children: [red] } },
+        { paragraph: { restOf: "1", spacing: { after: 80 }, children: [red] } },
         { paragraph: { sourceId: "2", children: [{ text: "Second one!?" }] } },
       ),
     );

@@ -50,7 +50,8 @@ export function paragraphToHtml(paragraph: Paragraph): string {
 
 /** A paragraph of the same looks. Runs that end the old one keep their fonts and colours. */
 export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
-  const { sourceId: _id, hasObjects: _objects, text: _text, children = [], ...look } = paragraph;
+  const { sourceId: _id, restOf: _rest, hasObjects: _objects, ...own } = paragraph;
+  const { text: _text, children = [], ...look } = own;
   let rest = textOf({ children: runs }).length;
   const end: Run[] = [];
   for (const run of children.toReversed()) {

@@ -218,9 +218,15 @@ export class DocumentSession extends EditSession<DocumentState> {
       const isPlain =
         headingLevel > 0 ? line !== "" || runs.length === 0 : runs.length === 0 && !bulleted;
       const created = createBlock("paragraph", block.sectionIndex);
+      const { sourceId, restOf = sourceId } = block.paragraph;
+      const origin = isLast && behind.length > 0 && { restOf };
       return isPlain || !isTextBlock(created)
-        ? { ...created, ...(runs.length > 0 && { paragraph: { children: runs } }) }
-        : { ...created, look: block.look, paragraph: likeParagraph(block.paragraph, runs) };
+        ? { ...created, ...(runs.length > 0 && { paragraph: { children: runs, ...origin } }) }
+        : {
+            ...created,
+            look: block.look,
+            paragraph: { ...likeParagraph(block.paragraph, runs), ...origin },
+          };
     }) as DocxBlock[];
     const last = lines.at(-1) ?? "";
     const after = { areaId: added.at(-1)?.id ?? id, path: last ? [0, last.length] : [0] };

@@ -138,6 +138,35 @@ test("edited words keep the font and colour of their place, and take the new emp
   ]);
 });
 
+test("links, notes and fonts stay beside their words when a paragraph is split", async () => {
+  const original = await readWordSample("footnotes");
+  const name = "word/document.xml";
+  const link = `<w:hyperlink r:id="rId1"><w:r><w:rPr><w:color w:val="FF0000"/></w:rPr><w:t xml:space="preserve"> Ask Ann Lee</w:t></w:r></w:hyperlink></w:p>`;
+  const parts = Object.entries(partsOf(original)).map(([path, text]) => [
+    path,
+    strToU8(path === name ? text.replace("</w:p>", link) : text),
+  ]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(parts)));
+  const [first] = paragraphsOf(tree);
+  const restOf = first!.sourceId;
+  tree.sections[0]!.children = [
+    { paragraph: { ...first, children: ["Ouch. Ask "] } },
+    { paragraph: { text: "Today" } },
+    { paragraph: { restOf, children: [{ text: "Ann", bold: true }] } },
+    { paragraph: { restOf, children: ["Lee"] } },
+  ];
+  const written = partsOf(await generateOfficeDocument(tree))[name]!;
+  const shown = Array.from(
+    written.matchAll(
+      /<w:(?:p|b|color|hyperlink|footnoteReference)\b[^>]*>|(?<=<w:t\b[^>]*>)[^<]+/g,
+    ),
+    ([each]) => each.replaceAll(/<w:| [\w:]+="[^"]*"|\/?>/g, ""),
+  );
+  expect(shown.join(" ")).toBe(
+    "p Ouch footnoteReference . footnoteReference hyperlink color  Ask  p Today p hyperlink b color Ann p hyperlink color Lee",
+  );
+});
+
 test("a section keeps its page and header when its last paragraph is deleted", async () => {
   const pageSize = { width: 15_840, height: 12_240, orientation: "landscape" };
   const say = (text: string) => ({ paragraph: { text } });

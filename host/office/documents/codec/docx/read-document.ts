@@ -55,6 +55,8 @@ export class ParsedDocument {
   readonly margins: MarginText[] = [];
   /** A file mostly holds each text box twice. */
   readonly boxesForOldPrograms = new Map<XmlElement, XmlElement>();
+  /** What the paragraphs hold that were one in the file. */
+  splitParagraphs = new Map<Paragraph, string>();
   /** The part that is being written, to which its links belong. */
   writtenPart: string;
   readonly #archive: OfficePackage;

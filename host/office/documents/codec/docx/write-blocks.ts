@@ -71,7 +71,8 @@ export function writeParagraph(
   const origin = document.takeOrigin(paragraph);
   const oldSection = child(origin?.element, "pPr", "sectPr");
   const oldSectPr = oldSection ? outerXml(oldSection) : "";
-  if (origin && sectPr === oldSectPr && isSameData(paragraph, origin.node))
+  const split = document.splitParagraphs.get(paragraph);
+  if (!split && origin && sectPr === oldSectPr && isSameData(paragraph, origin.node))
     return outerXml(origin.element);
 
   const model = !origin && document.modelOf(paragraph);
@@ -94,7 +95,7 @@ export function writeParagraph(
         ? w("hyperlink", { "r:id": document.linkTo(run.link) }, written)
         : written;
     });
-  if (!origin) return w("p", {}, writeProperties("pPr", markup), newRuns());
+  if (!origin) return w("p", {}, writeProperties("pPr", markup), split ?? newRuns());
 
   const { element, node } = origin;
   const oldProperties = child(element, "pPr");
@@ -105,7 +106,8 @@ export function writeParagraph(
   const oldRuns = readRuns(element);
   return rewrite(element, {}, [
     writeProperties("pPr", markup, { element: oldProperties, asRead }),
-    replaceInside(element, [...removal(oldProperties), ...replaceRuns(oldRuns, paragraph)]),
+    split ??
+      replaceInside(element, [...removal(oldProperties), ...replaceRuns(oldRuns, paragraph)]),
     oldRuns.length === 0 && newRuns(),
   ]);
 }

@@ -10,6 +10,7 @@ import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
 import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
 import { ParsedDocument } from "./read-document.ts";
+import { writeSplitParagraphs } from "./split-paragraphs.ts";
 import { writeBlock, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
 import { pageProperties, writeProperties } from "./write-properties.ts";
 
@@ -23,6 +24,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   const document = new ParsedDocument(archive);
   if (!source) document.definitions.supplyAll();
 
+  document.splitParagraphs = writeSplitParagraphs(sections, document);
   const content = sections.map((section, index) =>
     writeSection(section, index === sections.length - 1, archive, document),
   );

@@ -7,6 +7,9 @@ import { w } from "./markup.ts";
 import { type ParsedRun, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
 
+/** Where a paragraph was split. No file can hold this character. */
+export const paragraphBreak = "\uFFFF";
+
 const specialCharacters = new Map([
   ["\n", w("br")],
   ["\t", w("tab")],
@@ -26,6 +29,7 @@ export function writeRun(
   { text, ...format }: Run,
   properties = writeProperties("rPr", runProperties(format)),
 ): string {
+  if (text === paragraphBreak) return text;
   const pieces = (text ?? "")
     .replaceAll("\r", "")
     .split(/([\n\t\u2011\u00ad])/)
@@ -43,10 +47,11 @@ export function writeRun(
  */
 export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replacement[] {
   const runs = runsOf(paragraph);
+  const newText = runs.map(({ text }) => text).join("");
   const owners = findOwners(
     oldRuns.map(({ run }) => run.text),
-    runs.map(({ text }) => text).join(""),
-  );
+    newText,
+  ).map((owner, at, all) => (newText[at] === paragraphBreak ? (all[at + 1] ?? owner) : owner));
   const emphasis = paragraph.text === undefined ? withoutEmphasis : {};
   const pieces = oldRuns.map((): Run[] => []);
   let offset = 0;

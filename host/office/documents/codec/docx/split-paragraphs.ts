@@ -1,0 +1,59 @@
+import type { DocumentSection, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
+import { child } from "../xml-reader.ts";
+import { replaceInside } from "../xml-writer.ts";
+import type { ParsedDocument } from "./read-document.ts";
+import { readRuns } from "./read-runs.ts";
+import { paragraphBreak, replaceRuns, runsOf } from "./write-runs.ts";
+
+/** Fonts and colours are those of the old words. */
+const emphasisOf = ({ text, bold, italic, underline, strike }: Run): Run => ({
+  text,
+  bold: Boolean(bold),
+  italic: Boolean(italic),
+  underline: Boolean(underline),
+  strike: Boolean(strike),
+});
+
+/** Opens again behind each break what was open before it, such as a link. */
+function cutAtBreaks(markup: string): string[] {
+  const open: { tag: string; name: string }[] = [];
+  return markup.split(paragraphBreak).map((piece) => {
+    const reopened = open.map(({ tag }) => tag).join("");
+    const tags = piece.matchAll(/<(\/?)([\w:.-]+)(?:"[^"]*"|'[^']*'|[^"'>])*?(\/?)>/g);
+    for (const [tag, isEnd, name = "", isEmpty] of tags)
+      if (isEnd) open.pop();
+      else if (!isEmpty) open.push({ tag, name });
+    const closed = open.toReversed().map(({ name }) => `</${name}>`);
+    return reopened + piece + closed.join("");
+  });
+}
+
+/**
+ * What the parts of each split paragraph hold. It is edited as one text with breaks, so that links, notes and
+ * pictures stay beside their words.
+ */
+export function writeSplitParagraphs(
+  sections: DocumentSection[],
+  document: ParsedDocument,
+): Map<Paragraph, string> {
+  const paragraphs = sections
+    .flatMap(({ children }) => children ?? [])
+    .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
+  const contents = new Map<Paragraph, string>();
+  for (const [like, parts] of Map.groupBy(paragraphs, (each) => each.restOf ?? each.sourceId)) {
+    const element = parts.some(({ restOf }) => restOf) && document.modelOf({ like });
+    if (!element) continue;
+    const children = parts.flatMap((part, index) => [
+      ...(index > 0 ? [{ text: paragraphBreak }] : []),
+      ...runsOf(part).map(emphasisOf),
+    ]);
+    const properties = child(element, "pPr");
+    const written = replaceInside(element, [
+      ...(properties ? ([[properties, ""]] as const) : []),
+      ...replaceRuns(readRuns(element), { children }),
+    ]);
+    for (const [index, content] of cutAtBreaks(written).entries())
+      contents.set(parts[index]!, content);
+  }
+  return contents;
+}
