@@ -26,6 +26,10 @@ export const editorOptions = {
   fixedOverflowWidgets: true,
   // Monaco would offer to remove them from the file, in a dialog of the browser.
   unusualLineTerminators: "off",
+  // Monaco knows "fr", but not the "fr-CA" of the system, and would frame each ’ of a French text as suspicious.
+  unicodeHighlight: {
+    allowedLocales: Object.fromEntries(navigator.languages.map((language) => [language, true])),
+  },
 } satisfies monaco.editor.IEditorOptions;
 
 /** `uri` must end with the file's path: its extension tells TypeScript where JSX is allowed. */
