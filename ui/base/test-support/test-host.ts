@@ -28,11 +28,8 @@ export class TestHost {
   readonly #refused = new Map<string, number>();
 
   constructor() {
-    afterEach(() => {
-      const repeated = [...this.#refused].filter(([, count]) => count > 10);
-      this.#refused.clear();
-      expect(repeated, "A page repeats a failed request by itself").toEqual([]);
-    });
+    // The gallery uses it, too, outside of any test.
+    if (import.meta.env.MODE === "test") afterEach(() => this.#expectNoRepetition());
     const invoke = async (channel: string, input: unknown) => {
       this.requests.push([channel, input]);
       const handler = this.#handlers.get(channel);
@@ -54,6 +51,12 @@ export class TestHost {
       zoom: { setZoomFactor: () => {}, getZoomFactor: () => 1 },
       filePaths: { getPathForFile: () => "" },
     };
+  }
+
+  #expectNoRepetition(): void {
+    const repeated = [...this.#refused].filter(([, count]) => count > 10);
+    this.#refused.clear();
+    expect(repeated, "A page repeats a failed request by itself").toEqual([]);
   }
 
   answer<C extends IpcContract>(

@@ -37,7 +37,7 @@ function createWindow() {
   const rows = [
     ["Time", "Tide"],
     ["13:25", "High"],
-  ].map((cells) => ({ cells }));
+  ].map((values) => ({ cells: values.map((value) => ({ value })) }));
   host.answer(officeContracts.parseFile, () => ({
     kind: "xlsx" as const,
     data: { worksheets: [{ rows }] },
