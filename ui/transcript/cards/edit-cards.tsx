@@ -24,6 +24,9 @@ import {
 } from "./frame/tool-card.tsx";
 import { useFold } from "./frame/use-fold.ts";
 
+/** In a narrow chat the name of the file needs the room; the icon tells the kind as well. */
+const besideStatus = "@max-lg:hidden";
+
 export function TurboEditCard({ properties: { path, description }, content, state }: CardInput) {
   const { t } = useTranslator("chat");
   const fold = useFold();
@@ -34,7 +37,9 @@ export function TurboEditCard({ properties: { path, description }, content, stat
         end={
           <>
             <ToolCardStatus pending={t("transcript.cards.editing")} aborted={didNotFinish} />
-            <ToolCardBadge>{t("transcript.cards.turboEdit")}</ToolCardBadge>
+            <ToolCardBadge className={besideStatus}>
+              {t("transcript.cards.turboEdit")}
+            </ToolCardBadge>
           </>
         }
       >
@@ -77,7 +82,9 @@ export function SearchReplaceCard({
               pending={t("transcript.cards.applyingChanges")}
               aborted={didNotFinish}
             />
-            <ToolCardBadge>{t("transcript.cards.searchReplace")}</ToolCardBadge>
+            <ToolCardBadge className={besideStatus}>
+              {t("transcript.cards.searchReplace")}
+            </ToolCardBadge>
           </>
         }
       >

@@ -164,10 +164,21 @@ export function ToolCardBody({ children }: { children: ReactNode }) {
   );
 }
 
+interface ToolCardBadgeProps {
+  color?: Hue;
+  className?: string;
+  children?: ReactNode;
+}
+
 /** Renders nothing without a text. */
-export function ToolCardBadge({ color, children }: { color?: Hue; children?: ReactNode }) {
+export function ToolCardBadge({ color, className, children }: ToolCardBadgeProps) {
   const { accentColor } = use(CardContext);
-  return children ? <Badge hue={color ?? accentColor}>{children}</Badge> : null;
+  if (!children) return null;
+  return (
+    <Badge hue={color ?? accentColor} className={className}>
+      {children}
+    </Badge>
+  );
 }
 
 /** What the body holds, in a few words; it shows only while the card is closed. */
