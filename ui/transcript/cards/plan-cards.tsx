@@ -91,7 +91,7 @@ export function ExitPlanCard({ properties: { notes } }: CardInput) {
     <ToolCard accentColor="green">
       <ToolCardHeader icon={<CircleCheck />}>
         <ToolCardTitle className="shrink-0">{t("transcript.cards.planAccepted")}</ToolCardTitle>
-        <ToolCardFact>
+        <ToolCardFact className="shrink">
           {isPlanHandoffBusy(handoff) ? (
             <>
               {preparing}

@@ -55,8 +55,8 @@ export function ResultCard({
         <span className="flex min-w-0 flex-col">
           <ToolCardTitle>{title}</ToolCardTitle>
           <span className="-mt-0.5 flex gap-2 empty:hidden">
-            <ToolCardFact>{statistics && `(${statistics})`}</ToolCardFact>
-            <ToolCardFact>{note}</ToolCardFact>
+            <ToolCardFact className="shrink">{statistics && `(${statistics})`}</ToolCardFact>
+            <ToolCardFact className="shrink">{note}</ToolCardFact>
           </span>
         </span>
       </ToolCardHeader>
