@@ -125,6 +125,15 @@ test("the model hears that a document has none of its pictures", async () => {
   expect(await call("edit_document", { filename: "a.docx", changes })).toMatch(remark);
 });
 
+test("the model hears that a document shows its HTML as text", async () => {
+  const create = (markdown: string) => open().call("create_document", { filename: "a", markdown });
+  const remark = /shows your HTML as text/;
+  expect(await create('One\n\n<div style="page-break-after: always"></div>\n\nTwo')).toMatch(
+    remark,
+  );
+  expect(await create("Dear <Name>,<br>a < b")).not.toMatch(remark);
+});
+
 test("the model hears which amounts stayed texts", async () => {
   const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });

@@ -58,10 +58,21 @@ export const officeTool = {
   topic: "office",
 } satisfies Partial<AgentTool>;
 
-/** For the model, whose texts are Markdown: of a picture there, a file holds the description alone. */
-const describePictures = (input: object) =>
-  /!\[[^\]]*\]\(/.test(JSON.stringify(input)) &&
-  "Of your pictures, it shows only the descriptions: the office tools can't add any.";
+const picture = /!\[[^\]]*\]\(/;
+/** Of HTML and LaTeX, what models write beside Markdown. "<Name>" is a text to fill in. */
+const otherMarkup = /<(?:!--|\/?(?:center|div|font|span|su[bp]|u)\b)|\\(?:newpage|pagebreak)\b/i;
+
+/** For the model, whose texts are Markdown: what a file shows in another way than that means it. */
+function describeMarkup(input: object): string {
+  const texts = JSON.stringify(input);
+  const remarks = [
+    picture.test(texts) &&
+      "Of your pictures, it shows only the descriptions: the office tools can't add any.",
+    otherMarkup.test(texts) &&
+      "It shows your HTML as text: the office tools read only Markdown, and can't add page breaks.",
+  ];
+  return remarks.filter(Boolean).join("\n");
+}
 
 /** The catalogue is built when it is first needed. */
 export const loadTemplates = () => import("#host/office/documents/templates/registry.ts");
@@ -182,7 +193,7 @@ async function changePlaces<Input extends FileInput, Change>(
     result: [
       `Edited ${path}`,
       announceOfficeFile(call, path),
-      describePictures(changes),
+      describeMarkup(changes),
       ...lines,
       movesPlaces && note,
     ]
@@ -216,7 +227,7 @@ async function write<Input extends FileInput, Change>(
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
   const announcement = announceOfficeFile(call, path);
-  const lines = [`${verb} ${path}`, announcement, note, remark, describePictures(input)];
+  const lines = [`${verb} ${path}`, announcement, note, remark, describeMarkup(input)];
   // What a template holds, nobody has told the model.
   return {
     paths: [path],
