@@ -2,7 +2,9 @@ import { randomUUID } from "node:crypto";
 import { lstat, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isHeld, renamePath, renamePathSync, whenReleased } from "#host/base/rename.ts";
+import { Semaphore } from "#host/base/semaphore.ts";
 import { db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 
@@ -119,13 +121,20 @@ export async function discardFolder(folder: string): Promise<void> {
   }
 }
 
-/**
- * Removes what is at a path; of a link, only the link. It goes folder by folder: removed at once,
- * thousands of files would keep the host from answering.
- */
+/** Removed all at once, thousands of files would keep the host from answering. */
+const removals = new Semaphore(4);
+
+/** Removes what is at a path; of a link, only the link. */
 export async function removeTree(path: string): Promise<void> {
+  const folders = await removals.run(() => listFolders(path));
+  await mapConcurrently(folders, 4, removeTree);
+  await removals.run(() =>
+    rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }),
+  );
+}
+
+async function listFolders(path: string): Promise<string[]> {
   const isFolder = (await lstat(path).catch(() => null))?.isDirectory();
   const entries = isFolder ? await readdir(path, { withFileTypes: true }).catch(() => []) : [];
-  for (const entry of entries) if (entry.isDirectory()) await removeTree(join(path, entry.name));
-  await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(path, name));
 }
