@@ -668,6 +668,7 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
     document.head.innerHTML = \`
       <link rel="stylesheet" href="${panelUrl}/theme.css">
       <style>b { background: lime; font: 40px Wide, serif }</style>\`;
+    document.documentElement.style.background = "url(/photo.svg?blue)";
     document.body.innerHTML = \`
       <audio src="/music" autoplay></audio>
       <iframe src="${panelUrl}/theme.css" style="display:block;width:9px;height:200px;border:0"></iframe>
@@ -682,7 +683,7 @@ test("a picture has the fonts of another site and the chosen images, and leaves 
   await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
   const { pixel } = await readPicture(await next("velkrin-studio-screenshot-response"));
   expect(pixel(Math.floor(Number(width)) - 4, 203)).toBe("0,255,0");
-  expect(pixel(10, 110)).toBe("0,0,255");
+  expect([pixel(10, 110), pixel(500, 350)]).toEqual(["0,0,255", "0,0,255"]);
   expect(await page.evaluate(`getComputedStyle(document.querySelector("b")).backgroundColor`)).toBe(
     "rgb(0, 255, 0)",
   );

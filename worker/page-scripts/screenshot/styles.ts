@@ -9,7 +9,11 @@ type Looks = CSSStyleDeclaration | Pick<CSSStyleDeclaration, "cssText" | "transf
  */
 export function createStyleReader() {
   const page = getComputedStyle(document.documentElement);
-  const common = Array.from(page, (name) => [name, page.getPropertyValue(name)] as const);
+  const common = Array.from(page, (name) => {
+    const value = page.getPropertyValue(name);
+    // The library loads the files that an element names, and not those of a rule.
+    return [name, value.includes("url(") ? "none" : value] as const;
+  });
 
   return {
     names: common.map(([name]) => name),
