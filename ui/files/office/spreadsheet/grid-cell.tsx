@@ -74,7 +74,10 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       {!options && room === undefined && shown}
       {!options && room !== undefined && (
         // No wider than its text: a click beside it is meant for the next cell.
-        <span className="block w-max overflow-clip text-ellipsis" style={{ maxWidth: room }}>
+        <span
+          className={cn("block w-max overflow-clip text-ellipsis", align === "center" && "mx-auto")}
+          style={{ maxWidth: room }}
+        >
           {shown}
         </span>
       )}

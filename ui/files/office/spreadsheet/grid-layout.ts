@@ -53,7 +53,7 @@ export function roomForText(
 ): number | undefined {
   const isFree = (cell: SheetCell | undefined) => cell?.text === "" && !cell.style?.fill;
   const { align = "left", options } = cells[col]?.style ?? {};
-  if (typeof value !== "string" || value === "" || options || align !== "left") return undefined;
+  if (typeof value !== "string" || value === "" || options || align === "right") return undefined;
   if (!isFree(cells[col + 1])) return undefined;
   let end = col + 1;
   while (isFree(cells[end])) end++;

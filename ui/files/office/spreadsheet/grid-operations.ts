@@ -78,6 +78,6 @@ export function commonFormat(grid: Grid, values: ValueGrid, range: CellRange): s
     ),
   );
   const kind = formatKind(formats[0]);
-  const isCommon = kind === "time" || kind === "percent";
+  const isCommon = kind === "date" || kind === "time" || kind === "percent";
   return isCommon && formats.every((one) => formatKind(one) === kind) ? formats[0] : undefined;
 }

@@ -6,6 +6,7 @@ import { CountField } from "#ui/kit/count-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { formatOfSum } from "#bridge/shared/office/formula/result-format.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -103,8 +104,10 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
 
 function SelectionFigures({ session: { grid, values, range } }: SessionProps) {
   const format = commonFormat(grid, values, range);
+  // The sum of dates is none.
+  const plainFigures = formatKind(format) === "date" ? ["COUNT", "SUM"] : ["COUNT"];
   const textOf = (label: string, figure: number) =>
-    format && label !== "COUNT"
+    format && !plainFigures.includes(label)
       ? formatForUser((label === "SUM" && formatOfSum(format)) || format, figure)
       : formatUpToTwoDecimals(figure);
   return (
