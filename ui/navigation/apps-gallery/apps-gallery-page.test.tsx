@@ -60,7 +60,8 @@ test("selecting what a search shows leaves the rest alone, and ends with the tab
 test("what could not be deleted stays selected and is named", async () => {
   host.answer(appContracts.deleteApps, ({ appIds }) => {
     host.apps = host.apps.filter(({ id }) => id === 2 || !appIds.includes(id));
-    return { results: appIds.map((appId) => ({ appId, success: appId !== 2 })) };
+    const error = "The disk is full";
+    return { results: appIds.map((appId) => ({ appId, success: appId !== 2, error })) };
   });
   const { screen, store, names, selectedNames, click } = await openGallery();
   store.set(selectedAppIdAtom, 1);
@@ -73,7 +74,8 @@ test("what could not be deleted stays selected and is named", async () => {
   await expect.element(dialog.getByText(/directories intact on disk/)).toBeVisible();
   await click("Delete 4 apps");
 
-  await expect.element(screen.getByText("Failed to delete 1 app: Bus stops")).toBeVisible();
+  const message = screen.getByText(/^Failed to delete 1 app: Bus stops\s+The disk is full$/);
+  await expect.element(message).toBeVisible();
   await expect.poll(names).toEqual(["Bus stops"]);
   expect(selectedNames()).toEqual(["Bus stops"]);
   expect(store.get(selectedAppIdAtom)).toBeNull();

@@ -1,5 +1,6 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
+import type { AppDeletionResult } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
@@ -34,14 +35,16 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
   const [isDeleting, setDeleting] = useState(false);
   const count = selection.size;
 
-  const tellFailed = (failed: readonly number[]) => {
-    const names = failed.map((id) => apps.find((app) => app.id === id)?.name ?? `#${id}`);
-    showError(
-      t("navigation.appsGallery.deletionFailed", {
-        count: failed.length,
-        names: format.list(names),
-      }),
+  const tellFailed = (failed: readonly AppDeletionResult[]) => {
+    const names = failed.map(
+      ({ appId }) => apps.find((app) => app.id === appId)?.name ?? `#${appId}`,
     );
+    const message = t("navigation.appsGallery.deletionFailed", {
+      count: failed.length,
+      names: format.list(names),
+    });
+    const reasons = new Set(failed.map(({ error }) => error));
+    showError([message, ...reasons].join("\n").trim());
   };
 
   const deleteSelectedApps = async () => {
@@ -51,13 +54,13 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
         appIds: [...selection],
         keepProjectFiles,
       });
-      const failed = results.filter(({ success }) => !success).map(({ appId }) => appId);
+      const failed = results.filter(({ success }) => !success);
       const isGone = ({ appId, success }: (typeof results)[number]) =>
         success && appId === selectedAppId;
       if (results.some(isGone)) selectApp(null);
       if (failed.length > 0) tellFailed(failed);
       onOpenChange(false);
-      onDeleted(new Set(failed));
+      onDeleted(new Set(failed.map(({ appId }) => appId)));
       await refreshApps();
     } catch (error) {
       showError(error);
