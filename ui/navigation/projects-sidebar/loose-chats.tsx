@@ -1,5 +1,6 @@
 import { useAtomValue } from "jotai";
 import { Ellipsis, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -111,24 +112,30 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
   );
 }
 
+/** There may be hundreds, so all share one context menu. */
 export function LooseChatRows({ chats }: { chats: readonly ChatListItem[] }) {
   const { t } = useTranslator("chat");
   const { selectChat } = useSelectChat();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const selectedChatId = useAtomValue(selectedChatIdAtom);
   const { dialogs, ...actions } = useChatDialogs(chats[0]?.appId ?? null);
+  const [menuChat, setMenuChat] = useState<ChatListItem | null>(null);
   return (
     <>
-      {chats.map((chat) => (
-        <ContextMenu key={chat.id} menu={<ChatMenuItems chat={chat} {...actions} />}>
-          <NavRow
-            active={chat.id === selectedChatId && chat.appId === selectedAppId}
-            onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
-          >
-            <DatedName name={chat.title || t("newChat")} age={<ChatAge chat={chat} />} />
-          </NavRow>
-        </ContextMenu>
-      ))}
+      <ContextMenu menu={menuChat && <ChatMenuItems chat={menuChat} {...actions} />}>
+        <div>
+          {chats.map((chat) => (
+            <NavRow
+              key={chat.id}
+              active={chat.id === selectedChatId && chat.appId === selectedAppId}
+              onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
+              onContextMenu={() => setMenuChat(chat)}
+            >
+              <DatedName name={chat.title || t("newChat")} age={<ChatAge chat={chat} />} />
+            </NavRow>
+          ))}
+        </div>
+      </ContextMenu>
       {dialogs}
     </>
   );
