@@ -59,9 +59,11 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
   const call = useVoiceCall({ chatId, isStreaming, onTurn: (text) => submitChatMessage({ text }) });
   if (!settings) return null;
 
+  // A changed prompt goes back into the queue, which waits for the decision.
+  const isSubmitBlocked = isSendBlocked && editing.editedId === undefined;
   const submit = () => {
     if (files.pendingFiles) return;
-    if (isSendBlocked) {
+    if (isSubmitBlocked) {
       showInfo(t("composer.chat.decideFirst"));
       return;
     }
@@ -120,7 +122,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
             chatId={chatId}
             files={files}
             isStreaming={isStreaming}
-            isSendBlocked={isSendBlocked}
+            isSendBlocked={isSubmitBlocked}
             disabled={call.isActive}
             onSubmit={submit}
             onCancel={() => void cancel()}

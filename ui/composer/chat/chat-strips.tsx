@@ -43,7 +43,9 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
       <ChatConsentBanner chatId={chatId} />
       <ChatMissionApprovals chatId={chatId} />
       <Queue {...queue} />
-      {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
+      {!isAsking && mode !== "ask" && (
+        <Proposal chatId={chatId} mode={mode} resumeQueue={queue.editing.resumeQueue} />
+      )}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
       {mode !== "build" && <ReferencedAppChips chatId={chatId} isStreaming={stream.isStreaming} />}
@@ -84,14 +86,24 @@ function Queue({ stream, editing, isSendBlocked }: Omit<ChatStripsProps, "chatId
   );
 }
 
-function Proposal({ chatId, mode }: Pick<ChatStripsProps, "chatId" | "mode">) {
+function Proposal({
+  chatId,
+  mode,
+  resumeQueue,
+}: Pick<ChatStripsProps, "chatId" | "mode"> & Pick<QueueEditing, "resumeQueue">) {
   const { t } = useTranslator("chat");
   const { proposalResult } = useProposal(chatId);
   if (!proposalResult) return null;
   const { proposal, messageId } = proposalResult;
   if (proposal.type === "code-proposal")
     return (
-      <CodeProposalCard key={messageId} proposal={proposal} chatId={chatId} messageId={messageId} />
+      <CodeProposalCard
+        key={messageId}
+        proposal={proposal}
+        chatId={chatId}
+        messageId={messageId}
+        resumeQueue={resumeQueue}
+      />
     );
   // The agent takes the next step by itself; only what waits for an approval is the user's.
   if (mode === "local-agent") return null;

@@ -40,15 +40,18 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const isEditing = editedId !== undefined;
 
   const isStoppedRef = useRef(false);
+  const isDecidedRef = useRef(false);
   const lastPauseRef = useRef(Promise.resolve());
   useEffect(() => {
     if (!isEditing) return undefined;
     const paused = lastPauseRef.current.then(() => pauseQueue(manager, chatId));
     lastPauseRef.current = paused.then(() => {}, console.error);
     return () => {
+      const isDecided = isDecidedRef.current;
       if (!isStoppedRef.current)
-        lastPauseRef.current = paused.then((resume) => resume()).catch(console.error);
+        lastPauseRef.current = paused.then((resume) => resume(isDecided)).catch(console.error);
       isStoppedRef.current = false;
+      isDecidedRef.current = false;
     };
   }, [isEditing, manager, chatId]);
 
@@ -130,6 +133,11 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
       interrupt();
     },
     discard: () => end({ keepChanges: false }),
+    /** The user has decided on what the queue waited for. It goes on once no prompt is edited. */
+    async resumeQueue() {
+      if (editRef.current) isDecidedRef.current = true;
+      else await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
+    },
   };
 }
 
@@ -140,16 +148,16 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
 async function pauseQueue(
   manager: ChatStreamManager,
   chatId: number,
-): Promise<() => Promise<void>> {
-  const { queuePaused, lastCompletion: before } = manager.getSnapshot(chatId);
-  if (queuePaused) return async () => {};
-  await manager.dispatchQueueEvent(chatId, { type: "PAUSE_QUEUE" });
-  return async () => {
+): Promise<(isDecided: boolean) => Promise<void>> {
+  const { queuePaused: wasPaused, lastCompletion: before } = manager.getSnapshot(chatId);
+  if (!wasPaused) await manager.dispatchQueueEvent(chatId, { type: "PAUSE_QUEUE" });
+  return async (isDecided) => {
     const { lastCompletion: last } = manager.getSnapshot(chatId);
     // The queue also waits when an answer has failed meanwhile, or needs a decision.
-    const isToWait = last?.pausePromptQueue || last?.outcome === "errored";
-    if (isToWait && last?.intentId !== before?.intentId) return;
-    await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
+    const isToWait =
+      (last?.pausePromptQueue || last?.outcome === "errored") && last.intentId !== before?.intentId;
+    if (isDecided || (!wasPaused && !isToWait))
+      await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
   };
 }
 

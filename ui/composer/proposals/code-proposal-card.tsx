@@ -21,6 +21,7 @@ interface CodeProposalCardProps {
   proposal: CodeProposal;
   chatId: number;
   messageId: number;
+  resumeQueue: () => Promise<void>;
 }
 
 const closedTitleLength = 60;

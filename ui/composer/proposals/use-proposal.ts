@@ -61,7 +61,14 @@ function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): nu
 }
 
 /** Approves or rejects a proposal. A failure shows in the chat's error banner. */
-export function useProposalDecision(proposal: { chatId: number; messageId: number }) {
+export function useProposalDecision({
+  resumeQueue,
+  ...proposal
+}: {
+  chatId: number;
+  messageId: number;
+  resumeQueue: () => Promise<void>;
+}) {
   const { t } = useTranslator("chat");
   const { chatId } = proposal;
   const store = useStore();
@@ -73,10 +80,9 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   const manager = useChatStreamManager();
 
   // The host held the queued prompts back, so that the next answer would not replace this one.
-  const resumeQueue = () => {
+  const sendQueued = () => {
     const { queuePaused, lastCompletion } = manager.getSnapshot(chatId);
-    if (queuePaused && lastCompletion?.pausePromptQueue)
-      manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" }).catch(showError);
+    if (queuePaused && lastCompletion?.pausePromptQueue) resumeQueue().catch(showError);
   };
   const refresh = async () => {
     const [chat] = await Promise.all([
@@ -107,7 +113,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
         return;
       }
       if (appId !== null) requestCapture(appId, "commit");
-      resumeQueue();
+      sendQueued();
     },
     onError: reportFailure("approving"),
     onSettled: () => {
@@ -121,7 +127,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
       getTelemetry().capture("chat:reject");
       return ipcClient.proposal.rejectProposal(proposal);
     },
-    onSuccess: resumeQueue,
+    onSuccess: sendQueued,
     onError: reportFailure("rejecting"),
     onSettled: refresh,
   });

@@ -403,6 +403,40 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   await host.machines.turns(1);
 });
 
+test("a queued prompt can be edited before a proposal is decided, and is not sent until the edit ends", async () => {
+  const host = hostWithProposal();
+  host.answer(proposalContracts.rejectProposal, () => {
+    host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
+  });
+  const { machines } = host;
+  const { chatId } = await host.openChat();
+  machines.answer = ({ encodedEvent }) => {
+    const { mutationId } = encodedEvent as { mutationId: string };
+    machines.publishChat(chatId, { lastQueueMutation: { mutationId, outcome: "applied" } });
+    return { kind: "applied" };
+  };
+  const lastCompletion = { ...completionOf(chatId), pausePromptQueue: true };
+  const waiting = { prompt: "Queued", persistence: "main-session" } as const;
+  const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
+  machines.publishChat(chatId, { queue, queuePaused: true, lastCompletion });
+
+  await button("Edit").click();
+  await type(" 1{Enter}");
+  expect(await machines.intents("EDIT_QUEUE_ENTRY")).toMatchObject([{ prompt: "Queued 1" }]);
+  await expectText("");
+
+  await button("Edit").click();
+  await type(" 2");
+  await button("Reject").click();
+  await expect.element(button("Approve")).not.toBeInTheDocument();
+  await type("{Enter}");
+  await machines.intents("RESUME_QUEUE");
+  const sent = machines.dispatched.map(
+    ({ encodedEvent }) => (encodedEvent as { type: string }).type,
+  );
+  expect(sent).toEqual(["EDIT_QUEUE_ENTRY", "EDIT_QUEUE_ENTRY", "RESUME_QUEUE"]);
+});
+
 test("a closed error shows again when the next step fails with the same words, and goes when it succeeds", async () => {
   const host = hostWithProposal();
   host.answer(proposalContracts.approveProposal, () => ({ success: false, error: "No match" }));
