@@ -11,7 +11,7 @@ import {
   type StoredAnswer,
   viewEarlierAnswer,
 } from "./earlier-answer.ts";
-import { findOutdatedTexts } from "./outdated-texts.ts";
+import { findOutdatedTexts, findShownFiles } from "./outdated-texts.ts";
 import { waitsForDecision } from "../proposals/waiting-sql.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
 import { todayIs } from "./text.ts";
@@ -77,6 +77,12 @@ function selectTurns(rows: readonly HistoryRow[], maxEarlierTurns: number) {
 /** The prompts that are still sent. */
 export function sentPromptIds(rows: readonly HistoryRow[], maxEarlierTurns: number): number[] {
   return selectTurns(rows, maxEarlierTurns).turns.map(({ prompt }) => prompt.id);
+}
+
+/** The keys of the files whose texts are still sent. */
+export function sentFileKeys(rows: readonly HistoryRow[], maxEarlierTurns: number): Set<string> {
+  const answers = selectTurns(rows, maxEarlierTurns).turns.flatMap((turn) => turn.answers);
+  return findShownFiles(answers.map(({ content }) => readAnswerSteps(content)));
 }
 
 /** The messages of a chat as the model reads them. `rows` begin with the summary, if there is one. */

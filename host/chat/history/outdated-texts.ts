@@ -36,6 +36,20 @@ export function findOutdatedTexts(
   return outdated;
 }
 
+const givesText = /^(?:read|write|create)_/;
+const takesAlong = new Set(["rename_file", "copy_file"]);
+
+/** The keys of the files of which the answers still hold a text, and not only changes. */
+export function findShownFiles(answers: readonly (readonly AnswerStep[])[]): Set<string> {
+  const shown = new Set<string>();
+  for (const [{ tool, input }, { failure }] of answers.flatMap((steps) => [...pairCalls(steps)])) {
+    if (failure) continue;
+    if (givesText.test(tool)) shown.add(toFileKey(input.file_path ?? input.filename));
+    if (takesAlong.has(tool) && shown.has(toFileKey(input.from))) shown.add(toFileKey(input.to));
+  }
+  return shown;
+}
+
 const readingTools = new Set(["read_file", "read_office_file"]);
 const toolsWithText = new Set([...readingTools, "write_file", "search_replace"]);
 

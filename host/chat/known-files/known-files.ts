@@ -50,6 +50,12 @@ export class KnownFiles {
     return [...this.#seen.values()].includes(text);
   }
 
+  /** Of a file whose text is sent no more, the model would make up what it does not remember. */
+  forgetTexts(isSent: (path: string) => boolean): void {
+    for (const texts of [this.#seen, this.#parts])
+      for (const path of texts.keys()) if (!isSent(path)) texts.delete(path);
+  }
+
   /** The model has seen or written all of a file. */
   learn(path: string, text: string | null): void {
     this.#learn([{ path, text, isSeen: true }]);

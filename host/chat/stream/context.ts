@@ -14,7 +14,8 @@ import { matcherOf } from "../codebase/select-files.ts";
 import { continueCodebase, type SentCodebase } from "../codebase/sent-codebase.ts";
 import { compactChatIfDue } from "../compaction/compact-chat.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
-import { sentPromptIds } from "../history/conversation.ts";
+import { toFileKey } from "../history/answer-steps.ts";
+import { sentFileKeys, sentPromptIds } from "../history/conversation.ts";
 import { type KnownFiles, openKnownFiles } from "../known-files/known-files.ts";
 import {
   getMentionedAppCodebases,
@@ -76,6 +77,9 @@ export async function assembleContext(
   logger.info(`isDeepContextEnabled: ${isDeepContext}`);
 
   await compactChatIfDue(turn);
+  const earlierTurns = maxEarlierTurns(settings, isDeepContext);
+  const sentFiles = sentFileKeys(loadMessagesSinceCompaction(chatId), earlierTurns);
+  knownFiles.forgetTexts((path) => sentFiles.has(toFileKey(path)));
   const needsCodebase = app.type !== "chat" && (isEngineEnabled || !usesTools);
   const codebase = needsCodebase ? await readCodebase(turn, client) : undefined;
   const toolNames = Object.keys(tools);
