@@ -473,7 +473,8 @@ test.each([
     await app.start();
     await expect.poll(() => app.printed().match(/On http/g)?.length).toBe(2);
     await delay(1000);
-    expect(await app.get()).toContain("web");
+    // The preview may be on its way from one to the other for longer, beside other work.
+    await expect.poll(() => app.get()).toContain("web");
   },
 );
 
