@@ -1,12 +1,15 @@
+import { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
+import type { EmbeddedView } from "#host/desktop/types.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { askBeforeOperation, mustAskToPress } from "./ask-before.ts";
+import { CurrentPage } from "./embedded/sessions.ts";
 import { followWay, isUsedSite, noteUsedSite, startWay } from "./used-sites.ts";
 
 const host = startTestHost();
@@ -59,6 +62,17 @@ test("whoever comes back from a site where he may be signed in may be so there, 
   }
   const used = ["accounts.example", "login.example", "forum.example"];
   expect(readSettings().usedSites).toEqual(used);
+
+  // Many sign-ins open a window, which then just closes.
+  const [page, signIn] = ["https://club.example/", "https://accounts.example/"].map((url) => {
+    followWay(url);
+    return Object.assign(new EventEmitter(), { url: () => url });
+  });
+  const currentPage = new CurrentPage(page as unknown as EmbeddedView);
+  page?.emit("page-opened", signIn);
+  signIn?.emit("destroyed");
+  expect(currentPage.isInPanel()).toBe(true);
+  expect(readSettings().usedSites).toEqual([...used, "club.example"]);
 });
 
 test("the user is asked about an address that only the model has named", async () => {

@@ -88,7 +88,11 @@ export class CurrentPage {
     page.on("page-opened", (opened) => {
       this.#opened.push(opened);
       this.#follow(opened);
-      opened.on("destroyed", () => this.#forget(opened));
+      opened.on("destroyed", () => {
+        this.#forget(opened);
+        // A window in which somebody has signed in mostly just closes, and the page loads nothing anew.
+        followWay(page.url());
+      });
     });
   }
 }
