@@ -7,6 +7,12 @@ import { cookieForFrame } from "#bridge/shared/preview-page/cookie-for-frame.ts"
  */
 export const ownProcess = { "origin-agent-cluster": "?1" };
 
+/**
+ * Many servers let a browser keep a style for an hour, or name no time, and then it takes a tenth of the file's
+ * age. The page would not show what has just been edited, however often it is loaded.
+ */
+const keptForGoodOrNever = /\b(?:immutable|no-store)\b/i;
+
 /** A response's headers, changed so that the app works in a frame of another site. */
 export function headersForFrame(
   { vary = "", ...headers }: IncomingHttpHeaders,
@@ -22,6 +28,9 @@ export function headersForFrame(
     ...headers,
     // There is only one origin here. The page finds its modules in the cache without naming it.
     ...(vary && !/^origin$/i.test(vary) && { vary }),
+    ...(!keptForGoodOrNever.test(headers["cache-control"] ?? "") && {
+      "cache-control": "no-cache",
+    }),
     ...(cookies && { "set-cookie": cookies.map(cookieForFrame) }),
     "content-security-policy": [
       ...policies.filter(Boolean),

@@ -22,12 +22,14 @@ const app = createServer(({ url = "", headers }, response) => {
   const query = new URL(url, "http://app").searchParams;
   const body = query.get("body");
   const location = query.get("to");
+  const cache = query.get("cache");
   response.writeHead(Number(query.get("status") ?? 200), {
     "content-type": body === null ? "application/json" : "text/html",
     etag: "1",
     "content-security-policy": query.get("csp") ?? "img-src 'self'",
     "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
     ...(location !== null && { location }),
+    ...(cache !== null && { "cache-control": cache }),
     ...(query.has("gzip") && { "content-encoding": "gzip" }),
     ...(query.has("asks") && { "www-authenticate": query.get("asks") ?? "" }),
   });
@@ -193,6 +195,15 @@ test("every response is made to work in the window's frame", async () => {
   expect(headers["content-security-policy"]).toMatch(
     /^img-src 'self', frame-ancestors 'self' http:\/\/morvint-studio.localhost$/,
   );
+});
+
+test.each([
+  ["", "no-cache"],
+  ["?cache=max-age=3600", "no-cache"],
+  ["?cache=max-age=3600,immutable", "max-age=3600,immutable"],
+])("the page shows what has been edited: /app.css%s is sent as %s", async (query, expected) => {
+  const { headers } = await request(`/app.css${query}`);
+  expect(headers["cache-control"]).toBe(expected);
 });
 
 test.each([
