@@ -4,11 +4,12 @@ import type { MappedElement, ViewPoint } from "../shared/embedded-view.ts";
 const indexAttribute = "data-morvint-index";
 const badgeAttribute = "data-morvint-overlay";
 const interactive =
-  "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=switch], [tabindex], [contenteditable]:not([contenteditable=false])";
+  "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=radio], [role=switch], [role=option], [role^=menuitem], [role=tab], [tabindex], [contenteditable]:not([contenteditable=false])";
 // With the page, when that scrolls.
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
 const longestLabel = 80;
+const longestSurroundings = 60;
 
 type Root = Document | ShadowRoot;
 
@@ -66,12 +67,17 @@ export function elementIndexOverlayScript(): (MappedElement & { isInView: boolea
       element.removeAttribute(indexAttribute);
 
   // Everything is measured before anything changes, so that the page is laid out once.
-  const found = roots
+  const visible = roots
     .flatMap((root) => [...root.querySelectorAll<HTMLElement>(interactive)])
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .filter(({ box }) => box.width > 0 && box.height > 0)
-    .filter(({ element }) => element.checkVisibility({ visibilityProperty: true }))
-    .map((entry) => ({ ...entry, text: labelOf(entry.element), isInView: reachesView(entry) }));
+    .filter(({ element }) => element.checkVisibility({ visibilityProperty: true }));
+  const labels = labelAll(visible.map(({ element }) => element));
+  const found = visible.map((entry) => ({
+    ...entry,
+    text: labels.get(entry.element) ?? "",
+    isInView: reachesView(entry),
+  }));
 
   return found.map(({ element, box, text, isInView }, index) => {
     element.setAttribute(indexAttribute, String(index));
@@ -100,7 +106,45 @@ export const filledFields = (): string[] =>
     .filter((field) => field.checkVisibility() && valueOf(field))
     .map((field) => `${nameOf(field)}: ${valueOf(field)}`);
 
-export function labelOf(element: HTMLElement): string {
+/**
+ * Takes the elements in the order of the page. Where several have one name, such as "Delete" in each row of
+ * a table, the text of its row tells which one each is.
+ */
+function labelAll(elements: readonly HTMLElement[]): Map<HTMLElement, string> {
+  const labels = new Map<HTMLElement, string>();
+  for (const alike of Map.groupBy(elements, nameOf).values())
+    for (const [place, element] of alike.entries()) {
+      const others = [alike[place - 1], alike[place + 1]].filter((other) => other !== undefined);
+      labels.set(
+        element,
+        [labelOf(element), surroundingsOf(element, others)].filter(Boolean).join(" "),
+      );
+    }
+  return labels;
+}
+
+/** The text of the largest part of the page that holds none of the others. */
+function surroundingsOf(element: HTMLElement, others: readonly HTMLElement[]): string {
+  const root = element.getRootNode();
+  if (!others.some((other) => other.getRootNode() === root)) return "";
+  let part = element;
+  while (part.parentElement && !others.some((other) => part.parentElement?.contains(other)))
+    part = part.parentElement;
+  const text = part === element ? "" : part.innerText.replaceAll(/\s+/g, " ").trim();
+  return text && text !== nameOf(element)
+    ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})`
+    : "";
+}
+
+/** As the latest reading of the page names it. */
+export function labelOfMapped(element: HTMLElement): string {
+  const mapped = reachableRoots().flatMap((root) => [
+    ...root.querySelectorAll<HTMLElement>(`[${indexAttribute}]`),
+  ]);
+  return labelAll(mapped).get(element) ?? labelOf(element);
+}
+
+function labelOf(element: HTMLElement): string {
   const text = [nameOf(element), valueOf(element)].filter(Boolean).join(": ");
   return [text.slice(0, longestLabel).toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
 }

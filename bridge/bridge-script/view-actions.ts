@@ -5,7 +5,7 @@ import {
   elementIndexOverlayScript,
   filledFields,
   findMappedElement,
-  labelOf,
+  labelOfMapped,
   namesOfClosedFrames,
   placeOfFrame,
   reachableRoots,
@@ -180,7 +180,7 @@ const actions: PageActions = {
     }
     return {
       page: location.href,
-      element: element ? `${element.localName} ${labelOf(element)}` : "",
+      element: element ? `${element.localName} ${labelOfMapped(element)}` : "",
       fields: filledFields(),
     };
   },

@@ -195,6 +195,19 @@ describe("the agent's tool", () => {
     expect(await run("read_page")).toMatch(/^\[899\] a An article$/m);
   });
 
+  test("tells the equal buttons of a list apart, and shows the options of any", async () => {
+    await run("open_tab", { url: site() });
+    const rows = ["Ada Lovelace", "Grace Hopper"].map(
+      (name) =>
+        `<tr><td><input type="checkbox"></td><td>${name}</td><td><button>Delete</button></td></tr>`,
+    );
+    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>`;
+    await evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
+    const reading = await run("read_page");
+    expect(reading).toContain("\n[2] input (not checked) (in: Grace Hopper Delete)\n");
+    expect(reading).toContain("\n[3] button Delete (in: Grace Hopper Delete)\n[4] li Large\n");
+  });
+
   test("chooses, scrolls, presses keys and moves through the history", async () => {
     await run("open_tab", { url: site() });
     await run("read_page");
