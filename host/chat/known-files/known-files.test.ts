@@ -189,16 +189,19 @@ test("a text that has left the conversation is not replaced from memory", async 
 });
 
 const firstPage = "src/pages/Index.tsx";
+const inScaffold = (path: string) =>
+  readFileSync(join(applicationFolder, "scaffold", path), "utf8");
 
 test("a text that is long, or that no commit holds, is not replaced unseen", async () => {
   const { app, chat } = await openChat({
     "old.md": "committed",
     "theme.css": "committed\n".repeat(50),
-    [firstPage]: readFileSync(join(applicationFolder, "scaffold", firstPage), "utf8"),
+    [firstPage]: inScaffold(firstPage),
+    "src/App.tsx": inScaffold("src/App.tsx"),
     ".gitignore": ".env",
   });
   app.write({ "notes.md": "mine", ".env": "KEY=secret", "empty.md": "" });
-  const texts = ["old.md", firstPage, "theme.css", "notes.md", ".env", "empty.md"];
+  const texts = ["old.md", firstPage, "src/App.tsx", "theme.css", "notes.md", ".env", "empty.md"];
   model.reply(
     ...texts.map((path) => write(path, "export default 1;")),
     read(".env"),
@@ -210,6 +213,7 @@ test("a text that is long, or that no commit holds, is not replaced unseen", asy
   expect(results?.map(({ content }) => JSON.stringify(content))).toEqual([
     expect.stringContaining("Wrote"),
     expect.stringContaining("Wrote"),
+    expect.stringContaining("Read all of it first"),
     expect.stringContaining("Read all of it first"),
     expect.stringContaining("Read all of it first"),
     expect.stringContaining("search_replace"),

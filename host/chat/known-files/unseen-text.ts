@@ -58,7 +58,7 @@ export async function describeUnseenText(
   const text = (await readShownText(path, present)) ?? "";
   const file = { path: folder, filepath: path };
   const isReplaceable = async () =>
-    isDrawing(path) || text.length <= shortLength || (await isFromScaffold(path, text));
+    isDrawing(path) || text.length <= shortLength || (await isBeginning(path, text));
   if (written !== undefined && seen === undefined && (await isReplaceable()))
     if (await gitIsPathClean(file).catch(() => false)) return undefined;
 
@@ -76,7 +76,13 @@ export async function describeUnseenText(
   return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
 }
 
-/** Such as the first page, which most first answers replace. */
+/**
+ * Such as the first page, which most first answers replace. An "App.tsx" from memory would lack what shows
+ * the app's messages, and nobody would see that something was saved.
+ */
+const isBeginning = async (path: string, text: string) =>
+  path !== "src/App.tsx" && (await isFromScaffold(path, text));
+
 const isFromScaffold = async (path: string, text: string) =>
   text.length <= longestStartPage &&
   (await findTextForPrompt(join(applicationFolder, "scaffold"), path))?.trim() === text.trim();
