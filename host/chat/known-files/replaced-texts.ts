@@ -20,7 +20,7 @@ interface Prompts {
 }
 
 /** Without what models forget or guess: the folder of the sources, capitals, and the kind of script. */
-const plainPath = (path: string) =>
+export const plainPath = (path: string) =>
   path
     .toLowerCase()
     .replace(/^(?:@|src)\//, "")

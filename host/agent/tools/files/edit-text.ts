@@ -5,6 +5,7 @@ import { describeGap } from "#host/chat/applier/omitted-code.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
+import { findNamesake } from "./namesake.ts";
 
 /**
  * Changes a part of a file, to be called within `changeFiles`. `edit` receives the text as a model is
@@ -18,7 +19,11 @@ export async function editText(
 ) {
   const { relativePath } = await locateFile(folder, path);
   const text = await readProjectText(folder, relativePath);
-  if (text === null) throw new ToolFailure(`File does not exist: ${path}`);
+  if (text === null) {
+    const namesake = await findNamesake(folder, relativePath);
+    const hint = namesake ? `, but ${namesake} does` : "";
+    throw new ToolFailure(`File does not exist: ${path}${hint}`);
+  }
   const result = editShownText(relativePath, text, edit);
   if (!result.success) throw new ToolFailure(failure + result.error);
   await assertKeepsMission(folder, relativePath, result.content);

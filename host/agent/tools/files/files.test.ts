@@ -276,6 +276,16 @@ test.each(["@/lib/a.ts", "APP/src/lib/a.ts", "src/lib/a.ts "])(
   },
 );
 
+test("a model hears of the file that it may have meant by a path that there is not", async () => {
+  const { call } = open({ "src/App.tsx": "start();\n" });
+  const edit = { file_path: "App.tsx", search: "start", replace: "stop" };
+  expect(await call("search_replace", edit)).toContain("App.tsx, but src/App.tsx does");
+  for (const file_path of ["App.tsx", "src/App.jsx"])
+    expect(await call("write_file", { file_path, content: "stop();\n" })).toContain(
+      "src/App.tsx is still there",
+    );
+});
+
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
   chmodSync(join(app.folder, "run.cmd"), 0o755);

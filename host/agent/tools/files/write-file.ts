@@ -1,5 +1,4 @@
-import { readdir } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import { z } from "zod";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
@@ -12,6 +11,7 @@ import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { noteOwnFile } from "../app/obeyed-files.ts";
 import { changeFiles } from "./change-files.ts";
+import { findNamesake } from "./namesake.ts";
 import { findOldEncoding } from "./old-encoding.ts";
 
 export const writeFileTool = defineTool({
@@ -39,7 +39,7 @@ export const writeFileTool = defineTool({
       const isNew = !findEntrySync(place);
       const before = (await findTextForPrompt(folder, relativePath)) ?? "";
       const loss = describeMissingRows(relativePath, before, written);
-      const namesake = isNew && (await findNamesake(place));
+      const namesake = isNew && (await findNamesake(folder, relativePath));
       const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
       const newEncoding = await writeModelText(folder, relativePath, written);
       if (isNew) await noteOwnFile(place);
@@ -57,9 +57,3 @@ export const writeFileTool = defineTool({
       };
     }),
 });
-
-/** Beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */
-async function findNamesake(place: string): Promise<string | undefined> {
-  const names = await readdir(dirname(place)).catch(() => []);
-  return names.find((name) => name.toLowerCase() === basename(place).toLowerCase());
-}
