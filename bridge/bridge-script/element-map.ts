@@ -76,20 +76,24 @@ export function elementIndexOverlayScript(): (MappedElement & { isInView: boolea
   const found = visible.map((entry) => ({
     ...entry,
     text: labels.get(entry.element) ?? "",
+    ...placeInDocument(entry),
     isInView: reachesView(entry),
   }));
 
-  return found.map(({ element, box, text, isInView }, index) => {
+  return found.map(({ element, text, left, top, isInView }, index) => {
     element.setAttribute(indexAttribute, String(index));
-    const { documentElement, defaultView } = element.ownerDocument;
-    const { scrollX = 0, scrollY = 0 } = defaultView ?? {};
     const badge = document.createElement("span");
     badge.setAttribute(badgeAttribute, "true");
     badge.textContent = `[${index}]`;
-    badge.style.cssText = `${badgeStyle};left:${Math.max(0, box.left + scrollX)}px;top:${Math.max(0, box.top + scrollY)}px`;
-    documentElement.append(badge);
+    badge.style.cssText = `${badgeStyle};left:${left}px;top:${top}px`;
+    element.ownerDocument.documentElement.append(badge);
     return { index, tag: element.localName, text, isInView };
   });
+}
+
+function placeInDocument({ element, box }: { element: Element; box: DOMRect }) {
+  const { scrollX = 0, scrollY = 0 } = element.ownerDocument.defaultView ?? {};
+  return { left: Math.max(0, box.left + scrollX), top: Math.max(0, box.top + scrollY) };
 }
 
 function reachesView({ element, box }: { element: Element; box: DOMRect }): boolean {
@@ -112,28 +116,30 @@ export const filledFields = (): string[] =>
  */
 function labelAll(elements: readonly HTMLElement[]): Map<HTMLElement, string> {
   const labels = new Map<HTMLElement, string>();
-  for (const alike of Map.groupBy(elements, nameOf).values())
+  for (const [name, alike] of Map.groupBy(elements, nameOf))
     for (const [place, element] of alike.entries()) {
       const others = [alike[place - 1], alike[place + 1]].filter((other) => other !== undefined);
       labels.set(
         element,
-        [labelOf(element), surroundingsOf(element, others)].filter(Boolean).join(" "),
+        [labelOf(element, name), surroundingsOf(element, name, others)].filter(Boolean).join(" "),
       );
     }
   return labels;
 }
 
 /** The text of the largest part of the page that holds none of the others. */
-function surroundingsOf(element: HTMLElement, others: readonly HTMLElement[]): string {
+function surroundingsOf(
+  element: HTMLElement,
+  name: string,
+  others: readonly HTMLElement[],
+): string {
   const root = element.getRootNode();
   if (!others.some((other) => other.getRootNode() === root)) return "";
   let part = element;
   while (part.parentElement && !others.some((other) => part.parentElement?.contains(other)))
     part = part.parentElement;
   const text = part === element ? "" : part.innerText.replaceAll(/\s+/g, " ").trim();
-  return text && text !== nameOf(element)
-    ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})`
-    : "";
+  return text && text !== name ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})` : "";
 }
 
 /** As the latest reading of the page names it. */
@@ -144,8 +150,8 @@ export function labelOfMapped(element: HTMLElement): string {
   return labelAll(mapped).get(element) ?? labelOf(element);
 }
 
-function labelOf(element: HTMLElement): string {
-  const text = [nameOf(element), valueOf(element)].filter(Boolean).join(": ");
+function labelOf(element: HTMLElement, name = nameOf(element)): string {
+  const text = [name, valueOf(element)].filter(Boolean).join(": ");
   return [text.slice(0, longestLabel).toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
 }
 
@@ -153,15 +159,14 @@ const holdsValue = (element: HTMLElement) =>
   element.isContentEditable || element.matches("input, textarea, select");
 
 function nameOf(element: HTMLElement): string {
-  const { labels } = element as HTMLInputElement;
   return (
+    firstText(holdsValue(element) ? "" : element.innerText, element.getAttribute("aria-label")) ||
     firstText(
-      holdsValue(element) ? "" : element.innerText,
-      element.getAttribute("aria-label"),
       // Around a dropdown, it holds all options, too.
-      labels?.[0]?.innerText.replace(element.innerText, ""),
+      (element as HTMLInputElement).labels?.[0]?.innerText.replace(element.innerText, ""),
       element.getAttribute("placeholder"),
-    ) || nameOfIcon(element)
+    ) ||
+    nameOfIcon(element)
   );
 }
 
