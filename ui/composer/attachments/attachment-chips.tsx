@@ -1,4 +1,5 @@
 import { FileText, X } from "lucide-react";
+import { useState } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Picture } from "#ui/kit/picture.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -26,11 +27,7 @@ export function AttachmentChips({ attachments, onRemove }: AttachmentChipsProps)
           })}
         >
           {attachmentTypes[type].icon}
-          {file.type.startsWith("image/") ? (
-            <AttachmentThumbnail file={file} />
-          ) : (
-            <FileText className="text-2" />
-          )}
+          <AttachmentThumbnail file={file} />
           <span className="max-w-[120px] truncate">{file.name}</span>
           <IconButton size="xs" label={t("removeAttachment")} onClick={() => onRemove(index)}>
             <X />
@@ -42,11 +39,20 @@ export function AttachmentChips({ attachments, onRemove }: AttachmentChipsProps)
 }
 
 function AttachmentThumbnail({ file }: { file: File }) {
+  // Such as a photo of an iPhone, which most browsers can't show.
+  const [unshowable, setUnshowable] = useState<File>();
+  if (!file.type.startsWith("image/") || file === unshowable)
+    return <FileText className="text-2" />;
   const preview = <Picture src={file} className="my-1 max-h-[200px] max-w-menu object-contain" />;
   return (
     <Tooltip side="top" text={preview}>
       <span className="size-12">
-        <Picture src={file} alt={file.name} className="size-full rounded-1 object-cover" />
+        <Picture
+          src={file}
+          alt={file.name}
+          className="size-full rounded-1 object-cover"
+          onError={() => setUnshowable(file)}
+        />
       </span>
     </Tooltip>
   );
