@@ -20,6 +20,8 @@ export interface LeftOutChange {
   /** The rows of production that may need the change, for a FROM clause. Without any, nobody has to know. */
   rows: string;
   text: string;
+  /** It needs what the migration drops, so nobody can make it afterwards. */
+  isTooLate?: boolean;
 }
 
 /** Position, name and type of a column at some time. */
@@ -324,15 +326,18 @@ export class NotedChanges {
       const former = formerChanges.filter(
         (one) => !repeated.has(one.at) && (isOfTable(one) || this.#fillsSuccessor(one)),
       );
-      return [...anew, ...describeFormer(former, production.tableNow(table))];
+      const gone = former.flatMap((one) => this.#findDropped(one));
+      return [...anew, ...describeFormer(former, production.tableNow(table), gone)];
     });
     const statements = this.#findOrigins().flatMap(([origin, notes]) =>
       notes.flatMap((one) => {
         // The others only tell what it needs.
         if (one.identity !== notes[0]!.identity || repeated.has(one.at)) return [];
-        const text = this.#describe(one, notes, explained);
+        const gone = notes.flatMap((note) => this.#findDropped(note));
+        const text = this.#describe(one, gone, explained);
         const at = notes.map((note) => note.at);
-        return text === undefined ? [] : { at, rows: production.tableNow(origin), text };
+        const rows = production.tableNow(origin);
+        return text === undefined ? [] : { at, rows, text, isTooLate: gone.length > 0 };
       }),
     );
     return [...counters, ...tables, ...statements].toSorted((a, b) =>
@@ -373,8 +378,11 @@ export class NotedChanges {
     return before.labels.some((label) => !after.labels.includes(label));
   }
 
-  /** `known` are the columns of which the migration and other notes tell how they were calculated. */
-  #describe(note: NotedChange, ofStatement: NotedChange[], known: Set<Column>) {
+  /**
+   * `gone` is what the statement has read and the migration drops. `known` are the columns of which the
+   * migration and other notes tell how they were calculated.
+   */
+  #describe(note: NotedChange, gone: string[], known: Set<Column>) {
     const { sql, conversions, filled, isGeneral } = note.change;
     const table = this.#names.get(note) ?? "";
     if (this.#fillsSuccessor(note)) return undefined;
@@ -401,8 +409,6 @@ export class NotedChanges {
     const isNeeded = isGeneral || added.length > 0 || (isKept && !isOld);
     if (isVisible || isOver || !isNeeded) return undefined;
 
-    const gone = ofStatement.flatMap((one) => this.#findDropped(one));
-    const list = (names: string[]) => [...new Set(names)].join(", ");
     const hasDefault = added.some(
       ({ target, valueBefore }) => valueBefore ?? this.#next.has(idOf({ kind: "default", target })),
     );
@@ -410,11 +416,9 @@ export class NotedChanges {
     return describeStatement(
       sql,
       added.length > 0
-        ? `${list(added.map(({ name }) => quoteIdentifier(name)))} of ${table.replace('"public".', "")} ${isEmpty}. A migration does not repeat the statement that has filled the rows of development:`
+        ? `${listOf(added.map(({ name }) => quoteIdentifier(name)))} of ${table.replace('"public".', "")} ${isEmpty}. A migration does not repeat the statement that has filled the rows of development:`
         : undefined,
-      gone.length > 0
-        ? `It needs ${list(gone)}, which this migration drops with all values. To keep them, add that to development again, migrate, run the statement in production, and drop it after that.`
-        : undefined,
+      gone.length > 0 ? describeGone(gone, "run the statement in production") : undefined,
     );
   }
 
@@ -463,17 +467,21 @@ const isOfTable = ({ change }: NotedChange) =>
  * A table may be changed by filling a new one from it, which then gets its name. Tells what has
  * happened to the values on that way.
  */
-function describeFormer(changes: NotedChange[], rows: string): LeftOutChange[] {
+function describeFormer(changes: NotedChange[], rows: string, gone: string[]): LeftOutChange[] {
   const copies = changes.filter((one) => !isOfTable(one)).map(({ at }) => at);
   if (copies.length === 0) return [];
   return changes.flatMap(({ at, change }) => {
     const { sql, isGeneral, calculates, filled, conversions } = change;
     const isConverted = conversions.some(({ using }) => using !== null);
     if (!calculates && !isConverted && !(isGeneral && filled.length > 0)) return [];
+    const isTooLate = calculates && gone.length > 0;
+    const advice = isTooLate
+      ? describeGone(gone, "change the rows of production with an UPDATE")
+      : "If the rows of production need the same values, change them there with an UPDATE after the migration.";
     const after = calculates
-      ? "It has filled a new table, which has taken the place of the former one. If the rows of production need the same values, change them there with an UPDATE after the migration."
+      ? `It has filled a new table, which has taken the place of the former one. ${advice}`
       : undefined;
-    return { at: [at, ...copies], rows, text: describeStatement(sql, undefined, after) };
+    return { at: [at, ...copies], rows, text: describeStatement(sql, undefined, after), isTooLate };
   });
 }
 
@@ -492,6 +500,11 @@ function findRepeated(changes: NotedChange[], done: NotedChange[]): Set<string> 
   }
   return repeated;
 }
+
+const listOf = (names: string[]) => [...new Set(names)].join(", ");
+
+const describeGone = (names: string[], step: string) =>
+  `It needs ${listOf(names)}, which this migration drops with all values. To keep them, add that to development again, migrate, ${step}, and drop it after that.`;
 
 const describeStatement = (
   sql: string,

@@ -570,6 +570,16 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([expect.stringMatching(note)]);
     });
 
+    test("tells to keep what the rows of a new table were made of", async () => {
+      await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+      const make = "CREATE TABLE fresh AS SELECT price, paid, upper(city) AS town FROM products";
+      const change = [make, ...replace.split("; ")];
+      await postgres.query(desired, (await withNotedChanges(change)).join("; "));
+      const { notes, leftOut } = await plan();
+      expect(notes).toContainEqual(expect.stringContaining('It needs "city", which'));
+      expect(leftOut).toMatchObject([{ isTooLate: true }]);
+    });
+
     test("does not name what was also done in production", async () => {
       await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
       const raise = (await withNotedChanges(["UPDATE products SET price = price * 2"])).join("; ");

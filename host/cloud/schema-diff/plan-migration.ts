@@ -19,7 +19,7 @@ import {
   writeLastMigration,
 } from "./last-migration.ts";
 import { idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
-import { NotedChanges } from "./noted-changes.ts";
+import { type LeftOutChange, NotedChanges } from "./noted-changes.ts";
 import { ProductionRows } from "./production-rows.ts";
 import { applyRenames, type Renames } from "./renames.ts";
 import { type ClassifiedMigrationStatement, classifyMigrationStatement } from "./statement.ts";
@@ -42,7 +42,7 @@ export interface SchemaMigrationPlan {
   /** To be run first, with the statements that are not committed before. */
   guards: string[];
   /** Noted changes of rows that the statements do not repeat. */
-  leftOut: string[];
+  leftOut: LeftOutChange[];
   /** The tables that will be the same afterwards, for `rememberMigration`. */
   tables: TableNames[];
 }
@@ -102,7 +102,7 @@ export async function planSchemaMigration(
     ],
     effects: rows.effects,
     guards: rows.guards,
-    leftOut: rows.leftOut.flatMap(({ at }) => at),
+    leftOut: rows.leftOut,
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
   };
 }
@@ -121,7 +121,8 @@ export async function rememberMigration(
   await withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
     const desired = unchangedTables(tables, await readNames(client));
     // The user has read it before he applied a plan.
-    await writeLastMigration(client, { current, desired }, statements.length > 0 ? [] : leftOut);
+    const kept = statements.length > 0 ? [] : leftOut.flatMap(({ at }) => at);
+    await writeLastMigration(client, { current, desired }, kept);
   });
   if (statements.length === 0) return;
   // Last, since the role of production may lack the right to create a schema.
