@@ -68,6 +68,8 @@ export const migrationContracts = {
       noChanges: z.boolean().optional(),
       /** Development has changed since the preview, so that production still lacks something. */
       isBehind: z.boolean().optional(),
+      /** Those of the preview's notes that tell what to run in production now. */
+      notes: z.array(z.string()).optional(),
     }),
   }),
   preview: defineContract({

@@ -10,6 +10,7 @@ import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
 import { markCurrentVersion } from "../neon/timestamps.ts";
+import { withNotedChanges } from "../schema-diff/data-changes.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
 import { takeTables } from "./table-locks.ts";
 
@@ -74,6 +75,24 @@ test("a migration says when development has changed since its preview", async ()
   await neon.query(app.development.id, "ALTER TABLE notes ADD later text");
   expect(await app.migrate(preview)).toEqual({ success: true, isBehind: true });
   expect(await app.rows()).toEqual([{ id: 1, body: null, title: null }]);
+});
+
+test("a migration ends with the statements that production still needs", async () => {
+  const fill = "UPDATE notes SET number = id * 10";
+  const changes = await withNotedChanges([
+    "ALTER TABLE notes ADD number int, ADD length int",
+    fill,
+    "UPDATE notes SET length = length(body)",
+    "ALTER TABLE notes DROP body",
+  ]);
+  const app = await addApp(changes.join(";"));
+  const preview = await app.preview();
+  expect(preview.notes).toHaveLength(2);
+  // Without the former column, it is too late for the other one.
+  expect(await app.migrate(preview)).toEqual({
+    success: true,
+    notes: [expect.stringContaining(fill)],
+  });
 });
 
 test.each(["DROP TABLE drafts", "ALTER TABLE drafts DROP body"])(

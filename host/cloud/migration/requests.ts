@@ -131,7 +131,8 @@ async function applyMigration(appId: number, migrationId: string) {
   deleteMigrationPlan(migrationId);
   await rememberMigratedTables(() => findDatabases(plan.development, target), plan.schema);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
-  return { success: true, ...(await findLaterChanges(plan)) };
+  const notes = plan.schema.leftOut.filter(({ isTooLate }) => !isTooLate).map(({ text }) => text);
+  return { success: true, ...(notes.length > 0 && { notes }), ...(await findLaterChanges(plan)) };
 }
 
 /** Somebody may have gone on in development while the preview was read. */

@@ -8,6 +8,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MigrationFailure } from "./failure.tsx";
+import { MigrationNotes } from "./notes.tsx";
 import { MigrationPreviewDialog } from "./preview-dialog.tsx";
 import { useBranchRoles } from "./use-branch-roles.ts";
 import { useMigration } from "./use-migration.ts";
@@ -67,6 +68,7 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
           {t(`integrations.migration.${result.noChanges ? "alreadyInSync" : "success"}`)}
         </Banner>
       )}
+      {result?.notes && <MigrationNotes notes={result.notes} />}
       {error && (
         <MigrationFailure
           message={error.message || t("integrations.migration.errorMessage")}

@@ -5,6 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { MigrationNotes } from "./notes.tsx";
 import { ChangedValues, conversionsOf } from "./row-effects.tsx";
 import { StatementReview } from "./statement-review.tsx";
 
@@ -78,11 +79,7 @@ export function MigrationPreviewDialog({
       )}
       {preview && (
         <div className="flex flex-col gap-3">
-          {preview.notes.map((note) => (
-            <Banner key={note} variant="warn">
-              <p className="whitespace-pre-wrap select-text">{note}</p>
-            </Banner>
-          ))}
+          <MigrationNotes notes={preview.notes} />
           <ChangedValues
             preview={preview}
             isConfirmed={isConfirmed}

@@ -39,9 +39,10 @@ export function useMigration(appId: number) {
     mutationKey,
     gcTime: Infinity,
     mutationFn: (migrationId: string) => ipcClient.migration.migrate({ appId, migrationId }),
-    onSuccess({ isBehind }, migrationId) {
-      // What asks the user for another migration stays until then.
-      if (!isBehind) setTimeout(() => forget(queryClient, appId, migrationId), resultShownMs);
+    onSuccess({ isBehind, notes = [] }, migrationId) {
+      // What asks the user to do more stays until the next one.
+      if (!isBehind && notes.length === 0)
+        setTimeout(() => forget(queryClient, appId, migrationId), resultShownMs);
     },
     onError(error) {
       if (!isShown.current) showError(error.message);

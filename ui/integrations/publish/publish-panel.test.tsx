@@ -163,6 +163,20 @@ test("whoever leaves while production is migrated learns that it has failed", as
   await expect.poll(failures).toBe(2);
 });
 
+test("what production still needs is shown after a migration", async () => {
+  const { button, shows } = await openPanel({
+    ...onNeon,
+    selectedDatabaseBranchType: "production",
+  });
+  host.answer(migrationContracts.preview, () => harmlessPlan);
+  host.answer(migrationContracts.migrate, () => ({ success: true, notes: ["Run UPDATE a"] }));
+  await button("Migrate to production").click();
+  await button("Continue").click();
+  await button("Migrate to production").click();
+  await shows("The production schema is up to date.");
+  await shows("Run UPDATE a");
+});
+
 test("a migration is planned anew at each press, and only the reviewed plan is sent", async () => {
   const { screen, button, shows } = await openPanel({
     ...onNeon,
