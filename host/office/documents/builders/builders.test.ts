@@ -470,6 +470,20 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(values).toHaveLength(2);
   });
 
+  test("a bank's list without a header keeps its lines, and all are counted", () => {
+    const csv = '"01.07.2026";"Käse";"2.165,50"\n"03.07.2026";"Post";"-500,25"\n';
+    const sums = { name: "Sum", rows: [["=SUM(Bank!C1:C2)"]] };
+    const sheets = [{ name: "Bank", csv, isCsvFile: true, totals: true }, sums];
+    const [bank, sum] = buildXlsxFromToolInput({ sheets }).worksheets;
+    const amounts = bank!.rows.map(({ cells }) => cells[2]);
+    expect(amounts).toMatchObject([
+      { value: 2165.5 },
+      { value: -500.25 },
+      { value: 1665.25, formula: "SUM(C1:C2)" },
+    ]);
+    expect(sum?.rows.at(-1)?.cells[0]?.value).toBe(1665.25);
+  });
+
   test("amounts are read as their column writes them, and a total shows the cents of each", () => {
     const csv =
       "Datum;Zweck;Betrag;Saldo\n01.03.2026;Miete;-1.450,00;1.500\n02.03.2026;Gehalt;800,5;2.300";

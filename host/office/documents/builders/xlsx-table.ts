@@ -4,7 +4,7 @@ import { isRecord } from "#bridge/shared/json.ts";
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
-import { decimalsOf, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
@@ -14,6 +14,7 @@ import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-column
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
 import { tokenizeFormula } from "#bridge/shared/office/formula/tokenize.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
+import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import "../user-country.ts";
 import {
@@ -38,6 +39,7 @@ export interface TypedValue {
 export interface Table {
   /** What a bank writes above the header. */
   above: TypedValue[][];
+  /** Empty for a CSV file without any. */
   headers: string[];
   /** As they were given. */
   rows: unknown[][];
@@ -72,11 +74,14 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
   const given = rowsWithHeader(spec);
   const forms = isFilledText(spec.csv) ? formsOfCsv(findCsvDelimiter(spec.csv)) : undefined;
   const start = forms ? findHeader(given, forms) : 0;
-  const [first, ...rest] = given.slice(start);
+  const list = given.slice(start);
+  const lacksHeader = forms !== undefined && beginsWithDates(list, forms);
+  const [first, ...rest] = lacksHeader ? [spec.headers, ...list] : list;
   const rows = rest.map(listOf);
-  const headers = isFilledList(first)
-    ? textsOf(first)
-    : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
+  const headers =
+    lacksHeader || isFilledList(first)
+      ? textsOf(first)
+      : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
     rows.map((row) => row[at]),
   );
@@ -135,6 +140,13 @@ function findHeader(rows: unknown[], forms: CountryForms): number {
     (texts[first]?.some((text) => /\d/.test(text)) || widths.slice(first, long).includes(0));
   const isTitle = (text: string) => typeof readTypedText(text, forms).value !== "number";
   return Math.max(0, long > first && isAbove && texts[long]?.every(isTitle) ? long : first);
+}
+
+/** Many banks write no header. Dates over dates are none, though the days of a timetable are. */
+function beginsWithDates([first, second]: unknown[], forms: CountryForms): boolean {
+  const isDate = (text = "") => isDateFormat(0, readTypedText(text, forms).format ?? general);
+  const below = textsOf(second);
+  return textsOf(first).some((text, column) => isDate(text) && isDate(below[column]));
 }
 
 /** Above a list, only what has cents is known to be an amount, such as the opening balance. */

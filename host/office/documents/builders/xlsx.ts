@@ -123,7 +123,11 @@ const plainRow = (cells: TypedValue[]) =>
     ...cells.map(({ value, numFmt }) => spreadsheetCell(value, numFmt ? { numFmt } : undefined)),
   );
 
-const firstRowOf = ({ top }: ReadSheet) => top.length + 2;
+/** None where a table has no header. */
+const headerRow = (headers: string[], toCell: (text: string) => SheetCell): SheetRow[] =>
+  headers.length > 0 ? [{ cells: headers.map(toCell) }] : [];
+
+const firstRowOf = ({ top, headers }: ReadSheet) => top.length + (headers.length > 0 ? 2 : 1);
 const hasTotals = (sheet: ReadSheet) =>
   Boolean(sheet.spec.totals) &&
   sheet.values.length > 0 &&
@@ -132,14 +136,17 @@ const hasTotals = (sheet: ReadSheet) =>
 /** With the addresses that the formulas expect. A share of the total reads the row of totals. */
 function plainSheet(sheet: ReadSheet): Worksheet {
   const { name, top, headers, values } = sheet;
-  const header = { cells: headers.map((value) => ({ value })) };
+  const header = headerRow(headers, (value) => ({ value }));
   const rows = values.map((cells) => ({
     cells: cells.map(({ value, formula }) => ({ value, formula })),
   }));
   const sums = (values[0] ?? []).map((_, column) => ({
     formula: column === 0 ? undefined : columnSum(sheet, column),
   }));
-  return { name, rows: [...top, header, ...rows, ...(hasTotals(sheet) ? [{ cells: sums }] : [])] };
+  return {
+    name,
+    rows: [...top, ...header, ...rows, ...(hasTotals(sheet) ? [{ cells: sums }] : [])],
+  };
 }
 
 const columnSum = (sheet: ReadSheet, column: number) =>
@@ -182,7 +189,7 @@ function buildStyledSheet(
     fill: { type: "solid", color: scheme.primary },
     alignment: middle,
   };
-  const headerRow = { cells: headers.map((header) => spreadsheetCell(header, headerStyle)) };
+  const header = headerRow(headers, (text) => spreadsheetCell(text, headerStyle));
   const dataRows = values.map((row, index) => ({
     cells: row.map((value) => dataCell(value, index % 2 === 1, scheme)),
   }));
@@ -193,7 +200,7 @@ function buildStyledSheet(
     cols: spreadsheetColumnWidths(
       widthsOf(spec.colWidths, columns.length) ?? columns.map(fittedWidth),
     ),
-    rows: [...top, ...alignWithNumbers([headerRow, ...dataRows, ...totals])],
+    rows: [...top, ...alignWithNumbers([...header, ...dataRows, ...totals])],
   };
 }
 
