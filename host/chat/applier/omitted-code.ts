@@ -97,7 +97,7 @@ export function describeOmission(path: string, before: string, after: string): s
   const omission =
     findOmissionMark(path, before, after) ?? findNoteInPlaceOfCode(path, before, after);
   if (omission === undefined) return undefined;
-  return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write each line of the new text, or replace only the lines that change. If that code is to go, leave out this line, too.`;
+  return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write that code, too, or replace only the lines that change. Only if the user wants it gone, leave out this line as well.`;
 }
 
 const manyLines = 20;
