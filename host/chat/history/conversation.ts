@@ -80,9 +80,9 @@ export function sentPromptIds(rows: readonly HistoryRow[], maxEarlierTurns: numb
 }
 
 /** The keys of the files whose texts are still sent. */
-export function sentFileKeys(rows: readonly HistoryRow[], maxEarlierTurns: number): Set<string> {
+export function sentFileKeys(rows: readonly HistoryRow[], maxEarlierTurns: number): string[] {
   const answers = selectTurns(rows, maxEarlierTurns).turns.flatMap((turn) => turn.answers);
-  return findShownFiles(answers.map(({ content }) => readAnswerSteps(content)));
+  return [...findShownFiles(answers.map(({ content }) => readAnswerSteps(content)))];
 }
 
 /** The messages of a chat as the model reads them. `rows` begin with the summary, if there is one. */

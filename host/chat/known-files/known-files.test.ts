@@ -166,7 +166,7 @@ test("a model hears what others have changed in an office file, and which row", 
 
 test("a text that has left the conversation is not replaced from memory", async () => {
   const prices = "export const prices = [250, 460];\n".repeat(12);
-  const { chat } = await openChat({});
+  const { app, chat } = await openChat({});
   model.reply(write("prices.ts", prices), "Done.");
   await chat.send("Build");
   for (let turn = 1; turn < 5; turn++) {
@@ -178,14 +178,12 @@ test("a text that has left the conversation is not replaced from memory", async 
   model.reply({ tools: { search_replace: edit } }, "Done.");
   await chat.send("Name the currency");
   const fromMemory = write("prices.ts", "export const prices = [200];\n");
-  model.reply(fromMemory, read("prices.ts"), fromMemory, "Done.");
+  model.reply(fromMemory, read(join(app.folder, "prices.ts")), "Which ones?");
   await chat.send("Round them");
-  const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
-  expect(results?.map(({ content }) => JSON.stringify(content)).slice(-3)).toEqual([
-    expect.stringContaining("Read all of it first"),
-    expect.stringContaining("In pesos"),
-    expect.stringContaining("Wrote prices.ts"),
-  ]);
+  expect(JSON.stringify(model.requests.at(-2))).toContain("Read all of it first");
+  model.reply(fromMemory, "Done.");
+  await chat.send("All");
+  expect(newestMessage()).toContain("Wrote prices.ts");
 });
 
 const firstPage = "src/pages/Index.tsx";

@@ -79,7 +79,8 @@ export async function assembleContext(
   await compactChatIfDue(turn);
   const earlierTurns = maxEarlierTurns(settings, isDeepContext);
   const sentFiles = sentFileKeys(loadMessagesSinceCompaction(chatId), earlierTurns);
-  knownFiles.forgetTexts((path) => sentFiles.has(toFileKey(path)));
+  // Some models give the whole path.
+  knownFiles.forgetTexts((path) => sentFiles.some((key) => key.endsWith(toFileKey(path))));
   const needsCodebase = app.type !== "chat" && (isEngineEnabled || !usesTools);
   const codebase = needsCodebase ? await readCodebase(turn, client) : undefined;
   const toolNames = Object.keys(tools);
