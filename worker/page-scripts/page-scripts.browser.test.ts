@@ -329,6 +329,24 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(reported.match(/photo.svg.2/g)).toHaveLength(1);
 });
 
+test("an upload tells the app how far it is, and the panel how it has ended", async () => {
+  await page.waitForFunction("navigator.serviceWorker.controller");
+  const upload = (url: string) =>
+    page.evaluate(`new Promise((resolve) => {
+      const request = new XMLHttpRequest();
+      let steps = 0;
+      request.upload.onprogress = () => steps++;
+      request.onloadend = () => resolve(steps);
+      request.open("POST", ${JSON.stringify(url)});
+      request.send(new Blob(["0".repeat(1e6)], { type: "image/png" }));
+    })`);
+  const ends = `received.flatMap(({ type, method, status }) => method === "POST" && status !== undefined ? [type, status] : [])`;
+  expect(await upload("/failing-data")).toBeGreaterThan(0);
+  await expect.poll(() => panel.evaluate(ends)).toEqual(["network-response", 500]);
+  await upload("http://localhost:1/photo");
+  await expect.poll(() => panel.evaluate(ends)).toContain("network-error");
+});
+
 test("an app that works offline keeps its own service worker, and so comes to rest", async () => {
   await page.waitForFunction("navigator.serviceWorker.controller");
   const rest = panel.waitForEvent("console", (line) =>

@@ -25,18 +25,47 @@ async function isInUse({ scriptURL }: ServiceWorker): Promise<boolean> {
   return ok && /javascript/.test(headers.get("content-type") ?? "");
 }
 
+function relay(data: unknown): void {
+  try {
+    window.parent.postMessage(data, "*");
+  } catch (error) {
+    console.error("[VelkrinStudio] Failed to forward message to parent:", error);
+  }
+}
+
+/** Of these the worker sees no end: it leaves them to the browser. */
+const uploads: { url: string }[] = [];
+
+function reportUpload({ name, responseStatus: status, duration }: PerformanceResourceTiming): void {
+  const place = uploads.findIndex(({ url }) => url === name);
+  if (place < 0) return;
+  const end = status
+    ? { type: "network-response", statusText: "" }
+    : { type: "network-error", error: "Failed to fetch" };
+  const timestamp = new Date().toISOString();
+  relay({
+    ...uploads.splice(place, 1)[0],
+    ...end,
+    status,
+    duration: Math.round(duration),
+    timestamp,
+  });
+}
+
 if ("serviceWorker" in navigator) {
   const workers = navigator.serviceWorker;
   register(workers).catch((error: unknown) =>
     console.error("[VelkrinStudio] Service Worker registration failed:", error),
   );
   workers.addEventListener("message", ({ data }) => {
-    try {
-      window.parent.postMessage(data, "*");
-    } catch (error) {
-      console.error("[VelkrinStudio] Failed to forward message to parent:", error);
-    }
+    if (data?.isUpload) uploads.push(data);
+    relay(data);
   });
+  new PerformanceObserver((list) => {
+    const ends = list.getEntries() as PerformanceResourceTiming[];
+    // One that fails at once may end before the worker's report of it is here.
+    setTimeout(() => ends.forEach(reportUpload), 500);
+  }).observe({ type: "resource" });
 } else {
   console.warn("[VelkrinStudio] Service Workers are not supported in this browser");
 }

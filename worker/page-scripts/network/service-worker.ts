@@ -17,6 +17,9 @@ const noisyPaths = [
   ".hot-update.",
 ];
 
+/** What apps send files as. */
+const fileTypes = /^(multipart|image|audio|video)\/|octet-stream|document|pdf|zip/;
+
 self.addEventListener("install", (event) => {
   console.log("[VelkrinStudio SW] Installing...");
   event.waitUntil(self.skipWaiting());
@@ -28,7 +31,11 @@ self.addEventListener("activate", (event) => {
 });
 
 self.addEventListener("fetch", (event) => {
-  if (isReported(event.request)) event.respondWith(fetchAndReport(event));
+  if (!isReported(event.request)) return;
+  // The browser tells a page how much of a file it has sent only where no worker answers the request.
+  if (fileTypes.test(event.request.headers.get("content-type") ?? ""))
+    startReport(event, { isUpload: true });
+  else event.respondWith(fetchAndReport(event));
 });
 
 function isReported({ mode, destination, cache, url, referrer }: Request): boolean {
@@ -41,9 +48,9 @@ function isReported({ mode, destination, cache, url, referrer }: Request): boole
   return /^https?:$/.test(protocol) && !noisyPaths.some((path) => pathname.includes(path));
 }
 
-async function fetchAndReport(event: FetchEvent): Promise<Response> {
+/** Reports the request, and returns what reports its end. */
+function startReport(event: FetchEvent, { isUpload = false } = {}) {
   const { method, url } = event.request;
-  const startedAt = Date.now();
   const pages = findPages(event.clientId);
   const describe = () => ({
     method,
@@ -51,11 +58,17 @@ async function fetchAndReport(event: FetchEvent): Promise<Response> {
     requestType: "fetch",
     timestamp: new Date().toISOString(),
   });
-  const report = (message: PageMessage) =>
+  const report = (message: PageMessage & { isUpload?: boolean }) =>
     // oxlint-disable-next-line unicorn/require-post-message-target-origin
     event.waitUntil(pages.then((found) => found.forEach((page) => page.postMessage(message))));
 
-  report({ type: "network-request", ...describe() });
+  report({ type: "network-request", ...describe(), ...(isUpload && { isUpload }) });
+  return { describe, report };
+}
+
+async function fetchAndReport(event: FetchEvent): Promise<Response> {
+  const startedAt = Date.now();
+  const { describe, report } = startReport(event);
   try {
     const response = await fetch(event.request);
     const { status, statusText } = response;
