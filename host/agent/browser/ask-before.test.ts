@@ -8,7 +8,7 @@ import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
-import { askBeforeOperation, mustAskToPress } from "./ask-before.ts";
+import { askBeforeOperation, askBeforePressing, mustAskToPress } from "./ask-before.ts";
 import { CurrentPage } from "./embedded/sessions.ts";
 import { followWay, isUsedSite, noteUsedSite, startWay } from "./used-sites.ts";
 
@@ -33,7 +33,9 @@ function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
   };
   /** Whether he is asked before something is pressed. */
   const asksToPress = (page: string) => mustAskToPress(URL.parse(page), call as ToolCall);
-  return { appId: app.id, chatId: Number(call.chatId), asked, asksToPress };
+  const allowPress = (page: string) =>
+    askBeforePressing(URL.parse(page), { operation: "click_element", page }, call as ToolCall);
+  return { appId: app.id, chatId: Number(call.chatId), asked, asksToPress, allowPress };
 }
 
 test("whoever has used one site of a domain may be signed in on all of them", () => {
@@ -205,6 +207,26 @@ test("an address that the user lets the model open lets it press nothing where h
       false,
     ]);
   }
+});
+
+test("whoever lets the model open his next letter has not let it write one", async () => {
+  const task = db.insert(tasks).values({ title: "Letters", prompt: "Read my letters" }).returning();
+  const taskId = task.get().id;
+  const address = "https://letters.example/";
+  noteUsedSite(address);
+  const write: [string, object] = ["input_text", { text: "All bills" }];
+  const startRun = () => {
+    const run = startCall();
+    db.insert(taskChats).values({ chatId: run.chatId, taskId }).run();
+    return run;
+  };
+  await startRun().allowPress(address);
+  const second = startRun();
+  expect(second.asksToPress(address)).toBe(false);
+  expect(await second.asked(address, write, write)).toHaveLength(1);
+  const third = startRun();
+  expect(third.asksToPress(address)).toBe(false);
+  expect(await third.asked(address, write)).toEqual([]);
 });
 
 test("a site that the user allows in one run of a task is allowed in the later ones", async () => {

@@ -72,10 +72,12 @@ export async function askBeforePressing(
   call: ToolCall,
 ): Promise<void> {
   const written = [args.keys, args.option, args.text].map(asText);
+  const writes = [args.keys, args.text].some((text) => writesText(asText(text)));
   const shown = {
     text: [element, question, ...written, ...fields].filter(Boolean).join("\n"),
     pressesOn: page?.host,
+    ...(writes && { writes }),
   };
   const description = "Press something where the user may be signed in.";
-  await askForSite(page, call, { description, shown }, { isPress: true });
+  await askForSite(page, call, { description, shown }, { presses: true, writes });
 }

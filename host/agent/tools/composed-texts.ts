@@ -49,16 +49,20 @@ const taskOf = (chatId: number) =>
     .where(eq(taskChats.chatId, chatId))
     .get();
 
-/** Before a host that a task keeps, and on which its model may press nothing. */
-const onlyToSend = "send:";
+/** Before a host that a task keeps, where its model may do only one of the two. */
+const onlyTo = { send: "send:", press: "press:" };
 
 function startSites(chatId: number): Sites {
   const kept = taskOf(chatId)?.allowedSites ?? [];
+  const keptWithout = (prefix: string) =>
+    kept
+      .filter((site) => !site.startsWith(prefix))
+      .map((site) => site.replace(/^(send|press):/, ""));
   return {
     named: new Set(),
     visited: new Set(),
-    allowed: new Set(kept.map((site) => site.replace(onlyToSend, ""))),
-    pressable: new Set(kept.filter((site) => !site.startsWith(onlyToSend))),
+    allowed: new Set(keptWithout(onlyTo.press)),
+    pressable: new Set(keptWithout(onlyTo.send)),
   };
 }
 
@@ -249,23 +253,24 @@ export const mayPressOn = (page: URL, { appId, chatId }: ToolCall): boolean =>
 
 /**
  * Whoever lets the model open an address, as that of a search, has not let it press "Delete" where he is
- * signed in.
+ * signed in. Nor has he who lets it open his next letter let it write one.
  */
 export async function askForSite(
   page: URL | null,
   call: ToolCall,
   question: Parameters<ToolCall["ask"]>[0],
-  { isPress = false } = {},
+  { presses = false, writes = true } = {},
 ): Promise<void> {
   const { allowed, pressable } = sitesOf(call.chatId);
   const wasAsked = await call.ask(question);
   if (!page) return;
-  const mayPress = isPress || pressable.has(page.host) || !isUsedSite(page);
-  allowed.add(page.host);
+  const maySend = writes || allowed.has(page.host);
+  const mayPress = presses || pressable.has(page.host) || !isUsedSite(page);
+  if (maySend) allowed.add(page.host);
   if (mayPress) pressable.add(page.host);
   // Another run may have added to its sites meanwhile.
   const task = wasAsked && taskOf(call.chatId);
-  const site = mayPress ? page.host : onlyToSend + page.host;
+  const site = `${mayPress ? "" : onlyTo.send}${maySend ? "" : onlyTo.press}${page.host}`;
   if (task)
     db.update(tasks)
       .set({ allowedSites: [...new Set([...(task.allowedSites ?? []), site])] })

@@ -25,7 +25,11 @@ const textPreview = z.strictObject({
   /** The answer also holds for the later runs of a task. */
   inEachRun: z.boolean().optional(),
 });
-const pressPreview = z.strictObject({ text: z.string(), pressesOn: z.string() });
+const pressPreview = z.strictObject({
+  text: z.string(),
+  pressesOn: z.string(),
+  writes: z.boolean().optional(),
+});
 const scriptPreview = z.strictObject({ script: z.string() });
 const skillPreview = z.strictObject({
   skill: z.string(),
@@ -57,7 +61,11 @@ export function readablePreview(preview: string): {
   if (press)
     return {
       text: press.text,
-      warnings: [phrase("home:shared.userInput.pressesOn", { site: press.pressesOn })],
+      warnings: [
+        phrase(`home:shared.userInput.${press.writes ? "writesOn" : "pressesOn"}`, {
+          site: press.pressesOn,
+        }),
+      ],
     };
   if (scriptPreview.safeParse(shown).success)
     return { text: readableInput(preview), warnings: [phrase("home:shared.userInput.runsScript")] };

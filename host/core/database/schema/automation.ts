@@ -44,7 +44,7 @@ export const tasks = sqliteTable("tasks", {
   missionSlug: text("mission_slug"),
   missionMilestoneId: text("mission_milestone_id"),
   botName: text("bot_name"),
-  /** The hosts to which the user lets its runs send what the model likes; with "send:" before them, no more than that. */
+  /** The hosts on which the user lets its runs write and press what the model likes; only one after "send:" or "press:". */
   allowedSites: list<string>("allowed_sites"),
 });
 

@@ -200,6 +200,8 @@ export const shared = {
     sendsToInRuns:
       "The model wrote this for {{site}}, and may have put in what it has read. If you allow it, it may send {{site}} more in each run of this task.",
     pressesOn:
+      "You may be signed in on {{site}}. If you allow this, the model may press anything on {{site}} in this chat, or in each run of this task.",
+    writesOn:
       "You may be signed in on {{site}}. If you allow this, the model may press and write anything on {{site}} in this chat, or in each run of this task.",
     changesSkill: "The model follows skills in all your projects, as if you had written them.",
     createsTask:

@@ -202,6 +202,8 @@ export const shared: Translation<typeof english> = {
     sendsToInRuns:
       "El modelo ha escrito esto para {{site}} y puede haber incluido lo que ha leído. Si lo permites, podrá enviar más a {{site}} en cada ejecución de esta tarea.",
     pressesOn:
+      "Puede que tengas la sesión iniciada en {{site}}. Si lo permites, el modelo podrá pulsar cualquier cosa en {{site}} en este chat, o en cada ejecución de esta tarea.",
+    writesOn:
       "Puede que tengas la sesión iniciada en {{site}}. Si lo permites, el modelo podrá pulsar y escribir cualquier cosa en {{site}} en este chat, o en cada ejecución de esta tarea.",
     changesSkill:
       "El modelo sigue las skills en todos tus proyectos, como si las hubieras escrito tú.",

@@ -192,6 +192,8 @@ export const shared: Translation<typeof english> = {
     sendsToInRuns:
       "모델이 {{site}}에 보내려고 작성한 내용이며, 모델이 읽은 내용이 들어 있을 수 있습니다. 허용하면 이 작업이 실행될 때마다 {{site}}에 더 보낼 수 있습니다.",
     pressesOn:
+      "{{site}}에 로그인된 상태일 수 있습니다. 허용하면 이 채팅에서, 또는 이 작업이 실행될 때마다 모델이 {{site}}에서 무엇이든 누를 수 있습니다.",
+    writesOn:
       "{{site}}에 로그인된 상태일 수 있습니다. 허용하면 이 채팅에서, 또는 이 작업이 실행될 때마다 모델이 {{site}}에서 무엇이든 누르고 입력할 수 있습니다.",
     changesSkill: "모델은 모든 프로젝트에서 스킬을 사용자가 직접 쓴 것처럼 따릅니다.",
     createsTask:

@@ -197,6 +197,8 @@ export const shared: Translation<typeof english> = {
     sendsToInRuns:
       "O modelo escreveu isto para {{site}} e pode ter incluído o que leu. Se você permitir, ele poderá enviar mais para {{site}} em cada execução desta tarefa.",
     pressesOn:
+      "Talvez você esteja conectado à sua conta em {{site}}. Se você permitir, o modelo poderá clicar em qualquer coisa em {{site}} neste chat ou em cada execução desta tarefa.",
+    writesOn:
       "Talvez você esteja conectado à sua conta em {{site}}. Se você permitir, o modelo poderá clicar e escrever qualquer coisa em {{site}} neste chat ou em cada execução desta tarefa.",
     changesSkill:
       "O modelo segue as skills em todos os seus projetos, como se você as tivesse escrito.",

@@ -182,6 +182,8 @@ export const shared: Translation<typeof english> = {
     sendsToInRuns:
       "这是模型写给 {{site}} 的内容，其中可能包含它读取过的信息。允许后，它可以在此任务的每次运行中向 {{site}} 发送更多内容。",
     pressesOn:
+      "您可能已在 {{site}} 登录。允许后，模型可以在此聊天中或此任务的每次运行中，在 {{site}} 上点击任何内容。",
+    writesOn:
       "您可能已在 {{site}} 登录。允许后，模型可以在此聊天中或此任务的每次运行中，在 {{site}} 上点击和输入任何内容。",
     changesSkill: "模型会在您的所有项目中遵循技能，就像是您亲自编写的一样。",
     createsTask: "模型会自行执行此任务，就像是您亲自编写的一样，每次运行都会消耗 token。",
