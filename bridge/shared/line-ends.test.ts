@@ -17,6 +17,7 @@ test.each([
   ["\uFEFFold\r\nold\r\n", "new\nold", "\uFEFFnew\r\nold\r\n"],
   ["old\n", "new\r\nold\r\n", "new\nold\n"],
   ["old", "new\n", "new\n"],
+  ["old\r\n", "\uFEFFold\n", "\uFEFFold\r\n"],
   ["old\n", "", ""],
 ])("a model's text in place of %j keeps its form", (original, text, expected) =>
   expect(keepForm(text, original)).toBe(expected),

@@ -31,9 +31,14 @@ export function toFileText(plainText: string, original: string): string {
   return mark + lines.map((text, line) => text + endOf(line)).join("");
 }
 
-/** The whole text that a model gives for a file, which also forgets the last line end now and then. */
+/**
+ * The whole text that a model gives for a file, which also forgets the last line end now and then. It gets
+ * no text with a byte-order mark, but adds one for a program that needs it.
+ */
 export function keepForm(text: string, original: string): string {
   const plain = toPlainText(text);
   const lacksEnd = /[^\n]$/.test(plain) && /[\r\n]$/.test(original);
-  return toFileText(lacksEnd ? `${plain}\n` : plain, original);
+  const written = toFileText(lacksEnd ? `${plain}\n` : plain, original);
+  const addsMark = text.startsWith(byteOrderMark) && !written.startsWith(byteOrderMark);
+  return addsMark ? byteOrderMark + written : written;
 }

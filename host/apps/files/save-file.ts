@@ -13,6 +13,7 @@ import { gitIsStagedInPart } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
 import type { TellRunningApp } from "../services.ts";
+import { withCsvMark } from "./csv-mark.ts";
 
 const log = createLogger("app_handlers");
 
@@ -71,7 +72,11 @@ export async function replaceFile(
     // Undoing the edit would not bring back the old encoding.
     if (present && (isUnseen || losesEncoding(present, content)))
       await kept.keepUnversioned(appId, path);
-    const { newEncoding } = await writeProjectFile(folder, path, content);
+    const written =
+      typeof content === "string"
+        ? withCsvMark(appId, { path, content, before: present ?? "" })
+        : content;
+    const { newEncoding } = await writeProjectFile(folder, path, written);
     return { isNew: present === null, newEncoding };
   });
   const warnings = [result.newEncoding, warning].filter(Boolean).join("\n");

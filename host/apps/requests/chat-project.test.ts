@@ -94,6 +94,15 @@ test("a document in another encoding can be read and written back", async () => 
   expect(readFileSync(join(folder, "notes.md"))).toEqual(bytes);
 });
 
+test("a new CSV file has the mark by which Excel reads its letters", async () => {
+  const { id: projectId, folder } = addNotes({ "new.csv": "", "plain.csv": "1;2" });
+  for (const content of ["Käse;2", "Käse;3"])
+    await window.request(writeFile, { projectId, path: "new.csv", content });
+  await window.request(writeFile, { projectId, path: "plain.csv", content: "1;3" });
+  expect(readFileSync(join(folder, "new.csv"), "utf8")).toBe("\uFEFFKäse;3");
+  expect(readFileSync(join(folder, "plain.csv"), "utf8")).toBe("1;3");
+});
+
 test.each([
   ["missing", "File not found"],
   ["a", "Not a file"],

@@ -38,6 +38,18 @@ function open(files: Record<string, string>) {
   };
 }
 
+test("a new CSV file gets a byte-order mark for Excel among documents, and none for code", async () => {
+  const { app, call, read } = open({});
+  await call("write_file", { file_path: "data.csv", content: "Käse;1\n" });
+  expect(read("data.csv")).toBe("Käse;1\n");
+  await call("write_file", { file_path: "data.csv", content: "\uFEFFKäse;2\n" });
+  expect(read("data.csv")).toBe("\uFEFFKäse;2\n");
+
+  db.update(apps).set({ type: "chat", directory: app.folder }).where(eq(apps.id, app.id)).run();
+  await call("write_file", { file_path: "prices.csv", content: "Käse;1\n" });
+  expect(read("prices.csv")).toBe("\uFEFFKäse;1\n");
+});
+
 test("a mentioned app can be looked at and copied from, and no other", async () => {
   host.addApp({ "src/App.tsx": "price = 7", "logo.png": "a logo" }, { name: "My Shop" });
   const payroll = host.addApp({ "src/App.tsx": "salary" }, { name: "Payroll" });

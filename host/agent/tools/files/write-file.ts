@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
@@ -41,7 +42,8 @@ export const writeFileTool = defineTool({
       const loss = describeMissingRows(relativePath, before, written);
       const namesake = isNew && (await findNamesake(folder, relativePath));
       const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
-      const newEncoding = await writeModelText(folder, relativePath, written);
+      const marked = withCsvMark(call.appId, { path: relativePath, content: written, before });
+      const newEncoding = await writeModelText(folder, relativePath, marked);
       if (isNew) await noteOwnFile(place);
       return {
         paths: [relativePath],
