@@ -384,6 +384,31 @@ test("an edit beside the markers of a conflict does not commit them", async () =
   expect(subjects).toEqual([expect.stringContaining("wrote 1 file(s)"), "Merge branch 'theirs'"]);
 });
 
+test("an answer changes nothing while a rebase has stopped at a conflict", async () => {
+  const app = host.addApp({ "a.txt": "base\n" });
+  const commit = (text: string) => {
+    app.write({ "a.txt": text });
+    app.git("commit", "--quiet", "--all", "-m", text);
+  };
+  app.git("checkout", "--quiet", "-b", "mine");
+  commit("mine\n");
+  app.git("checkout", "--quiet", "main");
+  commit("theirs\n");
+  expect(() => app.git("rebase", "main", "mine")).toThrow();
+  const state = () => [app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")];
+  const stopped = state();
+
+  expect((await apply(app, [write("b.txt")])).result.error).toContain("rebase in progress");
+  app.write({ "a.txt": "both\n" });
+  expect((await apply(app, [write("b.txt")])).result.error).toContain("rebase in progress");
+  expect(state()).toEqual(stopped);
+  app.git("add", "a.txt");
+  app.git("-c", "core.editor=true", "rebase", "--continue");
+
+  expect((await apply(app, [write("b.txt")])).result).toEqual({ updatedFiles: true });
+  expect(app.git("log", "-2", "--format=%s", "mine")).toMatch(/wrote 1 file\(s\)\nmine$/);
+});
+
 test("writes into a chat project without touching git", async () => {
   const { folder, git } = host.addApp();
   const project = db

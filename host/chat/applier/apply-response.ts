@@ -4,12 +4,13 @@ import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { folderOfApp, markAsBuilt } from "#host/apps/app-records.ts";
+import { folderOfApp, hasVersions, markAsBuilt } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
+import { isRebasePausedByUser, requireCurrentBranch } from "#host/git/merges.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -90,7 +91,7 @@ export function processFullResponseActions(
     }
     if (message.approvalState === "approved") return {};
 
-    const refusal = await refuseUnsafeChanges(response, resolveAppDirectory(app));
+    const refusal = await refuseUnsafeChanges(response, app);
     if (refusal) return { error: refusal };
     await markDatabaseBeforeChange(app);
 
@@ -117,8 +118,14 @@ export function processFullResponseActions(
   });
 }
 
-async function refuseUnsafeChanges(response: string, appPath: string): Promise<string | undefined> {
+async function refuseUnsafeChanges(response: string, app: AppRecord): Promise<string | undefined> {
+  const appPath = resolveAppDirectory(app);
   try {
+    const makesVersion =
+      tags.summarizeResponseActions(response) !== "" && hasVersions(app.id, appPath);
+    // Without a branch, the version would soon be lost. Where a rebase has stopped, it would swallow the commit that waits.
+    if (makesVersion && !(await isRebasePausedByUser({ path: appPath })))
+      await requireCurrentBranch({ path: appPath }, "apply the answer");
     for (const path of tags.parseDeleteTags(response)) await locateUndoable(appPath, path);
     for (const { from } of tags.parseRenameTags(response)) await locateUndoable(appPath, from);
     await assertSparesMissions(response, appPath);
