@@ -43,8 +43,11 @@ export const copyFileTool = defineTool({
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
+      // With the folder's name it shows in the preview alone, and not once the app is published.
+      const address =
+        path.startsWith("public/") && `Pages load it from ${path.slice("public".length)}.`;
       const oldEncoding = await call.inFolder((folder) => findOldEncoding(folder, path));
-      const result = [`Copied ${from} to ${path}.${warning}`, oldEncoding]
+      const result = [`Copied ${from} to ${path}.${warning}`, address, oldEncoding]
         .filter(Boolean)
         .join(" ");
       return { paths: [path], result };

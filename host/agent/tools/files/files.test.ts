@@ -298,6 +298,12 @@ test("a model hears of the file that it may have meant by a path that there is n
     );
 });
 
+test("a model hears at which address a picture is", async () => {
+  const { call } = open({ "lake.png": "picture" });
+  const result = await call("copy_file", { from: "lake.png", to: "public/img/lake.png" });
+  expect(result).toContain("from /img/lake.png.");
+});
+
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
   chmodSync(join(app.folder, "run.cmd"), 0o755);

@@ -25,7 +25,7 @@ const useInstructions: Record<ChatMode, string> = {
   ask: "`read_file` takes these names.",
   plan: "",
   build:
-    'To use one in the app, copy it first: <velkrin-studio-copy from="attachments:NAME" to="public/NAME"></velkrin-studio-copy>',
+    'To use one in the app, copy it first: <velkrin-studio-copy from="attachments:NAME" to="public/NAME"></velkrin-studio-copy> Pages load it from /NAME.',
 };
 
 /** The modes in which a text comes with its prompt, and how the model gets at what does not fit there. */
