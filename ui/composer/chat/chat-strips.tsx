@@ -44,7 +44,7 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
       <ChatMissionApprovals chatId={chatId} />
       <Queue {...queue} />
       {!isAsking && mode !== "ask" && (
-        <Proposal chatId={chatId} mode={mode} resumeQueue={queue.editing.resumeQueue} />
+        <Proposal chatId={chatId} mode={mode} letQueueGoOn={queue.editing.letQueueGoOn} />
       )}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
@@ -89,8 +89,8 @@ function Queue({ stream, editing, isSendBlocked }: Omit<ChatStripsProps, "chatId
 function Proposal({
   chatId,
   mode,
-  resumeQueue,
-}: Pick<ChatStripsProps, "chatId" | "mode"> & Pick<QueueEditing, "resumeQueue">) {
+  letQueueGoOn,
+}: Pick<ChatStripsProps, "chatId" | "mode"> & Pick<QueueEditing, "letQueueGoOn">) {
   const { t } = useTranslator("chat");
   const { proposalResult } = useProposal(chatId);
   if (!proposalResult) return null;
@@ -102,7 +102,7 @@ function Proposal({
         proposal={proposal}
         chatId={chatId}
         messageId={messageId}
-        resumeQueue={resumeQueue}
+        letQueueGoOn={letQueueGoOn}
       />
     );
   // The agent takes the next step by itself; only what waits for an approval is the user's.

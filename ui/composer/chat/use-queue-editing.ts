@@ -1,3 +1,4 @@
+import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef } from "react";
 import type { ChatStreamManager } from "#ui/shared/chat-stream/manager.ts";
@@ -14,6 +15,7 @@ import {
 } from "#ui/shared/drafts.ts";
 import { useChatRef, useChatState, useOnLeaveChat } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { findProposal } from "../proposals/use-proposal.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 
 interface QueueEdit {
@@ -31,6 +33,7 @@ export type QueueEditing = ReturnType<typeof useQueueEditing>;
 /** Takes a queued prompt into the composer and writes it back. Leaving the chat ends the edit. */
 export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const store = useStore();
+  const queryClient = useQueryClient();
   const manager = useChatStreamManager();
   const selection = usePreviewSelection();
   const editRef = useChatRef<QueueEdit | null>(chatId, null);
@@ -41,19 +44,25 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
 
   const isStoppedRef = useRef(false);
   const isDecidedRef = useRef(false);
+  /** The edit has ended before the user has decided on the changes of the last answer. */
+  const isHeldRef = useChatRef(chatId, false);
   const lastPauseRef = useRef(Promise.resolve());
   useEffect(() => {
     if (!isEditing) return undefined;
-    const paused = lastPauseRef.current.then(() => pauseQueue(manager, chatId));
+    const isWaiting = async () =>
+      !manager.getIsStreaming(chatId) && (await findProposal(store, queryClient, chatId));
+    const paused = lastPauseRef.current.then(() => pauseQueue(manager, chatId, isWaiting));
     lastPauseRef.current = paused.then(() => {}, console.error);
     return () => {
       const isDecided = isDecidedRef.current;
       if (!isStoppedRef.current)
-        lastPauseRef.current = paused.then((resume) => resume(isDecided)).catch(console.error);
+        lastPauseRef.current = paused
+          .then((resume) => resume(isDecided))
+          .then((isHeld) => void (isHeldRef.current = isHeld), console.error);
       isStoppedRef.current = false;
       isDecidedRef.current = false;
     };
-  }, [isEditing, manager, chatId]);
+  }, [isEditing, manager, store, queryClient, isHeldRef, chatId]);
 
   /**
    * Unless the user chose to discard them, changes that were not saved stay in the composer. So does
@@ -133,8 +142,11 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
       interrupt();
     },
     discard: () => end({ keepChanges: false }),
-    /** The user has decided on what the queue waited for. It goes on once no prompt is edited. */
-    async resumeQueue() {
+    /** The user has decided on changes. What waited for that is sent, once no prompt is edited. */
+    async letQueueGoOn() {
+      const { queuePaused, lastCompletion } = manager.getSnapshot(chatId);
+      if (!queuePaused || !(lastCompletion?.pausePromptQueue || isHeldRef.current)) return;
+      isHeldRef.current = false;
       if (editRef.current) isDecidedRef.current = true;
       else await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
     },
@@ -143,12 +155,13 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
 
 /**
  * Or the host would send a prompt as it was, while the user still changes it. Returns what lets the
- * queue go on.
+ * queue go on, unless a decision `isAwaited`: then that resolves to true.
  */
 async function pauseQueue(
   manager: ChatStreamManager,
   chatId: number,
-): Promise<(isDecided: boolean) => Promise<void>> {
+  isAwaited: () => Promise<boolean>,
+): Promise<(isDecided: boolean) => Promise<boolean>> {
   const { queuePaused: wasPaused, lastCompletion: before } = manager.getSnapshot(chatId);
   if (!wasPaused) await manager.dispatchQueueEvent(chatId, { type: "PAUSE_QUEUE" });
   return async (isDecided) => {
@@ -156,8 +169,11 @@ async function pauseQueue(
     // The queue also waits when an answer has failed meanwhile, or needs a decision.
     const isToWait =
       (last?.pausePromptQueue || last?.outcome === "errored") && last.intentId !== before?.intentId;
-    if (isDecided || (!wasPaused && !isToWait))
-      await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
+    if (!isDecided && (wasPaused || isToWait)) return false;
+    // The next prompt would take from the user the chance to approve the changes.
+    if (!isDecided && (await isAwaited())) return true;
+    await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
+    return false;
   };
 }
 

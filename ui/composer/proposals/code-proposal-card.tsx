@@ -21,7 +21,7 @@ interface CodeProposalCardProps {
   proposal: CodeProposal;
   chatId: number;
   messageId: number;
-  resumeQueue: () => Promise<void>;
+  letQueueGoOn: () => Promise<void>;
 }
 
 const closedTitleLength = 60;

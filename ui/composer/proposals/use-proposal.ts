@@ -1,10 +1,15 @@
-import { useIsMutating, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import {
+  type QueryClient,
+  useIsMutating,
+  useMutation,
+  useQuery,
+  useQueryClient,
+} from "@tanstack/react-query";
 import { useStore } from "jotai";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { takeStoredMessages } from "#ui/shared/chat-stream/messages.ts";
-import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
@@ -14,6 +19,7 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
@@ -46,13 +52,20 @@ export function useProposal(chatId: number) {
 export function useNewProposal(chatId: number): () => Promise<boolean> {
   const store = useStore();
   const queryClient = useQueryClient();
-  return async () => {
-    const query = proposalQuery(chatId);
-    if (queryClient.isFetching(query) === 0) return false;
-    const found = await queryClient.fetchQuery(query).catch(() => null);
-    const answerId = undecidedLastAnswerId(store.get(chatMessagesAtom).get(chatId));
-    return found?.proposal.type === "code-proposal" && found.messageId === answerId;
-  };
+  return async () =>
+    queryClient.isFetching(proposalQuery(chatId)) > 0 &&
+    (await findProposal(store, queryClient, chatId));
+}
+
+/** Whether what the last answer proposes awaits a decision. */
+export async function findProposal(
+  store: WindowStateStore,
+  queryClient: QueryClient,
+  chatId: number,
+): Promise<boolean> {
+  const found = await queryClient.fetchQuery(proposalQuery(chatId)).catch(() => null);
+  const answerId = undecidedLastAnswerId(store.get(chatMessagesAtom).get(chatId));
+  return found?.proposal.type === "code-proposal" && found.messageId === answerId;
 }
 
 function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): number | null {
@@ -62,12 +75,12 @@ function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): nu
 
 /** Approves or rejects a proposal. A failure shows in the chat's error banner. */
 export function useProposalDecision({
-  resumeQueue,
+  letQueueGoOn,
   ...proposal
 }: {
   chatId: number;
   messageId: number;
-  resumeQueue: () => Promise<void>;
+  letQueueGoOn: () => Promise<void>;
 }) {
   const { t } = useTranslator("chat");
   const { chatId } = proposal;
@@ -77,13 +90,7 @@ export function useProposalDecision({
   const { setError } = useChatStream();
   const { closeError } = useChatError(chatId);
   const { requestCapture } = useScreenshotManager();
-  const manager = useChatStreamManager();
 
-  // The host held the queued prompts back, so that the next answer would not replace this one.
-  const sendQueued = () => {
-    const { queuePaused, lastCompletion } = manager.getSnapshot(chatId);
-    if (queuePaused && lastCompletion?.pausePromptQueue) resumeQueue().catch(showError);
-  };
   const refresh = async () => {
     const [chat] = await Promise.all([
       queryClient.fetchQuery({ ...chatQuery(chatId), staleTime: 0 }).catch(() => null),
@@ -113,7 +120,7 @@ export function useProposalDecision({
         return;
       }
       if (appId !== null) requestCapture(appId, "commit");
-      sendQueued();
+      letQueueGoOn().catch(showError);
     },
     onError: reportFailure("approving"),
     onSettled: () => {
@@ -127,7 +134,7 @@ export function useProposalDecision({
       getTelemetry().capture("chat:reject");
       return ipcClient.proposal.rejectProposal(proposal);
     },
-    onSuccess: sendQueued,
+    onSuccess: () => void letQueueGoOn().catch(showError),
     onError: reportFailure("rejecting"),
     onSettled: refresh,
   });
