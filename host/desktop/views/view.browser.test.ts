@@ -19,7 +19,10 @@ const html = `<!doctype html><title>0</title><script>
 const server = serveForTests({
   path: "/page",
   env: () => ({}),
-  respond: () => new Response(html, { headers: { "Content-Type": "text/html" } }),
+  respond: () =>
+    new Response(html, {
+      headers: { "Content-Type": "text/html", "Cache-Control": "max-age=60" },
+    }),
 });
 
 const profile = mkdtempSync(join(tmpdir(), "morvint-view-"));
@@ -116,6 +119,16 @@ test("a site gets none of its cookies in a frame of another", async () => {
   await addFrame("other");
   await expect.poll(() => server.requests.at(-1)?.path).toContain("other");
   expect(last()).toBeUndefined();
+});
+
+test("a page of one's own machine is shown as it is now", async () => {
+  const asked = () => server.requests.filter(({ path }) => path === "/page/style.css").length;
+  const addStyle = `document.head.innerHTML += '<link rel="stylesheet" href="style.css">'`;
+  for (const times of [1, 2]) {
+    await load();
+    await view.evaluate(addStyle);
+    await expect.poll(asked).toBe(times);
+  }
 });
 
 test("a reload sends no form again", async () => {

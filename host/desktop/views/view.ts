@@ -22,6 +22,7 @@ const blankPage = "about:blank";
 const longestLoadMs = 30_000;
 /** Ends a script that never returns, which would block its page for good. */
 const longestScriptMs = 30_000;
+const ownMachine = /^https?:\/\/(?:localhost|127\.|\[::1\])/;
 
 interface ViewContext {
   scripts: ViewScripts;
@@ -77,7 +78,7 @@ export class View implements EmbeddedView {
   }
 
   async load(url: string): Promise<void> {
-    await this.#prepareToLeave();
+    await this.#prepareToLeave(url);
     const { errorText, isDownload } = await this.#session.send("Page.navigate", { url });
     if (errorText) {
       // The browser calls this an aborted load.
@@ -105,7 +106,7 @@ export class View implements EmbeddedView {
   }
 
   async reload(): Promise<void> {
-    await this.#prepareToLeave();
+    await this.#prepareToLeave(this.url());
     const { currentIndex, entries } = await this.#session.send("Page.getNavigationHistory");
     const { url, transitionType } = entries[currentIndex] ?? {};
     // Else the form would be sent again, and with it an order.
@@ -243,14 +244,30 @@ export class View implements EmbeddedView {
     const { entries, currentIndex } = await this.#session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + step];
     if (!entry || entry.url === blankPage) return;
-    await this.#prepareToLeave();
+    await this.#prepareToLeave(entry.url);
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  async #prepareToLeave(): Promise<void> {
+  async #prepareToLeave(nextUrl: string): Promise<void> {
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
     if (this.isLoading()) await this.stopLoading();
     await endIfStuck(this.#session);
+    this.#useCache(!ownMachine.test(nextUrl));
+  }
+
+  /**
+   * Who looks at a page of his own has often just edited it. Many servers there name no time for a style or a
+   * script, and the browser would go on with the old one for days.
+   */
+  #useCache(mayUse: boolean): void {
+    const commands = mayUse
+      ? [this.#session.send("Network.disable")]
+      : [
+          this.#session.send("Network.enable", { maxTotalBufferSize: 0 }),
+          this.#session.send("Network.setCacheDisabled", { cacheDisabled: true }),
+        ];
+    // A page that has crashed replies only once the next one is there.
+    for (const command of commands) command.catch(() => {});
   }
 }
 
