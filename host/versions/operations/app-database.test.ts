@@ -361,6 +361,21 @@ test("an undo names what another chat has made since, whose answer can then be c
   expect(await tablesOf(development)).toEqual(["notes", "orders", "tides"]);
 });
 
+test("SQL that a later answer has made up for does not run once more", async () => {
+  const { app, development, preview } = await setUp();
+  const first = await openSqlChat(app, preview);
+  const second = await openSqlChat(app, preview);
+  const fill = sqlTag("INSERT INTO orders VALUES (7)");
+  await first.answer(sqlTag("CREATE TABLE notes (id int)"));
+  await second.answer(fill);
+  await first.undo((await first.asked())!.lost!);
+  await first.answer(fill);
+  await second.undo();
+  expect((await second.redo()).message).toContain("did not run again");
+  expect(await neon.query(development, "TABLE orders")).toEqual([{ id: 7 }]);
+  expect(await second.chat.answer()).toContain("The database is without the SQL of this answer");
+});
+
 test("an undo also tells another app on the same database that its data are gone", async () => {
   const { app, development, preview } = await setUp();
   const { neonProjectId } = loadApp(app.id);

@@ -1,6 +1,6 @@
 // Answers whose SQL the database lacks, since it has gone back to a time before. Their list of executed
 // statements is empty, so that a redo runs them again.
-import { eq, gte } from "drizzle-orm";
+import { and, eq, gt, gte, isNotNull } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { appendToMessage } from "#host/chat/applier/apply-response.ts";
@@ -76,10 +76,30 @@ export function forgetLaterSql(appId: number, time: string, database: string): v
   publishInvalidations([...changedChats].map((chatId) => ({ family: "chat", chatId })));
 }
 
-export async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Promise<void> {
+/**
+ * Whether the database was without the SQL even before the undo, and has that of a later answer, which may
+ * have made up for it: what is converted twice is wrong.
+ */
+function isOvertaken({ id, content }: MessageRow, { neonDevelopmentBranchId }: AppRecord): boolean {
+  if (!content.includes(missingSql)) return false;
+  const isThere = and(gt(messages.id, id), isNotNull(messages.databaseTime));
+  const later = db.select().from(messages).where(isThere).all();
+  return later.some(({ sqlRun }) => sqlRun?.database === neonDevelopmentBranchId);
+}
+
+/** Returns what the user should know. */
+export async function runForgottenSql(
+  record: AppRecord,
+  broughtBack: MessageRow[],
+): Promise<string[]> {
   // There it was taken back. Meanwhile the user may have switched to production.
   const app = { ...record, neonActiveBranchId: record.neonDevelopmentBranchId };
-  for (const message of broughtBack.filter(hasForgottenSql)) {
+  const forgotten = broughtBack.filter(hasForgottenSql);
+  if (forgotten.some((message) => isOvertaken(message, app)))
+    return [
+      "The SQL of this answer did not run again, since a later answer has changed the database. If the app does not fit the database, say so in the chat.",
+    ];
+  for (const message of forgotten) {
     const { id: messageId, content: text } = message;
     const content = text.replace(missingSql, "").replace(formerReports, "");
     const report = new ApplyReport();
@@ -88,4 +108,5 @@ export async function runForgottenSql(record: AppRecord, broughtBack: MessageRow
     db.update(messages).set({ content }).where(eq(messages.id, messageId)).run();
     appendToMessage(messageId, report.format());
   }
+  return [];
 }

@@ -103,7 +103,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         warnings.push(await redeploySupabaseFunctions(app));
       if (plan.moment && database && head)
         warnings.push(...(await database.restore(plan.moment.time, head)).warnings);
-      if (database && undone) await runForgottenSql(app, undone.messages);
+      if (database && undone) warnings.push(...(await runForgottenSql(app, undone.messages)));
       if (files.length > 0) await syncCloudSandboxAfterVersionOperation(appId);
 
       const message = warnings.filter(Boolean).join("\n");
