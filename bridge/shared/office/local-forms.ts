@@ -13,6 +13,10 @@ export function currencyCode(currency: string, { isBehind = false, hasCents = tr
 /** Spreadsheet programs show it in the order of their own country. */
 export const localDateFormat = "m/d/yyyy";
 
+/** A model writes each date as "2026-03-31". A person who does wants to see it so. */
+export const withLocalDates = (format: string | undefined): string | undefined =>
+  format?.replace("yyyy-mm-dd", localDateFormat);
+
 /** How a country writes dates and numbers. */
 export interface CountryForms {
   locale: string;

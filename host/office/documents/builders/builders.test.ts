@@ -281,14 +281,14 @@ describe("workbooks", () => {
         "undefined 2.5 $#,##0.00",
         "undefined 40 #,##0",
         "B4*C4 100 $#,##0.00",
-        "undefined 46096 yyyy-mm-dd",
+        "undefined 46096 m/d/yyyy",
         "undefined 0.75 h:mm",
       ],
       [
         "undefined 1000 $#,##0.00",
         "undefined 1234 #,##0",
         "B5*C5 1234000 $#,##0.00",
-        "E4+7 46103 yyyy-mm-dd",
+        "E4+7 46103 m/d/yyyy",
         "undefined 0.5 h:mm",
       ],
       [
@@ -370,7 +370,7 @@ describe("workbooks", () => {
     const [, second] = buildXlsxFromToolInput({ sheets }).worksheets;
     const cells = second?.rows[1]?.cells ?? [];
     expect(cells.map(({ value }) => value)).toEqual(["5208", 12.5, 46_482]);
-    expect(cells[2]?.style).toMatchObject({ numFmt: "yyyy-mm-dd" });
+    expect(cells[2]?.style).toMatchObject({ numFmt: "m/d/yyyy" });
 
     const fromCsv = [
       { name: "Sales", csv: "Code,Tax\n5208,12.5" },
@@ -571,7 +571,7 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     ["123456789012", 123_456_789_012, "0"],
     ["-$5.00", -5, "$#,##0.00"],
     ["1,234", 1234, "#,##0"],
-    ["2026-03-15", 46_096, "yyyy-mm-dd"],
+    ["2026-03-15", 46_096, "m/d/yyyy"],
     ["1.2.3%", "1.2.3%", undefined],
   ])("the value %j becomes %j in the format %s", (raw, value, numFmt) => {
     expect(typedColumns([[raw]])).toEqual([[{ value, numFmt }]]);

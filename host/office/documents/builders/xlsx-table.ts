@@ -8,7 +8,7 @@ import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
-import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
+import { type CountryForms, userForms, withLocalDates } from "#bridge/shared/office/local-forms.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
@@ -214,7 +214,8 @@ export function typedColumns(
           const formula = toFileFormula(text).slice(1);
           return forms && !staysInWorkbook(formula) ? { value: text } : { value: null, formula };
         }
-        const { value = null, format } = read[column]?.[row] ?? {};
+        const { value = null, format: typed } = read[column]?.[row] ?? {};
+        const format = forms ? typed : withLocalDates(typed);
         if (typeof value === "string" || (isCode && value !== null)) return { value: textOf(cell) };
         return { value, numFmt: format?.endsWith("%") ? percentFormat : (format ?? zerosOf(text)) };
       }),

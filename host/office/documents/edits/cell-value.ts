@@ -3,6 +3,7 @@ import { isNumberFormat, textFormat } from "#bridge/shared/office/formula/number
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
 import { fitsFormat, inPercent } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
+import { withLocalDates } from "#bridge/shared/office/local-forms.ts";
 import { formsOfNumber, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import type { TypedText } from "#bridge/shared/office/typed-text.ts";
 import "../user-country.ts";
@@ -19,7 +20,7 @@ export function withValue(
   const typed: TypedText =
     typeof value === "string" ? readText(value, cell, grid, column) : { value };
   const own = cell.style?.numberFormat;
-  const code = own !== undefined && fitsFormat(typed, own) ? own : typed.format;
+  const code = own !== undefined && fitsFormat(typed, own) ? own : withLocalDates(typed.format);
   const style = code ? { ...cell.style, numberFormat: code } : cell.style;
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
