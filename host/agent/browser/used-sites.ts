@@ -37,7 +37,9 @@ export function startWay(): void {
  * such as "Continue with ..." mostly needs nothing else.
  */
 export function followWay(address: string): void {
-  const page = new URL(address);
+  const page = URL.parse(address);
+  // An empty window has no address.
+  if (!page) return;
   const before = way.findLastIndex(({ hostname }) => siteOf(hostname) === siteOf(page.hostname));
   if (before >= 0 && way.slice(before + 1).some(isUsedSite)) noteUsedSite(address);
   way.push(page);
