@@ -23,8 +23,8 @@ const textExtensions = new Set(
 );
 
 /**
- * Thousands of these, such as the records of a catalog, must not take the room of the code. To that belongs the
- * package.json of each part of a workspace, which says what the part can import.
+ * Thousands of these, such as the records of a catalog, must not take the room of the code. The package.json of
+ * each part of a workspace is no such data: it says what the part can import.
  */
 const dataFile = /(?<!\/package)\.(?:json|ya?ml|xml|plist|md)$/i;
 

@@ -55,8 +55,8 @@ export function attachAppProcessOutput(
 
   readText(child.stdout, (message) => {
     logPrinted("debug", "stdout", message);
-    // pnpm reports the end that we asked for as "ELIFECYCLE Command failed".
-    if (run.isStopping && message.includes("ELIFECYCLE")) return;
+    // pnpm reports the end that we asked for as a failure, with `--filter` in words of its own.
+    if (run.isStopping && /ELIFECYCLE|ERR_PNPM_RECURSIVE_RUN/.test(message)) return;
     keep(message);
     if (!run.isInstalled && tail.includes(installedLine)) {
       run.isInstalled = true;

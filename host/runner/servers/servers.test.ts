@@ -506,12 +506,15 @@ test("the address of an API does not replace that of the page, even one that is 
 });
 
 test("a stop is not shown as a failed command", async () => {
-  const lastWords = `process.on("SIGTERM", () => process.stdout.write("ELIFECYCLE Command failed.", process.exit));`;
+  const lastWords = `process.on("SIGTERM", () => {
+    process.stdout.write("ERR_PNPM_RECURSIVE_RUN_FIRST_FAIL dev");
+    setTimeout(() => process.stdout.write("ELIFECYCLE Command failed.", process.exit), 200);
+  });`;
   const app = addRunnableApp(host, { "server.cjs": lastWords + smallServer("Hello") });
   await app.start();
   await app.restart();
   await expect.poll(app.printed).toMatch(/Local:.*Local:/s);
-  expect(app.printed()).not.toContain("ELIFECYCLE");
+  expect(app.printed()).not.toMatch(/ELIFECYCLE|ERR_PNPM/);
 });
 
 test("what a server prints tells of its updates and asks the user, but never moves the preview", async () => {
