@@ -10,6 +10,8 @@ const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
 const longestLabel = 80;
 const longestSurroundings = 60;
+/** What holds more text, or is higher than half of the window, is no row but a section of the page. */
+const longestRow = 200;
 
 type Root = Document | ShadowRoot;
 
@@ -138,8 +140,11 @@ function surroundingsOf(
   let part = element;
   while (part.parentElement && !others.some((other) => part.parentElement?.contains(other)))
     part = part.parentElement;
-  const text = part === element ? "" : part.innerText.replaceAll(/\s+/g, " ").trim();
-  return text && text !== name ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})` : "";
+  if (part === element || part.getBoundingClientRect().height > innerHeight / 2) return "";
+  const text = part.innerText.replaceAll(/\s+/g, " ").trim();
+  return text && text !== name && text.length <= longestRow
+    ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})`
+    : "";
 }
 
 /** As the latest reading of the page names it. */
