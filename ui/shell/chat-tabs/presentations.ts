@@ -65,9 +65,10 @@ export class ChatTabPresentations {
     { id, appId }: Chat,
     location: ParsedLocation = this.#window.router.latestLocation,
   ): ChatTabPresentation {
+    const before = this.#remembered.get(id) ?? this.defaultTabPresentation(id);
+    if (this.#shownChatId !== id || chatIdAt(location) !== id) return before;
+    // A terminal and the versions stand in place of it.
     const list = findMessageList();
-    if (this.#shownChatId !== id || chatIdAt(location) !== id || !list)
-      return this.#remembered.get(id) ?? this.defaultTabPresentation(id);
     const { store, previewFrames } = this.#window;
     const frame = previewFrames?.getSnapshot(appId);
     return {
@@ -76,7 +77,7 @@ export class ChatTabPresentations {
       previewHistory: [...(frame?.history ?? [])],
       previewHistoryPosition: frame?.position ?? 0,
       previewRouteSource: frame?.currentUrlSource ?? "none",
-      scrollTop: readMessageListScroll(list),
+      scrollTop: list ? readMessageListScroll(list) : before.scrollTop,
       selectedComponents: store.get(selectedComponentsAtom),
       ...this.#restoring,
     };

@@ -6,6 +6,7 @@ import {
   previewModeAtom,
   selectedCodeFileAtom,
   selectedComponentsAtom,
+  terminalOpenByChatAtom,
 } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { host, openWindow } from "./test-support/test-strip.tsx";
@@ -103,6 +104,16 @@ test("each chat looks as it was left", async () => {
   await settle();
   expect(view()).toEqual(left);
   expect(tabs()).toHaveLength(3);
+
+  const isTerminalOpen = () => store.get(terminalOpenByChatAtom).get(1);
+  store.set(terminalOpenByChatAtom, new Map([[1, true]]));
+  store.set(previewModeAtom, "problems");
+  await vi.waitFor(() => expect(list()).toBeNull());
+  await tab("Bookings").click();
+  await settle();
+  await tab("Tides").click();
+  await settle();
+  expect([isTerminalOpen(), store.get(previewModeAtom)]).toEqual([true, "problems"]);
 });
 
 describe("a narrow window", () => {

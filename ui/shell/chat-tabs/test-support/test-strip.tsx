@@ -1,5 +1,5 @@
 import { useSearch } from "@tanstack/react-router";
-import { createStore } from "jotai";
+import { createStore, useAtomValue } from "jotai";
 import { vi, expect } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
@@ -11,6 +11,7 @@ import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatTabSessionAtom } from "#ui/base/state/chat-tabs.ts";
+import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { ChatTabServices } from "../services.ts";
 import { ChatTabStrip } from "../strip.tsx";
@@ -85,9 +86,10 @@ export async function openWindow({
   };
 }
 
-/** Like the real list, each chat gets an element of its own. */
+/** Like the real list, each chat gets an element of its own, and none while its terminal is open. */
 function MessageList() {
-  const { id } = useSearch({ strict: false });
+  const { id = 0 } = useSearch({ strict: false });
+  if (useAtomValue(terminalOpenByChatAtom).get(id)) return null;
   return (
     <div key={id} data-testid="messages-list" style={{ height: 100, overflow: "auto" }}>
       <div style={{ height: 1000 }} />
