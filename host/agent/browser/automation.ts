@@ -18,7 +18,7 @@ import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execut
 import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
-import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
+import { fillRecipeVariables, markOf, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
   listRecipesForDomain,
@@ -74,6 +74,9 @@ export class BrowserAutomation {
    * another one has left that page, and not arrived.
    */
   readonly #lastAgents = new WeakMap<object, string>();
+
+  /** What the latest reading of a page has numbered, each as `markOf` of its label. */
+  readonly #numbered = new WeakMap<EmbeddedView, Map<number, string>>();
 
   /** The pages on which a chat's turn has put numbers. */
   readonly #numberedPages = new Map<number, Set<EmbeddedView>>();
@@ -134,10 +137,17 @@ export class BrowserAutomation {
         `Unknown browser operation ${tool}. Call action=discover for the supported operations.`,
       );
     const isDone = operation.name === "done";
+    const isClick = operation.name === "click_element";
+    const element = isClick && window && this.#elementsOf(window, call)?.get(Number(args.index));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
     if (window && isDone) this.#finishTask(window, call, args);
-    else if (window) this.#record(window, agentOf(call), { tool: operation.name, args });
+    else if (window)
+      this.#record(window, agentOf(call), {
+        tool: operation.name,
+        args,
+        ...(element && { element }),
+      });
     return output;
   }
 
@@ -149,6 +159,17 @@ export class BrowserAutomation {
     // Else a recipe would grow with each replay whose end is read once more.
     const isReadAgain = step.tool === "read_page" && steps.at(-1)?.tool === "read_page";
     if (!isReadAgain) steps.push(step);
+  }
+
+  #elementsOf(window: WindowEndpoint, call: ToolCall): Map<number, string> | undefined {
+    const session = this.#sessions.getWindowWorkSession(window, this.#pageOwner(call)?.name);
+    return session && this.#numbered.get(session.currentPage.get());
+  }
+
+  /** On the next visit there may be more above what was clicked, and its number belongs to another. */
+  #findAgain({ args, element }: RecipeStep, elements = new Map<number, string>()): OperationArgs {
+    const [index, ...others] = [...elements.keys()].filter((key) => elements.get(key) === element);
+    return index === undefined || others.length > 0 ? args : { ...args, index };
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {
@@ -196,9 +217,10 @@ export class BrowserAutomation {
     return { fingerprint, completed: true, outputs };
   }
 
-  async #replayStep({ tool, args }: RecipeStep, caller: Caller & { window: WindowEndpoint }) {
-    const operation = findBrowserOperation(tool);
-    if (!operation) throw new Error(`Unknown recipe operation ${tool}`);
+  async #replayStep(step: RecipeStep, caller: Caller & { window: WindowEndpoint }) {
+    const operation = findBrowserOperation(step.tool);
+    if (!operation) throw new Error(`Unknown recipe operation ${step.tool}`);
+    const args = this.#findAgain(step, this.#elementsOf(caller.window, caller.call));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.
     const session = this.#sessions.getWindowWorkSession(
@@ -339,8 +361,11 @@ export class BrowserAutomation {
       .filter(Boolean)
       .map((note) => `\n${note}`)
       .join("");
-    const reading = formatReading(result, maxLength - outsideMarkLength - notes.length);
-    return reading ? mark(reading) + notes : mark(stringifyToolOutput(result));
+    const reading = readingSchema.safeParse(result).data;
+    if (!reading) return mark(stringifyToolOutput(result));
+    const elements = reading.elements.map(({ index, text }) => [index, markOf(text)] as const);
+    this.#numbered.set(currentPage.get(), new Map(elements));
+    return mark(formatReading(reading, maxLength - outsideMarkLength - notes.length)) + notes;
   }
 }
 
@@ -355,12 +380,12 @@ const readingSchema = z.object({
 
 /**
  * A line for each element, which takes a fifth of the room; of a page with too many, for those that
- * the window shows. Undefined for any other result.
+ * the window shows.
  */
-function formatReading(result: unknown, maxLength: number): string | undefined {
-  const reading = readingSchema.safeParse(result).data;
-  if (!reading) return undefined;
-  const { title, url, elements, leftOut } = reading;
+function formatReading(
+  { title, url, elements, leftOut }: z.infer<typeof readingSchema>,
+  maxLength: number,
+): string {
   const closed = leftOut.map((site) => `Left out: a frame of ${site}.`);
   const format = (shown: typeof elements, ...notes: string[]) =>
     [

@@ -626,4 +626,28 @@ describe("the agent's tool", () => {
     });
     expect(await result("find_recipe")).toMatchObject([{ successCount: 1, failureCount: 1 }]);
   });
+
+  test("a replay clicks what was clicked, wherever it stands now", async () => {
+    const buttons = (...names: string[]) =>
+      new Response(
+        names
+          .map((name) => `<button onclick="document.title = '${name}'">${name}</button>`)
+          .join(""),
+        { headers: { "Content-Type": "text/html" } },
+      );
+    const pages = [
+      ["Tea", "Coffee"],
+      ["Cake", "Tea", "Coffee"],
+    ];
+    for (const names of pages)
+      server.script(/GET \/site\/menu$/, () => buttons(...names), { times: 1 });
+    await run("done", { text: "Before", success: false });
+    await run("go_to_url", { url: site("menu") });
+    await run("read_page");
+    await run("click", { index: 1 });
+    await run("done", { text: "Order a coffee" });
+    const fingerprint = recipeFingerprint("Order a coffee", "127.0.0.1");
+    expect(await result("run_recipe", { fingerprint })).toMatchObject({ completed: true });
+    expect(await evaluate("document.title")).toBe("Coffee");
+  });
 });

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
 import { isTypedText } from "../embedded/input.ts";
@@ -6,14 +7,24 @@ import { asText, type OperationArgs } from "../vocabulary.ts";
 export interface RecipeStep {
   tool: string;
   args: OperationArgs;
+  /** What was clicked, as `markOf` of its label. */
+  element?: string | undefined;
 }
+
+/** Tells whether two labels are the same, and keeps none: it may hold what the user has written. */
+export const markOf = (label: string) =>
+  createHash("sha256").update(label).digest("hex").slice(0, 16);
 
 const placeholder = /\{\{([a-z]\w*)\}\}/gi;
 const onlyPlaceholder = /^\{\{([a-z]\w*)\}\}$/i;
 
 const noStep = { tool: "", args: {} };
 const stepSchema = z
-  .object({ tool: z.string().catch(""), args: z.record(z.string(), z.unknown()).catch({}) })
+  .object({
+    tool: z.string().catch(""),
+    args: z.record(z.string(), z.unknown()).catch({}),
+    element: z.string().optional().catch(undefined),
+  })
   .catch(noStep);
 
 /** A broken step keeps its place, so that a replay stops there. */
@@ -24,12 +35,13 @@ export function readRecipeSteps(steps: unknown[]): RecipeStep[] {
 /** Turns what was typed and searched for into placeholders, which also keeps passwords out. */
 export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
   let inputs = 0;
-  return steps.map(({ tool, args }) => {
+  return steps.map((step) => {
+    const { tool, args } = step;
     const typed = typedArgument(tool, args);
     if (typed) return { tool, args: { ...args, [typed]: `{{input_${++inputs}}}` } };
     if (tool === "search_google" && typeof args.query === "string")
       return { tool, args: { ...args, query: "{{query}}" } };
-    return { tool, args };
+    return step;
   });
 }
 
@@ -59,7 +71,7 @@ export function fillRecipeVariables(steps: RecipeStep[], variables: OperationArg
   };
   const fillRecord = (record: OperationArgs) =>
     Object.fromEntries(Object.entries(record).map(([key, value]) => [key, fill(value)]));
-  return steps.map(({ tool, args }) => ({ tool, args: fillRecord(args) }));
+  return steps.map((step) => ({ ...step, args: fillRecord(step.args) }));
 }
 
 function textsIn(value: unknown): string[] {
