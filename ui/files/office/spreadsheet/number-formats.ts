@@ -1,3 +1,4 @@
+import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { localDateFormat, userForms } from "#bridge/shared/office/local-forms.ts";
 
@@ -22,8 +23,11 @@ const kinds: Partial<Record<string, NumberFormat>> = {
   grouped: "number",
 };
 
-const upToTwoDecimals = new Intl.NumberFormat(userForms.locale, { maximumFractionDigits: 2 });
-export const formatUpToTwoDecimals = (number: number): string => upToTwoDecimals.format(number);
+/** With the signs of the cells: browsers write other ones for Austrians. */
+export function formatUpToTwoDecimals(number: number): string {
+  const rounded = Number(number.toFixed(2));
+  return formatForUser(Number.isInteger(rounded) ? "#,##0" : "#,##0.##", rounded);
+}
 
 /** What the toolbar calls a format, which may be one of the file's own. */
 export function numberFormatOf(code: string | undefined): NumberFormat {
