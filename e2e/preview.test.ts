@@ -154,12 +154,12 @@ test("a frame in the page that wants the focus gets nothing of what is typed bes
     );
     // The browser lets a page take the focus for some seconds after a click in it.
     await frame().getByRole("heading").click();
-    await field.fill("");
     await field.click();
     await page.keyboard.type("Every letter stays where it was typed", { delay: 20 });
     await see(field).toHaveText("Every letter stays where it was typed");
+    // After the press in the page, the frame could take the focus between the selection and its deletion.
+    await field.clear();
   }
-  await field.clear();
   await button("Refresh preview").click();
 });
 
