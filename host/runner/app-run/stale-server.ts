@@ -8,7 +8,7 @@ import { describeProcesses } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { describeContainer } from "../servers/docker.ts";
-import { type LocalRun, runningApps } from "../servers/running-apps.ts";
+import { type LocalRun, type RunningApp, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
 import { listLoadedFiles } from "./loaded-files.ts";
 import type { AppRunProcessState } from "./state.ts";
@@ -20,8 +20,8 @@ const patienceMs = 1_500;
 
 const checks = new Map<number, NodeJS.Timeout>();
 
-/** By app: which files git has replaced since the last check. */
-const replacedFiles = new Map<number, string[]>();
+/** Which files git has replaced since a server has started, and since its last check. */
+const replacedFiles = new WeakMap<RunningApp, string[]>();
 
 const vite = /[\\/](?:\.bin[\\/]vite|vite[\\/]bin[\\/]vite\.js)$/;
 const pageCode = /\.(?:[cm]?[jt]sx?|vue|svelte|css|s[ac]ss|less|json)$/;
@@ -31,8 +31,9 @@ const pageCode = /\.(?:[cm]?[jt]sx?|vue|svelte|css|s[ac]ss|less|json)$/;
  * file of the other packages only until git has replaced it, and then hands out the old text for good.
  */
 export function noteReplacedFiles(appId: number, files: readonly string[]): void {
+  const run = runningApps.get(appId);
   const code = files.filter((file) => pageCode.test(file));
-  replacedFiles.set(appId, [...(replacedFiles.get(appId) ?? []), ...code]);
+  if (run) replacedFiles.set(run, [...(replacedFiles.get(run) ?? []), ...code]);
 }
 
 /** The user has not stopped it. What made it fail may have been mended. */
@@ -50,8 +51,8 @@ export function restartIfStale(appId: number): void {
   const check = async () => {
     checks.delete(appId);
     const run = runningApps.get(appId);
-    const replaced = replacedFiles.get(appId) ?? [];
-    replacedFiles.delete(appId);
+    const replaced = (run && replacedFiles.get(run)) ?? [];
+    if (run) replacedFiles.delete(run);
     const isStale = run
       ? run.mode !== "cloud" &&
         !run.isStopping &&

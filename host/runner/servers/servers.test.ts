@@ -348,6 +348,13 @@ test("Vite in one package is started again once git has replaced files of anothe
   expect(readPid()).toBe(first);
   await replace("prices/src/list.ts");
   await expect.poll(readPid).not.toBe(first);
+
+  // A new server has read them: what is typed into its page must not go with a second restart.
+  noteReplacedFiles(app.appId, ["prices/src/list.ts"]);
+  await app.restart();
+  const restarted = readPid();
+  await replace("web/src/page.ts");
+  expect(readPid()).toBe(restarted);
 });
 
 test("the server of a tool is started again once its app has lost a variable", async () => {
