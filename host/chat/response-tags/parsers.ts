@@ -124,7 +124,7 @@ export const parseCopyTags = parseMoveTags("copy");
 /** Whether the answer edits the file only after it has made this copy of it, as for a backup. */
 export function isEditedAfterCopy(text: string, copyIndex: number): boolean {
   const tags = parseResponseTags(text);
-  const copy = readTags(text, "copy")[copyIndex]!;
+  const copy = tags.filter(({ kind }) => kind === "copy")[copyIndex]!;
   const [from, place] = [readPath(copy.attributes.from), tags.indexOf(copy)];
   const isEdited = (some: readonly ResponseTag[]) =>
     some.some(
