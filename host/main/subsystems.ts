@@ -42,7 +42,14 @@ const logger = createLogger("main");
 export function createSubsystems(shell: () => Shell) {
   const mcp = createMcpSubsystem({ shell });
 
-  const cloud = createCloudSubsystem({ shell, workspaceServers: mcp.workspaceServers });
+  const versions = createVersionsSubsystem();
+  const returnToBranch = (appId: number) => versions.previews.returnToBranch(appId);
+
+  const cloud = createCloudSubsystem({
+    shell,
+    workspaceServers: mcp.workspaceServers,
+    returnToBranch,
+  });
 
   const runner = createRunnerSubsystem({
     shell,
@@ -65,9 +72,6 @@ export function createSubsystems(shell: () => Shell) {
     tools: automation.tools,
     mcp: mcp.clients,
   });
-
-  const versions = createVersionsSubsystem();
-  const returnToBranch = (appId: number) => versions.previews.returnToBranch(appId);
 
   const chat = createChatSubsystem({ agent: agent.agentTools, returnToBranch });
 

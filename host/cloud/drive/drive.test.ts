@@ -8,6 +8,7 @@ import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
 import { smallServer } from "#host/runner/test-support/small-server.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
+import { commit, openPreview } from "#host/versions/test-support/test-preview.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GoogleService, googleUserEmail } from "#testing/services/google.ts";
@@ -175,6 +176,17 @@ describe("syncing a project", () => {
     await app.sync();
     expect(await app.remote()).toEqual(app.local());
     expect(await app.sync()).toEqual({});
+  });
+
+  test("syncs the latest version while an earlier one is shown", async () => {
+    const app = await addSyncedApp(kept);
+    const versionId = commit(app, {});
+    commit(app, { "new.txt": "new" });
+    await app.sync();
+    const preview = await openPreview(host.window, app.id);
+    await preview.run({ type: "SELECT_VERSION", versionId });
+    await app.sync();
+    expect(await app.remote()).toMatchObject({ ...kept, "new.txt": "new" });
   });
 
   test("shows in the running app what has come from Drive", async () => {

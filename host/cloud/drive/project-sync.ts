@@ -3,6 +3,7 @@ import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
 import { notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { listEveryFile } from "#host/apps/files/list-files.ts";
+import type { AppServices } from "#host/apps/services.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -34,10 +35,15 @@ export function setProjectSyncEnabled(appId: number, enabled: boolean): void {
 }
 
 /** Reconciles the project's folder with its flat folder on Drive, in both directions. */
-export function syncProjectWithDrive(appId: number): Promise<DriveSyncResult> {
+export function syncProjectWithDrive(
+  appId: number,
+  { returnToBranch }: Pick<AppServices, "returnToBranch">,
+): Promise<DriveSyncResult> {
   return withProject(appId, async (project) => {
     if (!project.googleDriveSyncEnabled)
       throw preconditionError("Drive sync is not enabled for this project.");
+    // What an earlier version lacks would count as deleted.
+    await returnToBranch(appId);
     const result = await syncFolder(appId, await ensureProjectDriveFolder(project));
     if (result.downloaded + result.deletedLocal > 0) tellRunningApp({ appId, fullSync: true });
     updateApp(appId, { googleDriveLastSyncedAt: new Date() });

@@ -1,5 +1,6 @@
 import { googleDriveContracts } from "#bridge/contracts/google-drive.ts";
 import { registerContractHandler as handle } from "#bridge/host/registrar.ts";
+import type { AppServices } from "#host/apps/services.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { deleteGoogleDriveAccount, readGoogleDriveAccount } from "./account.ts";
@@ -14,7 +15,7 @@ import { connectGoogleDrive } from "./sign-in.ts";
 
 const logger = createLogger("google_drive_handlers");
 
-export interface DriveServices {
+export interface DriveServices extends Pick<AppServices, "returnToBranch"> {
   shell: () => Pick<Shell, "openExternal">;
   /** The MCP servers that share the Google sign-in. The account does not depend on them. */
   workspaceServers: {
@@ -23,7 +24,8 @@ export interface DriveServices {
   };
 }
 
-export function registerGoogleDriveHandlers({ shell, workspaceServers }: DriveServices): void {
+export function registerGoogleDriveHandlers(services: DriveServices): void {
+  const { shell, workspaceServers } = services;
   handle(googleDriveContracts.getAccountStatus, () => {
     const account = readGoogleDriveAccount();
     return {
@@ -57,12 +59,14 @@ export function registerGoogleDriveHandlers({ shell, workspaceServers }: DriveSe
   });
   handle(googleDriveContracts.enableProjectSync, (_event, { appId }) => {
     setProjectSyncEnabled(appId, true);
-    return syncProjectWithDrive(appId);
+    return syncProjectWithDrive(appId, services);
   });
   handle(googleDriveContracts.disableProjectSync, (_event, { appId }) =>
     setProjectSyncEnabled(appId, false),
   );
-  handle(googleDriveContracts.syncProjectNow, (_event, { appId }) => syncProjectWithDrive(appId));
+  handle(googleDriveContracts.syncProjectNow, (_event, { appId }) =>
+    syncProjectWithDrive(appId, services),
+  );
   handle(googleDriveContracts.deleteProjectDriveFolder, (_event, { appId }) =>
     deleteProjectDriveFolder(appId),
   );
