@@ -131,12 +131,16 @@ test("a page of one's own machine is shown as it is now", async () => {
   }
 });
 
-test("a reload sends no form again", async () => {
+test("neither the way back nor a reload sends a form again", async () => {
   const sent = () => server.requests.filter(({ method }) => method === "POST").length;
   await load();
   const form = `<form method="post" action="order"></form>`;
   await view.evaluate(`document.body.innerHTML = '${form}'; document.forms[0].submit()`);
   await expect.poll(sent).toBe(1);
+  await view.settle();
+  await load();
+  await view.back();
+  await expect.poll(view.url).toContain("order");
   await view.settle();
   // The second time, it is no longer the page that the form has opened.
   for (const _ of [1, 2]) {

@@ -244,15 +244,16 @@ export class View implements EmbeddedView {
     const { entries, currentIndex } = await this.#session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + step];
     if (!entry || entry.url === blankPage) return;
-    await this.#prepareToLeave(entry.url);
+    // Without the cache the browser would send a form again to show its answer, and with it an order.
+    await this.#prepareToLeave(entry.url, entry.transitionType === "form_submit");
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  async #prepareToLeave(nextUrl: string): Promise<void> {
+  async #prepareToLeave(nextUrl: string, needsCache = false): Promise<void> {
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
     if (this.isLoading()) await this.stopLoading();
     await endIfStuck(this.#session);
-    this.#useCache(!ownMachine.test(nextUrl));
+    this.#useCache(needsCache || !ownMachine.test(nextUrl));
   }
 
   /**
