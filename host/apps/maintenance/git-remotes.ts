@@ -5,9 +5,10 @@ import { listProjectFolders } from "../names.ts";
 const logger = createLogger("git_remote_scrub");
 
 const configFile = ".git/config";
-const credentials = /(https?:\/\/)[^@/\s]+@(github\.com)(?=[/:\s]|$)/gi;
+/** With a token that a program gets by a sign-in. A name or a token of his own the user has put there himself. */
+const credentials = /(https?:\/\/)[^@/\s]*gh[ou]_[^@/\s]*@(github\.com)(?=[/:\s]|$)/gi;
 
-/** Older versions wrote tokens into the addresses of GitHub remotes; removes them. Never fails. */
+/** Older versions wrote their tokens into the addresses of GitHub remotes; removes them. Never fails. */
 export async function scrubGitRemoteTokens(): Promise<void> {
   try {
     const scrubbed = await Promise.all(listProjectFolders().map(scrubConfig));

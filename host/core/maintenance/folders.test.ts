@@ -92,16 +92,18 @@ test("no link leads the cleanup out of an app", async () => {
   expect(readFileSync(manifest, "utf8")).toBe(text);
 });
 
-test("GitHub remotes lose the credentials in their addresses, and nothing else changes", async () => {
+test("GitHub remotes lose the tokens of older versions, and nothing else changes", async () => {
   const shop = write("shop/.git/config", {
-    text: `[remote "origin"]\n\turl = https://me:ghp_secret@github.com/me/shop.git\n# café\n`,
+    text: `[remote "origin"]\n\turl = https://me:gho_secret@github.com/me/shop.git\n# café\n`,
   });
   const other = `[remote "origin"]
 	url = https://me:secret@example.com/me/blog.git
 [remote "second"]
-	url = https://github.com/me/blog.git
+	url = https://me@github.com/me/blog.git
 [remote "third"]
-	url = https://me:secret@github.com.example.com/me/blog.git
+	url = https://me:ghp_secret@github.com/me/blog.git
+[remote "fourth"]
+	url = https://me:gho_secret@github.com.example.com/me/blog.git
 `;
   const blog = write("blog/.git/config", { text: other, daysOld: 1 });
   const { mtimeMs } = statSync(blog);
