@@ -68,7 +68,7 @@ beforeAll(async () => {
   ({ folder, git } = app);
   // The first rows of the tree: only those in view exist.
   write("a/tides.ts", '\uFEFFexport const high = "13:25";\r\nexport const low = "07:10";\r\n');
-  write("a/notes.md", "# Opening hours\n\nFrom **dawn** to dusk.\n");
+  write("a/notes.md", "# Opening hours\n\nFrom **dawn** to dusk.\n\n![Pier](logo.svg)\n");
   write("a/photos.zip", zipSync({ "pier.txt": new Uint8Array(1536) }));
   write(
     "a/logo.svg",
@@ -167,6 +167,8 @@ test("documents render, and their scripts reach nothing of the window", async ()
   expect(await page.title()).not.toBe("taken");
   await row("a/notes.md").click();
   await page.getByRole("heading", { name: "Opening hours" }).waitFor();
+  const pier = page.frameLocator('iframe[title="Pier"]').locator("img");
+  await expect.poll(() => pier.boundingBox()).toMatchObject({ width: 90 });
   await row("a/photos.zip").click();
   await page.getByText("1 item · 1.5 KB").waitFor();
 });

@@ -37,7 +37,7 @@ function BlobImage({ blob, ...props }: { blob: Blob } & ComponentProps<"img">) {
 }
 
 function LoadedDrawing({ src, alt = "", title, className, onError }: PictureProps) {
-  const [text, setText] = useState("");
+  const [text, setText] = useState<string>();
   const fail = useEffectEvent(() => onError?.());
   useEffect(() => {
     let isShown = true;
@@ -58,8 +58,8 @@ async function loadText(src: string | Blob): Promise<string> {
 }
 
 interface DrawingProps {
-  /** The source of an SVG. */
-  text: string;
+  /** The source of an SVG; undefined until it is loaded. */
+  text: string | undefined;
   title: string;
   className?: string | undefined;
 }
@@ -74,7 +74,11 @@ export function Drawing({ text, title, className }: DrawingProps) {
       title={title}
       tabIndex={-1}
       sandbox=""
-      srcDoc={`<style>${centred}</style><img alt="" src="data:image/svg+xml,${encodeURIComponent(text)}">`}
+      // A frame that gets its second document while it loads the first stays blank in Chromium.
+      srcDoc={
+        text &&
+        `<style>${centred}</style><img alt="" src="data:image/svg+xml,${encodeURIComponent(text)}">`
+      }
       // A drawing has nothing to click on, and would keep clicks and keys from what it is a part of.
       // Most are black where they name no colour.
       className={cn("pointer-events-none size-full bg-on-picture scheme-light", className)}
