@@ -57,7 +57,7 @@ interface ContentProps extends Omit<ImportProjectDialogProps, "defaultType"> {
 function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps) {
   const { t } = useTranslator("home");
   const [isChat, setChat] = useState(isChatPreset);
-  const [name, setName] = useState("");
+  const [name, setName] = useState<string>();
   const project = useChatProject({ onCreated: () => onOpenChange(false) });
   const { folder, isPicking, isCreating } = project;
 
@@ -89,10 +89,6 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
     );
   }
 
-  const pickFolder = async () => {
-    const picked = await project.pickFolder();
-    if (picked) setName((typed) => (typed.trim() ? typed : folderNameOf(picked)));
-  };
   return (
     <Dialog
       open={open}
@@ -112,7 +108,7 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
             variant="ink"
             disabled={!folder}
             busy={isCreating}
-            onClick={() => folder && void project.create(name.trim() || folderNameOf(folder))}
+            onClick={() => folder && void project.create(name?.trim() || folderNameOf(folder))}
           >
             {isCreating ? t("navigation.import.importing") : t("navigation.import.importProject")}
           </Button>
@@ -129,11 +125,15 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
             onClear={project.clearFolder}
           />
           <Field label={t("navigation.import.projectName")} disabled={isCreating}>
-            <TextField size="lg" value={name} onValueChange={(next) => setName(next)} />
+            <TextField
+              size="lg"
+              value={name ?? folderNameOf(folder)}
+              onValueChange={(next) => setName(next)}
+            />
           </Field>
         </div>
       ) : (
-        <Button disabled={isCreating} busy={isPicking} onClick={() => void pickFolder()}>
+        <Button disabled={isCreating} busy={isPicking} onClick={() => void project.pickFolder()}>
           {!isPicking && <FolderOpen />}
           {isPicking ? t("navigation.import.selecting") : t("navigation.import.chooseFolder")}
         </Button>
