@@ -70,8 +70,6 @@ export const userSettingsSchema = openRecord({
   agentToolConsents: z.record(z.string(), agentToolConsentSchema).optional(),
   /** What lies among documents, and commands may run or obey after the user has allowed one. */
   knownToolFiles: z.array(z.string()).optional(),
-  /** Domains on which he has worked in the embedded browser, or the agent for him. */
-  usedSites: z.array(z.string()).optional(),
   /** Rules for missions and bots. */
   guardrails: z.array(z.string()).optional(),
 

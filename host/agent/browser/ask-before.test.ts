@@ -1,16 +1,11 @@
-import { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
-import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import type { EmbeddedView } from "#host/desktop/types.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress } from "./ask-before.ts";
-import { CurrentPage } from "./embedded/sessions.ts";
-import { followWay, isUsedSite, noteUsedSite, startWay } from "./used-sites.ts";
 
 const host = startTestHost();
 
@@ -37,45 +32,6 @@ function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
     askBeforePressing(URL.parse(page), { operation: "click_element", page }, call as ToolCall);
   return { appId: app.id, chatId: Number(call.chatId), asked, asksToPress, allowPress };
 }
-
-test("whoever has used one site of a domain may be signed in on all of them", () => {
-  writeSettings({ usedSites: ["mail.example.net:81"] });
-  for (const site of ["accounts.example.com", "shop.example.co.uk", "10.0.0.1:80"])
-    noteUsedSite(`https://${site}/`);
-  const isUsed = (site: string) => isUsedSite(new URL(`http://${site}`));
-  const same = [
-    "mail.example.net",
-    "drive.example.com",
-    "example.com:81",
-    "example.co.uk",
-    "10.0.0.1",
-  ];
-  const others = ["example.org", "myexample.com", "other.co.uk", "11.0.0.1"];
-  expect([...same, ...others].filter(isUsed)).toEqual(same);
-});
-
-test("whoever comes back from a site where he may be signed in may be so there, too", () => {
-  writeSettings({ usedSites: ["accounts.example"] });
-  const ways = ["forum.example login.example accounts.example login.example forum.example"];
-  ways.push("news.example accounts.example", "news.example blog.example news.example");
-  for (const sites of ways) {
-    startWay();
-    for (const site of sites.split(" ")) followWay(`https://${site}/`);
-  }
-  const used = ["accounts.example", "login.example", "forum.example"];
-  expect(readSettings().usedSites).toEqual(used);
-
-  // Many sign-ins open a window, which then just closes.
-  const [page, signIn] = ["https://club.example/", "https://accounts.example/"].map((url) => {
-    followWay(url);
-    return Object.assign(new EventEmitter(), { url: () => url });
-  });
-  const currentPage = new CurrentPage(page as unknown as EmbeddedView);
-  page?.emit("page-opened", signIn);
-  signIn?.emit("destroyed");
-  expect(currentPage.isInPanel()).toBe(true);
-  expect(readSettings().usedSites).toEqual([...used, "club.example"]);
-});
 
 test("the user is asked about an address that only the model has named", async () => {
   const { chatId, asked } = startCall({ isDeclined: true });
@@ -177,8 +133,6 @@ test("a page gets a text of the model once the user lets its site have it", asyn
     { text: "Ada", sendsTo: "a.example" },
   ]);
   expect(await asked("https://a.example/", ...typing)).toEqual([]);
-  // That may have been a name and a password.
-  expect(isUsedSite(new URL("https://a.example/orders"))).toBe(true);
   const paste: [string, object] = ["send_keys", { keys: "Control+v" }];
   expect(await asked("https://b.example/", paste)).toHaveLength(1);
   expect(await asked("https://www.google.com/search?q=tea", ...typing)).toEqual([]);
@@ -191,29 +145,33 @@ test("a page gets a text of the model once the user lets its site have it", asyn
   expect(await asked(preview, ...typing, script)).toEqual([]);
 });
 
-test("an address that the user lets the model open lets it press nothing where he is signed in", async () => {
-  const task = db.insert(tasks).values({ title: "Bills", prompt: "Look for bills" }).returning();
-  const taskId = task.get().id;
-  noteUsedSite("https://mail.example/");
-  for (const _run of [1, 2]) {
-    const { asked, asksToPress, chatId } = startCall();
-    db.insert(taskChats).values({ chatId, taskId }).run();
-    const search = (site: string): [string, object] => ["go_to_url", { url: `${site}?q=bill` }];
-    await asked("", search("https://mail.example/"), search("https://new.example/"));
-    // He may use it himself later.
-    noteUsedSite("https://new.example/");
-    expect(["https://mail.example/", "https://new.example/"].map(asksToPress)).toEqual([
-      true,
-      false,
-    ]);
-  }
+test("the first press on a site asks, in each chat, whatever else the user allows there", async () => {
+  const first = startCall();
+  const [mail, shop, printed] = [
+    "https://mail.example/",
+    "https://shop.example/",
+    "blob:https://a",
+  ];
+  await first.asked("", ["go_to_url", { url: `${mail}?q=bill` }]);
+  expect([mail, shop, printed, ""].map(first.asksToPress)).toEqual([true, true, true, true]);
+  for (const page of [mail, printed, ""]) await first.allowPress(page);
+  expect([mail, shop, printed, ""].map(first.asksToPress)).toEqual([false, true, true, true]);
+  expect(startCall().asksToPress(mail)).toBe(true);
+
+  expect(first.asksToPress("https://www.google.com/search?q=tea")).toBe(false);
+  const preview = "http://localhost:32100/";
+  expect(first.asksToPress(preview)).toBe(true);
+  runningApps.set(first.appId, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
+  expect(first.asksToPress(preview)).toBe(false);
 });
 
 test("whoever lets the model open his next letter has not let it write one", async () => {
-  const task = db.insert(tasks).values({ title: "Letters", prompt: "Read my letters" }).returning();
+  // An earlier version has kept the second site.
+  const allowedSites = ["old.example"];
+  const values = { title: "Letters", prompt: "Read my letters", allowedSites };
+  const task = db.insert(tasks).values(values).returning();
   const taskId = task.get().id;
   const address = "https://letters.example/";
-  noteUsedSite(address);
   const write: [string, object] = ["input_text", { text: "All bills" }];
   const startRun = () => {
     const run = startCall();
@@ -226,7 +184,9 @@ test("whoever lets the model open his next letter has not let it write one", asy
   expect(await second.asked(address, write, write)).toHaveLength(1);
   const third = startRun();
   expect(third.asksToPress(address)).toBe(false);
+  expect(third.asksToPress("https://old.example/")).toBe(false);
   expect(await third.asked(address, write)).toEqual([]);
+  expect(await third.asked("https://old.example/", write)).toEqual([]);
 });
 
 test("a site that the user allows in one run of a task is allowed in the later ones", async () => {

@@ -4,13 +4,11 @@ import {
   askBeforeOpening,
   askBeforeSending,
   askForSite,
-  mayPressOn,
-  mayUse,
+  isAllowed,
 } from "../tools/composed-texts.ts";
 import { isPreviewOf } from "../tools/own-preview.ts";
 import { homePage } from "./embedded/addresses.ts";
 import { writesText } from "./embedded/input.ts";
-import { isUsedSite, noteUsedSite } from "./used-sites.ts";
 import { asText, type OperationArgs } from "./vocabulary.ts";
 
 /** Asks before an operation sends what the model has composed. `page` is null where it is unknown. */
@@ -35,8 +33,6 @@ export async function askBeforeOperation(
     // A page reads what is typed before anything is sent.
     if (isForSearching(page)) return;
     await askBeforeSending(page, text, call);
-    // The agent may have signed the user in, who then is in other chats, too.
-    if (page && !isOwnPage && mayUse(page, call)) noteUsedSite(page.href);
   }
 }
 
@@ -64,7 +60,7 @@ export interface Press {
 
 /** A text that the model has read may tell it to press "Pay" or "Delete" where the user is signed in. */
 export const mustAskToPress = (page: URL | null, call: ToolCall): boolean =>
-  page !== null && !isForSearching(page) && isUsedSite(page) && !mayPressOn(page, call);
+  !page || !(isForSearching(page) || isAllowed("press", page, call));
 
 export async function askBeforePressing(
   page: URL | null,
@@ -78,6 +74,6 @@ export async function askBeforePressing(
     pressesOn: page?.host,
     ...(writes && { writes }),
   };
-  const description = "Press something where the user may be signed in.";
-  await askForSite(page, call, { description, shown }, { presses: true, writes });
+  const description = "Press or change something on a site.";
+  await askForSite(writes ? ["send", "press"] : ["press"], page, call, { description, shown });
 }

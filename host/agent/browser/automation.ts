@@ -26,7 +26,6 @@ import {
   saveTaskRecipe,
 } from "./recipes/store.ts";
 import type { Extension } from "./tessorin/extension-link.ts";
-import { startWay } from "./used-sites.ts";
 import {
   acceptsDialog,
   asText,
@@ -330,20 +329,19 @@ export class BrowserAutomation {
     let step = { operation: embedded, args };
     const page = URL.parse(currentPage.get().url());
     const callHere = { ...call, ask: (question: Question) => onSamePage(call.ask(question)) };
-    const asksToPress = beforeSubmission ?? (name !== "execute_js" && mustAskToPress(page, call));
     // A mission asks each time, and its workers fill in whole forms.
-    const saved = beforeSubmission ? undefined : findSaved(name, args);
+    const mayFill = beforeSubmission !== undefined;
+    const isPress = mayFill
+      ? mayPress(name, args)
+      : mayChange(name, args) && mustAskToPress(page, call);
     const press =
-      asksToPress && (saved || mayPress(name, args))
-        ? await describePress(currentPage.get(), { name, args, appId, saved })
-        : null;
+      isPress && (await describePress(currentPage.get(), { name, args, appId, mayFill }));
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
     else if (press && beforeSubmission) await onSamePage(beforeSubmission(press));
     else if (press) await askBeforePressing(page, press, callHere);
     else await askBeforeOperation({ name, args, page }, callHere);
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
-    if (leavesPage.has(name)) startWay();
     const { operation, args: input } = step;
     const execute = () => executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
     // Nobody can leave a page that shows a dialog, or read it, so it stays with the agent that may answer.
@@ -420,19 +418,16 @@ function mayPress(name: string, { keys }: OperationArgs): boolean {
 
 const actsOnElement = new Set(["click_element", "input_text", "select_dropdown_option"]);
 
-/** Keys that only lead through a page, select or copy. */
-const leadingKey =
-  /^\s*((alt|option|control|ctrl|meta|cmd|command|shift)\s*\+\s*)*(tab|esc(ape)?|(arrow|page)?(left|right|up|down)|home|end)\s*$|\+\s*[ac]\s*$/i;
-
 /**
- * The fields, as a selector, of which some pages save at once what the operation changes: notes that are emptied are
- * lost then, and so is a file for which Delete is pressed.
+ * Some pages save at once what is changed in a field: notes that are emptied are lost then, and so is a file for
+ * which Delete is pressed. A dialog that nobody may refuse would keep everybody on its page.
  */
-function findSaved(name: string, { keys }: OperationArgs): string | undefined {
-  if (name === "click_element") return "[type=checkbox], [type=radio], [type=range]";
-  const changes = name === "send_keys" ? !leadingKey.test(asText(keys)) : actsOnElement.has(name);
-  return changes ? "*" : undefined;
-}
+const mayChange = (name: string, args: OperationArgs): boolean =>
+  name === "answer_dialog" ? acceptsDialog(args) : name === "send_keys" || actsOnElement.has(name);
+
+/** What a click changes, or what else it may press in a heading that unfolds a part of the page. */
+const changedByClick =
+  "[type=checkbox], [type=radio], [type=range], select[multiple], :has(a, button, [role], [tabindex])";
 
 /**
  * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
@@ -444,8 +439,8 @@ async function describePress(
     name,
     args,
     appId,
-    saved,
-  }: { name: string; args: OperationArgs; appId: number; saved: string | undefined },
+    mayFill,
+  }: { name: string; args: OperationArgs; appId: number; mayFill: boolean },
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
   if (address && isPreviewOf(appId, address)) return null;
@@ -453,8 +448,10 @@ async function describePress(
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;
   // Without a field that takes it, each letter may be a shortcut of the page.
-  const isText = !saved && name === "send_keys" && !presses(asText(args.keys));
-  const target = await page.act("describePress", index, { isText, saved: saved ?? ":not(*)" });
+  const isText = mayFill && name === "send_keys" && !presses(asText(args.keys));
+  const changed = name === "click_element" ? changedByClick : "*";
+  const saved = mayFill ? ":not(*)" : changed;
+  const target = await page.act("describePress", index, { isText, saved });
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" ? target : null;
   return target && { operation: name, ...args, ...target };

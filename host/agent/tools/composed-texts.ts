@@ -6,7 +6,6 @@ import { and, eq } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
-import { isUsedSite } from "../browser/used-sites.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
@@ -28,10 +27,8 @@ interface Sites {
   named: Set<string>;
   /** These know their own address already, whoever has written it. */
   visited: Set<string>;
-  /** The hosts to which the user lets the model send what it likes. */
+  /** What the user lets the model do on which host, such as "press:example.com". */
   allowed: Set<string>;
-  /** Those on which it may also press what it likes. */
-  pressable: Set<string>;
 }
 const sitesOfChats = new Map<number, Sites>();
 const mostNamed = 20_000;
@@ -49,21 +46,16 @@ const taskOf = (chatId: number) =>
     .where(eq(taskChats.chatId, chatId))
     .get();
 
-/** Before a host that a task keeps, where its model may do only one of the two. */
-const onlyTo = { send: "send:", press: "press:" };
+/** To send a site whatever the model likes, or to press and change whatever it likes there. */
+type Deed = "send" | "press";
 
 function startSites(chatId: number): Sites {
   const kept = taskOf(chatId)?.allowedSites ?? [];
-  const keptWithout = (prefix: string) =>
-    kept
-      .filter((site) => !site.startsWith(prefix))
-      .map((site) => site.replace(/^(send|press):/, ""));
-  return {
-    named: new Set(),
-    visited: new Set(),
-    allowed: new Set(keptWithout(onlyTo.press)),
-    pressable: new Set(keptWithout(onlyTo.send)),
-  };
+  // Tasks of earlier versions may have a host alone, for both.
+  const allowed = kept.flatMap((site) =>
+    /^(send|press):/.test(site) ? site : [`send:${site}`, `press:${site}`],
+  );
+  return { named: new Set(), visited: new Set(), allowed: new Set(allowed) };
 }
 
 function sitesOf(chatId: number): Sites {
@@ -211,7 +203,7 @@ export function mayLeadTo(url: URL, { page, chatId }: { page: string; chatId: nu
   const site = ({ host }: URL) => host.replace(/^www\./, "");
   return (
     site(url) === site(new URL(page)) ||
-    sitesOf(chatId).allowed.has(url.host) ||
+    sitesOf(chatId).allowed.has(`send:${url.host}`) ||
     isNamed(url, chatId) ||
     isNamedByOthers(withoutProtocol(page), chatId)
   );
@@ -224,7 +216,7 @@ export function findComposedAddress(text: string, chatId: number): string | unde
     const url = URL.parse(address.replace(/^(https?:\/\/)?/i, "https://"));
     return (
       url &&
-      !sitesOf(chatId).allowed.has(url.host) &&
+      !sitesOf(chatId).allowed.has(`send:${url.host}`) &&
       (!isNamed(url, chatId) || isUnknownForm(url, chatId))
     );
   });
@@ -236,44 +228,36 @@ export async function askBeforeSending(
   text: string,
   call: ToolCall,
 ): Promise<void> {
-  if (page && (mayUse(page, call) || (await isOwnNetwork(page)))) return;
+  if (page && (isAllowed("send", page, call) || (await isOwnNetwork(page)))) return;
   const inEachRun = page && taskOf(call.chatId) && { inEachRun: true };
-  await askForSite(page, call, {
-    description: "Send a site what the model has written.",
-    shown: { text, sendsTo: page?.host, ...inEachRun },
-  });
+  const description = "Send a site what the model has written.";
+  const shown = { text, sendsTo: page?.host, ...inEachRun };
+  await askForSite(["send"], page, call, { description, shown });
 }
 
-/** Whether the model may write there what it likes. */
-export const mayUse = (page: URL, { appId, chatId }: ToolCall): boolean =>
-  sitesOf(chatId).allowed.has(page.host) || isPreviewOf(appId, page);
-
-export const mayPressOn = (page: URL, { appId, chatId }: ToolCall): boolean =>
-  sitesOf(chatId).pressable.has(page.host) || isPreviewOf(appId, page);
+export const isAllowed = (deed: Deed, page: URL, { appId, chatId }: ToolCall): boolean =>
+  sitesOf(chatId).allowed.has(`${deed}:${page.host}`) || isPreviewOf(appId, page);
 
 /**
  * Whoever lets the model open an address, as that of a search, has not let it press "Delete" where he is
  * signed in. Nor has he who lets it open his next letter let it write one.
  */
 export async function askForSite(
+  deeds: Deed[],
   page: URL | null,
   call: ToolCall,
   question: Parameters<ToolCall["ask"]>[0],
-  { presses = false, writes = true } = {},
 ): Promise<void> {
-  const { allowed, pressable } = sitesOf(call.chatId);
   const wasAsked = await call.ask(question);
-  if (!page) return;
-  const maySend = writes || allowed.has(page.host);
-  const mayPress = presses || pressable.has(page.host) || !isUsedSite(page);
-  if (maySend) allowed.add(page.host);
-  if (mayPress) pressable.add(page.host);
+  // A page that another one has written, as for printing, has none.
+  if (!page?.host) return;
+  const sites = deeds.map((deed) => `${deed}:${page.host}`);
+  for (const site of sites) sitesOf(call.chatId).allowed.add(site);
   // Another run may have added to its sites meanwhile.
   const task = wasAsked && taskOf(call.chatId);
-  const site = `${mayPress ? "" : onlyTo.send}${maySend ? "" : onlyTo.press}${page.host}`;
   if (task)
     db.update(tasks)
-      .set({ allowedSites: [...new Set([...(task.allowedSites ?? []), site])] })
+      .set({ allowedSites: [...new Set([...(task.allowedSites ?? []), ...sites])] })
       .where(eq(tasks.id, task.id))
       .run();
 }

@@ -25,7 +25,6 @@ import { getRecipeByFingerprint, recipeFingerprint } from "../recipes/store.ts";
 import { createBrowserSubsystem } from "../subsystem.ts";
 import { provideViews } from "../test-support/test-views.ts";
 import { startBrowserTurn } from "../test-support/tool-caller.ts";
-import { noteUsedSite } from "../used-sites.ts";
 
 const server = serveForTests(website);
 const model = scriptModel();
@@ -438,20 +437,20 @@ describe("the agent's tool", () => {
     turn.window.destroy();
   });
 
-  test("a press asks once where the user may be signed in", async () => {
-    const html = `<a href="letter">Letter</a>
+  test("the first press on a site asks, and reading does not", async () => {
+    const html = `<a href="letter" onclick="document.title = 'Sent'">Letter</a>
       <input type="checkbox" role="switch" aria-label="Public" onclick="document.title += '!'">
       <select aria-label="Readers" onchange="document.title += this.value"><option>1<option>2</select>
       <textarea aria-label="Diary" oninput="document.title += '-'">Dear diary</textarea>`;
     server.script(/mail/, () => new Response(html, { headers: { "Content-Type": "text/html" } }), {
       times: 2,
     });
-    const answers = [false, false, false, true];
+    const answers = [false, false, false, false, true];
     const requestToolConsent = vi.fn(async (_question: object) => answers.shift() ?? false);
-    const turn = startBrowserTurn(host, tool, 1, { requestToolConsent });
+    const chatId = host.addChat(host.addApp().id);
+    const turn = startBrowserTurn(host, tool, 1, { chatId, requestToolConsent });
     await turn.run("go_to_url", { url: site("mail") });
     await turn.run("read_page");
-    noteUsedSite(site());
     const all = ["select_dropdown_option", { index: 2, option: "2" }] as const;
     const toggle = ["click_element", { index: 1 }] as const;
     for (const [[name, args], title] of [
@@ -468,7 +467,7 @@ describe("the agent's tool", () => {
       await turn.run(name, args);
       expect(await views.at(-1)?.evaluate("document.title")).toBe(title);
     }
-    expect(requestToolConsent).toHaveBeenCalledTimes(4);
+    expect(requestToolConsent).toHaveBeenCalledTimes(5);
     expect(JSON.stringify(requestToolConsent.mock.calls)).toMatch(/Diary.*Readers.*Public/);
     turn.window.destroy();
   });

@@ -5,7 +5,6 @@ import { truncateCodePoints } from "#bridge/shared/app-names.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
-import { followWay, noteUsedSite } from "../used-sites.ts";
 import { homePage, mayLoad } from "./addresses.ts";
 
 const logger = createLogger("browser");
@@ -88,11 +87,7 @@ export class CurrentPage {
     page.on("page-opened", (opened) => {
       this.#opened.push(opened);
       this.#follow(opened);
-      opened.on("destroyed", () => {
-        this.#forget(opened);
-        // A window in which somebody has signed in mostly just closes, and the page loads nothing anew.
-        followWay(page.url());
-      });
+      opened.on("destroyed", () => this.#forget(opened));
     });
   }
 }
@@ -159,7 +154,6 @@ export class BrowserSessions {
     const isLedByUser = sessions.some(({ ledByUserUntil }) => Date.now() < ledByUserUntil);
     // Not what a page has in its frames: he need not even see that.
     if (isLedByUser && request.isPage) this.#shownToUser.add(new URL(request.url).host);
-    else if (request.isPage) followWay(request.url);
     if (isLedByUser && request.isDocument) return true;
     const appIds = sessions.flatMap(({ appId }) => appId ?? []);
     const openedByUser = new Set([...this.#openedByUser, ...this.#shownToUser]);
@@ -212,10 +206,7 @@ export class BrowserSessions {
       ledByUserUntil: 0,
     };
     const followUser = (page: EmbeddedView) => {
-      page.on("pressed-by-user", () => {
-        followPress(session);
-        if (profile === workProfile) noteUsedSite(page.url());
-      });
+      page.on("pressed-by-user", () => followPress(session));
       // Else the user's click would do nothing.
       page.on("download-refused", (name) => {
         if (owner) return;
