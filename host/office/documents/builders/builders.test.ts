@@ -470,8 +470,10 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(values).toHaveLength(2);
   });
 
-  test("a bank's list without a header keeps its lines, and all are counted", () => {
-    const csv = '"01.07.2026";"Käse";"2.165,50"\n"03.07.2026";"Post";"-500,25"\n';
+  test.each([
+    '"01.07.2026";"Käse";"2.165,50"\n"03.07.2026";"Post";"-500,25"\n',
+    "20260701;Käse;2165,50\n20260703;Post;-500,25\n",
+  ])("a bank's list without a header keeps its lines, and all are counted: %j", (csv) => {
     const sums = { name: "Sum", rows: [["=SUM(Bank!C1:C2)"]] };
     const sheets = [{ name: "Bank", csv, isCsvFile: true, totals: true }, sums];
     const [bank, sum] = buildXlsxFromToolInput({ sheets }).worksheets;

@@ -75,7 +75,7 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
   const forms = isFilledText(spec.csv) ? formsOfCsv(findCsvDelimiter(spec.csv)) : undefined;
   const start = forms ? findHeader(given, forms) : 0;
   const list = given.slice(start);
-  const lacksHeader = forms !== undefined && beginsWithDates(list, forms);
+  const lacksHeader = forms !== undefined && beginsWithValues(list, forms);
   const [first, ...rest] = lacksHeader ? [spec.headers, ...list] : list;
   const rows = rest.map(listOf);
   const headers =
@@ -142,11 +142,17 @@ function findHeader(rows: unknown[], forms: CountryForms): number {
   return Math.max(0, long > first && isAbove && texts[long]?.every(isTitle) ? long : first);
 }
 
-/** Many banks write no header. Dates over dates are none, though the days of a timetable are. */
-function beginsWithDates([first, second]: unknown[], forms: CountryForms): boolean {
-  const isDate = (text = "") => isDateFormat(0, readTypedText(text, forms).format ?? general);
+/**
+ * Many banks and tills write no header. Dates over dates and amounts over amounts are none, though the days of a
+ * timetable are.
+ */
+function beginsWithValues([first, second = first]: unknown[], forms: CountryForms): boolean {
+  const isDate = (text: string) => isDateFormat(0, readTypedText(text, forms).format ?? general);
+  const isAmount = (text: string) => typeof readAbove(text, forms).value === "number";
   const below = textsOf(second);
-  return textsOf(first).some((text, column) => isDate(text) && isDate(below[column]));
+  return textsOf(first).some((text, column) =>
+    [isDate, isAmount].some((isKind) => isKind(text) && isKind(below[column] ?? "")),
+  );
 }
 
 /** Above a list, only what has cents is known to be an amount, such as the opening balance. */
