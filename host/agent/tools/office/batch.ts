@@ -93,7 +93,7 @@ export const createOfficeDocumentsBatchTool = defineTool({
         },
         abortSignal: call.abortSignal,
       };
-      const misfits = input.incomplete ? "" : describeMisfits(merge, input.filenameField);
+      const misfits = input.incomplete ? "" : describeMisfits(merge, input);
       if (misfits)
         throw new ToolFailure(
           `Nothing was written yet.\n${misfits}\nCorrect that, or ask the user and pass "incomplete": true.`,

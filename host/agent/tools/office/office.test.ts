@@ -519,10 +519,10 @@ describe("the mail merge", () => {
       ].join("\n"),
     );
     csv(
-      "Kunde;straße;Ansprechpartner",
-      "Müller GmbH;Weg 1, Köln;Ann Bär",
-      "Köhler KG;Markt 2;Bo",
-      ";;",
+      "Kunde;straße;Ansprechpartner;Umsatz",
+      "Müller GmbH;Weg 1, Köln;Ann Bär;12,50",
+      "Köhler KG;Markt 2;Bo;",
+      ";;;",
     );
     expect(await merge({ ...own, dataFile: "kunden.csv" })).toMatch(/^Generated 2\/2 docx/);
     expect(list("out")).toEqual(["Köhler KG.docx", "Müller GmbH.docx"]);

@@ -43,15 +43,20 @@ const maxNamedRecords = 5;
 
 /**
  * What does not fit between the template and the records, for the agent, before anything is written.
- * Empty when all fits.
+ * Empty when all fits. A table mostly has more columns than a letter needs: they only matter when a
+ * field finds none of them.
  */
-export function describeMisfits(merge: MailMerge, fileNameField = ""): string {
+export function describeMisfits(
+  merge: MailMerge,
+  { filenameField = "", dataFile }: { filenameField?: string; dataFile?: string },
+): string {
   const { placeholders } = merge.template;
   const filled = merge.records.map((record) => valuesOf(merge, record));
   const open = placeholders.filter((each) => !filled.some((values) => values.has(each)));
-  const known = new Set([...placeholders, fileNameField].map(nameOfPlaceholder));
-  const given = [merge.sharedValues, ...merge.records.map(({ values }) => values)];
-  const names = new Set(given.flatMap((values) => [...values.keys()]));
+  const known = new Set([...placeholders, filenameField].map(nameOfPlaceholder));
+  const hasSpareColumns = dataFile !== undefined && placeholders.length > 0 && open.length === 0;
+  const ofRecords = hasSpareColumns ? [] : merge.records.map(({ values }) => values);
+  const names = new Set([merge.sharedValues, ...ofRecords].flatMap((values) => [...values.keys()]));
   const idle = [...names].filter((name) => !known.has(nameOfPlaceholder(name)));
   const gaps = placeholders.flatMap((each) => {
     const empty = filled.flatMap((values, index) => (values.get(each)?.trim() ? [] : index + 1));
