@@ -51,6 +51,7 @@ export interface PackageManagerSignals {
   olderPnpm: OlderPnpmId | null;
 }
 const withWorkspaces = z.object({ workspaces: z.union([z.array(z.string()), z.looseObject({})]) });
+const withPnpmSettings = z.object({ pnpm: z.looseObject({}) });
 type OtherSignals = Omit<PackageManagerSignals, "yarnOrBun" | "olderPnpm">;
 
 export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
@@ -87,7 +88,8 @@ async function readOlderPnpm(folder: string, others: OtherSignals): Promise<Olde
   const major = pinned
     ? Math.max(Number(pinned), 7)
     : (pnpmOfLockFormat.find(([below]) => format !== null && format < below)?.[1] ??
-      (await readInstallingMajor(folder)));
+      (await readInstallingMajor(folder)) ??
+      ((await hasSettingsOfPnpm10(folder)) ? 10 : undefined));
   return major !== undefined && major < managedPnpmMajor() ? `pnpm@${major}` : null;
 }
 
@@ -96,6 +98,21 @@ async function readInstallingMajor(folder: string): Promise<number | undefined> 
   const text = await readProjectText(folder, "node_modules/.modules.yaml").catch(() => null);
   const major = Number(/^\s*"?packageManager"?: "?pnpm@(\d+)/m.exec(text ?? "")?.[1]);
   return major >= 9 ? major : undefined;
+}
+
+/**
+ * Newer versions read their settings only where they stand in pnpm-workspace.yaml, under its new names. They
+ * would install without the overrides and patches of the others, and take these out of the lock file.
+ */
+async function hasSettingsOfPnpm10(folder: string): Promise<boolean> {
+  const has = async (file: string, setting: RegExp) =>
+    setting.test((await readProjectText(folder, file).catch(() => null)) ?? "");
+  const found = await Promise.all([
+    readManifest(folder).then((manifest) => withPnpmSettings.safeParse(manifest).success),
+    has(".npmrc", /^\s*(?:[\w-]*hoist|node-linker|auto-install-peers)\b/m),
+    has("pnpm-workspace.yaml", /^(?:only|never|ignored)BuiltDependencies:/m),
+  ]);
+  return found.includes(true);
 }
 
 export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
