@@ -59,7 +59,13 @@ export const chatStreamIntentSchema = z.discriminatedUnion("type", [
     type: z.literal("REPORT_ERROR"),
     error: z.string().min(1).max(chatTurnLimits.errorText),
   }),
-  z.strictObject({ type: z.enum(["PAUSE_QUEUE", "RESUME_QUEUE", "CLEAR_QUEUE"]), ...queueEdit }),
+  z.strictObject({
+    type: z.enum(["PAUSE_QUEUE", "RESUME_QUEUE"]),
+    /** One of several pauses, which then ends alone. Without it, the user presses the button. */
+    reason: z.literal("edit").optional(),
+    ...queueEdit,
+  }),
+  z.strictObject({ type: z.literal("CLEAR_QUEUE"), ...queueEdit }),
   z.strictObject({
     type: z.literal("EDIT_QUEUE_ENTRY"),
     itemId: name,
@@ -244,9 +250,14 @@ export type ChatStreamHostEvent =
     } & TurnRef &
       QueueView);
 
+/**
+ * Why a queue stands still: until the user resumes it, while he edits one of its prompts, or until he has
+ * decided what becomes of the last answer.
+ */
+export type QueuePause = "user" | "edit" | "answer";
+
 export type ChatQueueMutation =
-  | { type: "pause" }
-  | { type: "resume" }
+  | { type: "pause" | "resume"; reason?: QueuePause }
   | ({ type: "edit"; itemId: string } & Pick<
       QueuedChatTurn,
       "prompt" | "attachments" | "selectedComponents"

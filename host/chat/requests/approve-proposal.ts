@@ -12,6 +12,7 @@ import { resolveChatMode } from "../records/chat-mode.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
 import type { ChatServices } from "../records/services.ts";
 import { parseChatSummary } from "../response-tags/parsers.ts";
+import { endWaitForDecision } from "../turns/dispatch.ts";
 
 export function registerApproveProposal({ returnToBranch }: ChatServices): void {
   registerContractHandler(
@@ -47,6 +48,7 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
         });
       // One that has failed may have changed some.
       if (chat && (updatedFiles || error)) void showChangesOfTurn(chat.appId, requestId);
+      if (error === undefined) endWaitForDecision(chatId);
       return {
         success: error === undefined,
         error: error && `Error processing actions for message ${messageId}: ${error}`,

@@ -13,6 +13,7 @@ import { takeBackRejected } from "../applier/take-back-attempt.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
 import type { ChatServices } from "../records/services.ts";
 import { parseExecuteSqlTags } from "../response-tags/parsers.ts";
+import { endWaitForDecision } from "../turns/dispatch.ts";
 
 export function registerRejectProposal({ returnToBranch }: ChatServices): void {
   registerContractHandler(proposalContracts.rejectProposal, (_event, { chatId, messageId }) =>
@@ -51,6 +52,7 @@ export function registerRejectProposal({ returnToBranch }: ChatServices): void {
           ),
         );
       }
+      endWaitForDecision(chatId);
     }),
   );
 }

@@ -136,16 +136,25 @@ test("a stop of a whole answer that waits to be applied changes nothing", async 
   ]);
 });
 
-test("a queued prompt waits for the decision about an answer's changes", async () => {
-  writeSettings({ autoApproveChanges: false });
-  const { chat } = await openChat();
-  const stream = model.stream(writeTag("src/cart.ts", "export {};"));
-  const turn = await chat.submit("Add a cart");
-  await chat.submit("Make it green");
-  stream.end();
-  expect(await chat.completionOf(turn)).toMatchObject({ pausePromptQueue: true });
-  expect(chat.snapshot).toMatchObject({ phase: "idle", queuePaused: true, queue: [{}] });
-});
+test.each(["approveProposal", "rejectProposal"] as const)(
+  "a queued prompt waits for the decision about an answer's changes, also when it is edited: %s",
+  async (decision) => {
+    writeSettings({ autoApproveChanges: false });
+    const { chat } = await openChat();
+    const stream = model.stream(writeTag("src/cart.ts", "export {};"));
+    const turn = await chat.submit("Add a cart");
+    const next = await chat.submit("Make it green");
+    await chat.changeQueue({ type: "PAUSE_QUEUE", reason: "edit" });
+    stream.end();
+    expect(await chat.completionOf(turn)).toMatchObject({ pausePromptQueue: true });
+    await chat.changeQueue({ type: "RESUME_QUEUE", reason: "edit" });
+    expect(chat.snapshot).toMatchObject({ phase: "idle", queuePaused: true, queue: [{}] });
+
+    const messageId = (await chat.load()).messages.at(-1)!.id;
+    await host.window.request(proposalContracts[decision], { chatId: chat.id, messageId });
+    expect(await chat.completionOf(next)).toMatchObject({ outcome: "completed" });
+  },
+);
 
 const sqlTag = (sql: string) => `<velkrin-studio-execute-sql>${sql}</velkrin-studio-execute-sql>`;
 const insert = sqlTag("INSERT INTO notes VALUES (1)");

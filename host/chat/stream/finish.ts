@@ -14,7 +14,6 @@ import { messagesOf } from "../records/load-messages.ts";
 import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
 import { isInterrupted } from "../turns/running-streams.ts";
-import { readTurnQueue } from "../turns/turn-records.ts";
 import { CHAT_SUMMARY_COMMAND } from "./messages.ts";
 import type { AnswerEnd } from "./model-answer.ts";
 import type { TurnResult } from "./turn-events.ts";
@@ -58,7 +57,7 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
   }
   if (!(await isAppliedAutomatically(turn, app, text))) {
-    const pausePromptQueue = result.pausePromptQueue || isLostToQueue(turn, text);
+    const pausePromptQueue = result.pausePromptQueue || isLostToNextTurn(turn, text);
     return { ...result, chatSummary, pausePromptQueue };
   }
 
@@ -89,11 +88,8 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
 }
 
 /** The next prompt would take from the user the chance to approve these changes. SQL waits by itself. */
-function isLostToQueue({ mode, chatId }: Turn, text: string): true | undefined {
-  const { paused, entries } = readTurnQueue(chatId);
-  if (paused || entries.length === 0 || mode === "ask" || asksOnlyForSql(text)) return undefined;
-  return codeProposalOf(text) && true;
-}
+const isLostToNextTurn = ({ mode }: Turn, text: string) =>
+  (mode !== "ask" && !asksOnlyForSql(text) && codeProposalOf(text) !== undefined) || undefined;
 
 async function isAppliedAutomatically(
   { mode, readTexts }: Turn,

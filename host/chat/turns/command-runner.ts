@@ -109,7 +109,7 @@ export function chatStreamCommandRunner(
     try {
       settleChatTurn(active.intent, {
         // What waits was written for the code that this turn should have made, or has no connection either.
-        pauseQueue: !response || response.pausePromptQueue === true,
+        pause: !response ? "user" : response.pausePromptQueue ? "answer" : undefined,
         hasBrokenOff: !response || response.wasCancelled === true,
       });
       publishChatTurnInvalidations(chatId, active.targetAppId);

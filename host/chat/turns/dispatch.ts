@@ -15,7 +15,7 @@ import type { LocalActor } from "#host/machines/local-actor.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import type { DueFollowUp } from "../user-input/service.ts";
 import { assertChatAvailable } from "./holds.ts";
-import { getTurnAcceptance, sealChatTurn } from "./turn-records.ts";
+import { getTurnAcceptance, readTurnQueue, resumeQueue, sealChatTurn } from "./turn-records.ts";
 import { type ChatStreamTypes, isCancellable } from "./transition.ts";
 import { turnChunkListeners } from "./turn-listeners.ts";
 
@@ -48,6 +48,13 @@ export function pauseWaitingPrompts(chatId: number): void {
   if (queue.length === 0 || queuePaused) return;
   const mutationId = randomUUID();
   actor?.send({ type: "PAUSE_QUEUE", mutationId, expectedQueueRevision: queueRevision });
+}
+
+/** To be called once the user has approved or rejected what an answer proposes: the queue waits for that. */
+export function endWaitForDecision(chatId: number): void {
+  resumeQueue(chatId, "answer");
+  const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  actor?.send({ type: "QUEUE_MUTATED", ...readTurnQueue(chatId) });
 }
 
 /** How the chat's last turn ended; nothing once the chat is deleted. */

@@ -231,12 +231,6 @@ function editQueue(state: ChatStreamState, intent: QueueIntent): Result {
   );
 }
 
-const wholeQueueMutations = {
-  PAUSE_QUEUE: { type: "pause" },
-  RESUME_QUEUE: { type: "resume" },
-  CLEAR_QUEUE: { type: "clear" },
-} as const;
-
 function toMutation(intent: QueueIntent): ChatQueueMutation {
   switch (intent.type) {
     case "EDIT_QUEUE_ENTRY": {
@@ -247,8 +241,12 @@ function toMutation(intent: QueueIntent): ChatQueueMutation {
       return { type: "reorder", itemId: intent.itemId, toIndex: intent.toIndex };
     case "REMOVE_QUEUE_ENTRY":
       return { type: "remove", itemId: intent.itemId };
+    case "CLEAR_QUEUE":
+      return { type: "clear" };
+    case "PAUSE_QUEUE":
+      return { type: "pause", reason: intent.reason };
     default:
-      return wholeQueueMutations[intent.type];
+      return { type: "resume", reason: intent.reason };
   }
 }
 

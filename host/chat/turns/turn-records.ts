@@ -4,6 +4,7 @@ import { createHash, randomUUID } from "node:crypto";
 import type {
   ChatQueueMutation,
   QueuedChatTurn,
+  QueuePause,
   QueueView,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { canonicalChatTurnPayload, type ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
@@ -29,7 +30,8 @@ interface ChatTurnRecord {
 
 interface ChatTurnQueue {
   revision: number;
-  paused: boolean;
+  /** It goes on when none is left. */
+  pauses: ReadonlySet<QueuePause>;
   /** The next one first. */
   intents: readonly ChatTurnIntent[];
 }
@@ -55,8 +57,12 @@ export const replacesLastExchange = ({ redo, intentId }: ChatTurnIntent): boolea
   redo === true && records.get(intentId)?.hasWaited !== true;
 
 export function readTurnQueue(chatId: number): QueueView {
-  const { revision, paused, intents } = queueOf(chatId);
-  return { queueRevision: revision, paused, entries: intents.map(toQueuedChatTurn) };
+  const { revision, pauses, intents } = queueOf(chatId);
+  return {
+    queueRevision: revision,
+    paused: pauses.size > 0,
+    entries: intents.map(toQueuedChatTurn),
+  };
 }
 
 /** Records a turn that starts at once. Returns the outcome so far of one that is known. */
@@ -86,8 +92,8 @@ export function persistQueuedTurn(
 }
 
 export function takeNextQueuedTurn(chatId: number): ChatTurnIntent | undefined {
-  const { paused, intents } = queueOf(chatId);
-  if (paused || intents.length === 0) return undefined;
+  const { pauses, intents } = queueOf(chatId);
+  if (pauses.size > 0 || intents.length === 0) return undefined;
   changeQueue(chatId, { intents: intents.slice(1) });
   return intents[0];
 }
@@ -103,7 +109,7 @@ export function markTurnAccepted(intent: ChatTurnIntent, acceptedMessageId: numb
  */
 export function settleChatTurn(
   intent: ChatTurnIntent,
-  end: { pauseQueue: boolean; hasBrokenOff: boolean },
+  end: { pause?: QueuePause; hasBrokenOff: boolean },
 ): void {
   const { chatId, intentId, owner } = intent;
   const hasWaited = records.get(intentId)?.hasWaited;
@@ -111,8 +117,17 @@ export function settleChatTurn(
     decide(intent, { acceptance: "rejected" });
     if (hasWaited && !owner) queueAgain(intent);
   }
-  const { paused, intents } = queueOf(chatId);
-  if (end.pauseQueue && !paused && intents.length > 0) changeQueue(chatId, { paused: true });
+  if (end.pause && queueOf(chatId).intents.length > 0) pauseQueue(chatId, end.pause);
+}
+
+function pauseQueue(chatId: number, reason: QueuePause): void {
+  changeQueue(chatId, { pauses: new Set(queueOf(chatId).pauses).add(reason) });
+}
+
+/** Without a reason, whatever it stands still for. */
+export function resumeQueue(chatId: number, reason?: QueuePause): void {
+  const left = [...queueOf(chatId).pauses].filter((one) => reason && one !== reason);
+  changeQueue(chatId, { pauses: new Set(left) });
 }
 
 /** As a turn of its own: windows act on the end of each turn once. */
@@ -125,7 +140,8 @@ function queueAgain({ invocationRef, ...intent }: ChatTurnIntent): void {
   const intents = [again, ...queueOf(intent.chatId).intents];
   record(again, { hasWaited: true });
   storePrompts(intents);
-  changeQueue(intent.chatId, { intents, paused: true });
+  changeQueue(intent.chatId, { intents });
+  pauseQueue(intent.chatId, "user");
 }
 
 export function mutateChatQueue(
@@ -147,8 +163,10 @@ export function mutateChatQueue(
 
   switch (mutation.type) {
     case "pause":
+      pauseQueue(chatId, mutation.reason ?? "user");
+      break;
     case "resume":
-      changeQueue(chatId, { paused: mutation.type === "pause" });
+      resumeQueue(chatId, mutation.reason);
       break;
     case "edit": {
       if (!target) throw queuedMessageNotFound();
@@ -216,7 +234,7 @@ export function disposeChatTurnState(chatId: number): void {
 }
 
 function queueOf(chatId: number): ChatTurnQueue {
-  return queues.get(chatId) ?? { revision: 0, paused: false, intents: [] };
+  return queues.get(chatId) ?? { revision: 0, pauses: new Set(), intents: [] };
 }
 
 /** Returns the new revision. */

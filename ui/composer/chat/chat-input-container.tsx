@@ -71,9 +71,9 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
     void submitChatMessage();
   };
   const cancel = async () => {
-    editing.stop();
+    editing.interrupt();
     // The pause comes first, or the end of the cancelled turn would start the next prompt. Also while the
-    // queue still shows as paused: the end of an edit may just have resumed it.
+    // queue still shows as paused, which may be for an edit alone.
     if (stream.queuedMessages.length > 0) await stream.pauseQueue();
     stream.cancelStream();
   };

@@ -43,9 +43,7 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
       <ChatConsentBanner chatId={chatId} />
       <ChatMissionApprovals chatId={chatId} />
       <Queue {...queue} />
-      {!isAsking && mode !== "ask" && (
-        <Proposal chatId={chatId} mode={mode} letQueueGoOn={queue.editing.letQueueGoOn} />
-      )}
+      {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
       {mode !== "build" && <ReferencedAppChips chatId={chatId} isStreaming={stream.isStreaming} />}
@@ -86,24 +84,14 @@ function Queue({ stream, editing, isSendBlocked }: Omit<ChatStripsProps, "chatId
   );
 }
 
-function Proposal({
-  chatId,
-  mode,
-  letQueueGoOn,
-}: Pick<ChatStripsProps, "chatId" | "mode"> & Pick<QueueEditing, "letQueueGoOn">) {
+function Proposal({ chatId, mode }: Pick<ChatStripsProps, "chatId" | "mode">) {
   const { t } = useTranslator("chat");
   const { proposalResult } = useProposal(chatId);
   if (!proposalResult) return null;
   const { proposal, messageId } = proposalResult;
   if (proposal.type === "code-proposal")
     return (
-      <CodeProposalCard
-        key={messageId}
-        proposal={proposal}
-        chatId={chatId}
-        messageId={messageId}
-        letQueueGoOn={letQueueGoOn}
-      />
+      <CodeProposalCard key={messageId} proposal={proposal} chatId={chatId} messageId={messageId} />
     );
   // The agent takes the next step by itself; only what waits for an approval is the user's.
   if (mode === "local-agent") return null;

@@ -1,7 +1,5 @@
-import { useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent, useRef } from "react";
-import type { ChatStreamManager } from "#ui/shared/chat-stream/manager.ts";
+import { useEffect, useEffectEvent } from "react";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { type ChatAttachment, decodeAttachment } from "#ui/shared/chat-stream/attachments.ts";
 import type { ChatStreamControls, QueuedMessage } from "#ui/shared/chat-stream/use-chat-stream.ts";
@@ -15,7 +13,6 @@ import {
 } from "#ui/shared/drafts.ts";
 import { useChatRef, useChatState, useOnLeaveChat } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import { findProposal } from "../proposals/use-proposal.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 
 interface QueueEdit {
@@ -33,7 +30,6 @@ export type QueueEditing = ReturnType<typeof useQueueEditing>;
 /** Takes a queued prompt into the composer and writes it back. Leaving the chat ends the edit. */
 export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const store = useStore();
-  const queryClient = useQueryClient();
   const manager = useChatStreamManager();
   const selection = usePreviewSelection();
   const editRef = useChatRef<QueueEdit | null>(chatId, null);
@@ -42,27 +38,14 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const [editedId, setEditedId] = useChatState<string | undefined>(chatId, () => undefined);
   const isEditing = editedId !== undefined;
 
-  const isStoppedRef = useRef(false);
-  const isDecidedRef = useRef(false);
-  /** The edit has ended before the user has decided on the changes of the last answer. */
-  const isHeldRef = useChatRef(chatId, false);
-  const lastPauseRef = useRef(Promise.resolve());
+  // Or the host would send a prompt as it was, while the user still changes it.
   useEffect(() => {
     if (!isEditing) return undefined;
-    const isWaiting = async () =>
-      !manager.getIsStreaming(chatId) && (await findProposal(store, queryClient, chatId));
-    const paused = lastPauseRef.current.then(() => pauseQueue(manager, chatId, isWaiting));
-    lastPauseRef.current = paused.then(() => {}, console.error);
-    return () => {
-      const isDecided = isDecidedRef.current;
-      if (!isStoppedRef.current)
-        lastPauseRef.current = paused
-          .then((resume) => resume(isDecided))
-          .then((isHeld) => void (isHeldRef.current = isHeld), console.error);
-      isStoppedRef.current = false;
-      isDecidedRef.current = false;
-    };
-  }, [isEditing, manager, store, queryClient, isHeldRef, chatId]);
+    const change = (type: "PAUSE_QUEUE" | "RESUME_QUEUE") =>
+      void manager.dispatchQueueEvent(chatId, { type, reason: "edit" }).catch(console.error);
+    change("PAUSE_QUEUE");
+    return () => change("RESUME_QUEUE");
+  }, [isEditing, manager, chatId]);
 
   /**
    * Unless the user chose to discard them, changes that were not saved stay in the composer. So does
@@ -136,44 +119,8 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     editedId,
     start,
     save,
-    /** The user stops the turn. The queue stays paused. */
-    stop() {
-      isStoppedRef.current = isEditing;
-      interrupt();
-    },
+    interrupt,
     discard: () => end({ keepChanges: false }),
-    /** The user has decided on changes. What waited for that is sent, once no prompt is edited. */
-    async letQueueGoOn() {
-      const { queuePaused, lastCompletion } = manager.getSnapshot(chatId);
-      if (!queuePaused || !(lastCompletion?.pausePromptQueue || isHeldRef.current)) return;
-      isHeldRef.current = false;
-      if (editRef.current) isDecidedRef.current = true;
-      else await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
-    },
-  };
-}
-
-/**
- * Or the host would send a prompt as it was, while the user still changes it. Returns what lets the
- * queue go on, unless a decision `isAwaited`: then that resolves to true.
- */
-async function pauseQueue(
-  manager: ChatStreamManager,
-  chatId: number,
-  isAwaited: () => Promise<boolean>,
-): Promise<(isDecided: boolean) => Promise<boolean>> {
-  const { queuePaused: wasPaused, lastCompletion: before } = manager.getSnapshot(chatId);
-  if (!wasPaused) await manager.dispatchQueueEvent(chatId, { type: "PAUSE_QUEUE" });
-  return async (isDecided) => {
-    const { lastCompletion: last } = manager.getSnapshot(chatId);
-    // The queue also waits when an answer has failed meanwhile, or needs a decision.
-    const isToWait =
-      (last?.pausePromptQueue || last?.outcome === "errored") && last.intentId !== before?.intentId;
-    if (!isDecided && (wasPaused || isToWait)) return false;
-    // The next prompt would take from the user the chance to approve the changes.
-    if (!isDecided && (await isAwaited())) return true;
-    await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
-    return false;
   };
 }
 

@@ -21,7 +21,6 @@ interface CodeProposalCardProps {
   proposal: CodeProposal;
   chatId: number;
   messageId: number;
-  letQueueGoOn: () => Promise<void>;
 }
 
 const closedTitleLength = 60;

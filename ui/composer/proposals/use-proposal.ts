@@ -1,10 +1,4 @@
-import {
-  type QueryClient,
-  useIsMutating,
-  useMutation,
-  useQuery,
-  useQueryClient,
-} from "@tanstack/react-query";
+import { useIsMutating, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -19,10 +13,9 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
-import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatError } from "../chat/use-chat-error.ts";
 
@@ -52,20 +45,13 @@ export function useProposal(chatId: number) {
 export function useNewProposal(chatId: number): () => Promise<boolean> {
   const store = useStore();
   const queryClient = useQueryClient();
-  return async () =>
-    queryClient.isFetching(proposalQuery(chatId)) > 0 &&
-    (await findProposal(store, queryClient, chatId));
-}
-
-/** Whether what the last answer proposes awaits a decision. */
-export async function findProposal(
-  store: WindowStateStore,
-  queryClient: QueryClient,
-  chatId: number,
-): Promise<boolean> {
-  const found = await queryClient.fetchQuery(proposalQuery(chatId)).catch(() => null);
-  const answerId = undecidedLastAnswerId(store.get(chatMessagesAtom).get(chatId));
-  return found?.proposal.type === "code-proposal" && found.messageId === answerId;
+  return async () => {
+    const query = proposalQuery(chatId);
+    if (queryClient.isFetching(query) === 0) return false;
+    const found = await queryClient.fetchQuery(query).catch(() => null);
+    const answerId = undecidedLastAnswerId(store.get(chatMessagesAtom).get(chatId));
+    return found?.proposal.type === "code-proposal" && found.messageId === answerId;
+  };
 }
 
 function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): number | null {
@@ -74,14 +60,7 @@ function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): nu
 }
 
 /** Approves or rejects a proposal. A failure shows in the chat's error banner. */
-export function useProposalDecision({
-  letQueueGoOn,
-  ...proposal
-}: {
-  chatId: number;
-  messageId: number;
-  letQueueGoOn: () => Promise<void>;
-}) {
+export function useProposalDecision(proposal: { chatId: number; messageId: number }) {
   const { t } = useTranslator("chat");
   const { chatId } = proposal;
   const store = useStore();
@@ -120,7 +99,6 @@ export function useProposalDecision({
         return;
       }
       if (appId !== null) requestCapture(appId, "commit");
-      letQueueGoOn().catch(showError);
     },
     onError: reportFailure("approving"),
     onSettled: () => {
@@ -134,7 +112,6 @@ export function useProposalDecision({
       getTelemetry().capture("chat:reject");
       return ipcClient.proposal.rejectProposal(proposal);
     },
-    onSuccess: () => void letQueueGoOn().catch(showError),
     onError: reportFailure("rejecting"),
     onSettled: refresh,
   });

@@ -391,86 +391,31 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
 
   await button("Approve").click();
   expect(await host.machines.intents("REPORT_ERROR")).toMatchObject([{ error: "No match" }]);
-  const lastCompletion = { ...completionOf(chatId), pausePromptQueue: true };
   const waiting = { prompt: "Queued", persistence: "main-session" } as const;
   const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
-  host.machines.publishChat(chatId, { queue, queuePaused: true, lastCompletion });
+  host.machines.publishChat(chatId, { queue, queuePaused: true });
   await expect.element(button("Resume queue")).toBeDisabled();
   await button("Reject").click();
   await expect.element(button("Approve")).not.toBeInTheDocument();
-  await host.machines.intents("RESUME_QUEUE");
   await button("Send message").click();
   await host.machines.turns(1);
 });
 
-test("a queued prompt can be edited before a proposal is decided, and is not sent until the edit ends", async () => {
+test("a queued prompt can be edited before a proposal is decided", async () => {
   const host = hostWithProposal();
-  host.answer(proposalContracts.rejectProposal, () => {
-    host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
-  });
   const { machines } = host;
   const { chatId } = await host.openChat();
+  const waiting = { prompt: "Queued", persistence: "main-session" } as const;
+  const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
   machines.answer = ({ encodedEvent }) => {
     const { mutationId } = encodedEvent as { mutationId: string };
     machines.publishChat(chatId, { lastQueueMutation: { mutationId, outcome: "applied" } });
     return { kind: "applied" };
   };
-  const lastCompletion = { ...completionOf(chatId), pausePromptQueue: true };
-  const waiting = { prompt: "Queued", persistence: "main-session" } as const;
-  const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
-  machines.publishChat(chatId, { queue, queuePaused: true, lastCompletion });
-
+  machines.publishChat(chatId, { queue, queuePaused: true });
   await button("Edit").click();
   await type(" 1{Enter}");
   expect(await machines.intents("EDIT_QUEUE_ENTRY")).toMatchObject([{ prompt: "Queued 1" }]);
-  await expectText("");
-
-  await button("Edit").click();
-  await type(" 2");
-  await button("Reject").click();
-  await expect.element(button("Approve")).not.toBeInTheDocument();
-  await type("{Enter}");
-  await machines.intents("RESUME_QUEUE");
-  const sent = machines.dispatched.map(
-    ({ encodedEvent }) => (encodedEvent as { type: string }).type,
-  );
-  expect(sent).toEqual(["EDIT_QUEUE_ENTRY", "EDIT_QUEUE_ENTRY", "RESUME_QUEUE"]);
-});
-
-test("an edit that outlasts the answer does not let the queue overtake the proposed changes", async () => {
-  const host = hostWithProposal();
-  const { machines } = host;
-  const sent = () =>
-    machines.dispatched.map(({ encodedEvent }) => (encodedEvent as { type: string }).type);
-  let sentBefore: string[] = [];
-  host.answer(proposalContracts.rejectProposal, () => {
-    sentBefore = sent();
-    host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
-  });
-  const { chatId } = await host.openChat();
-  machines.answer = ({ encodedEvent }) => {
-    const { type: kind, mutationId } = encodedEvent as { type: string; mutationId: string };
-    machines.publishChat(chatId, {
-      queuePaused: kind !== "RESUME_QUEUE",
-      lastQueueMutation: { mutationId, outcome: "applied" },
-    });
-    return { kind: "applied" };
-  };
-  const waiting = { prompt: "Queued", persistence: "main-session" } as const;
-  const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
-  machines.publishChat(chatId, { queue, phase: "streaming" });
-  await button("Edit").click();
-  await machines.intents("PAUSE_QUEUE");
-  // Since the edit has paused the queue, the host had no need to.
-  machines.publishChat(chatId, { phase: "idle", lastCompletion: completionOf(chatId) });
-  await expect.element(button("Approve")).toBeVisible();
-  await type(" 1{Enter}");
-  await machines.intents("EDIT_QUEUE_ENTRY");
-  await expectText("");
-  await button("Reject").click();
-  await expect.element(button("Approve")).not.toBeInTheDocument();
-  await machines.intents("RESUME_QUEUE");
-  expect(sentBefore).toEqual(["PAUSE_QUEUE", "EDIT_QUEUE_ENTRY"]);
 });
 
 test("a closed error shows again when the next step fails with the same words, and goes when it succeeds", async () => {
