@@ -39,7 +39,7 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(told).toMatch(
     /page\.tsx\\n@@ line 1\\n-<h1>Hi<\/h1>\\n\+<h1>My shop<\/h1>\\n <p \/>\\n.*again.*: long\.ts\\n.*gone: gone\.ts/,
   );
-  expect(refused).toContain("Read it again");
+  expect(refused).toContain("Read all of it first");
   expect(written).toContain("Wrote long.ts");
   expect(inApp("long.ts")).toBe("3\n");
   expect(forgotten).toMatch(/nothing was written.*-<h1>Hi<\/h1>\\n\+<h1>My shop/);
@@ -121,7 +121,7 @@ test("a model that has edited a file unread hears when its edit is gone", async 
   const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota" };
   model.reply({ tools: { search_replace: edit } }, write("routes.ts", "all anew"), "Done.");
   await chat.send("Add a page");
-  expect(newestMessage()).toContain("Read all of it first");
+  expect(newestMessage()).toMatch(/not seen.*:\\nhome\\nrota/);
 
   app.write({ "routes.ts": "home\n" });
   model.reply("Done.");
@@ -180,7 +180,7 @@ test("a text that has left the conversation is not replaced from memory", async 
   const fromMemory = write("prices.ts", "export const prices = [200];\n");
   model.reply(fromMemory, read(join(app.folder, "prices.ts")), "Which ones?");
   await chat.send("Round them");
-  expect(JSON.stringify(model.requests.at(-2))).toContain("Read all of it first");
+  expect(JSON.stringify(model.requests.at(-2))).toMatch(/not seen[^"]*In pesos/);
   model.reply(fromMemory, "Done.");
   await chat.send("All");
   expect(newestMessage()).toContain("Wrote prices.ts");
@@ -193,7 +193,7 @@ const inScaffold = (path: string) =>
 test("a text that is long, or that no commit holds, is not replaced unseen", async () => {
   const { app, chat } = await openChat({
     "old.md": "committed",
-    "theme.css": "committed\n".repeat(50),
+    "theme.css": "committed\n".repeat(500),
     [firstPage]: inScaffold(firstPage),
     "src/App.tsx": inScaffold("src/App.tsx"),
     ".gitignore": ".env",
@@ -211,9 +211,9 @@ test("a text that is long, or that no commit holds, is not replaced unseen", asy
   expect(results?.map(({ content }) => JSON.stringify(content))).toEqual([
     expect.stringContaining("Wrote"),
     expect.stringContaining("Wrote"),
+    expect.stringMatching(/not seen.*<Toaster \/>/),
     expect.stringContaining("Read all of it first"),
-    expect.stringContaining("Read all of it first"),
-    expect.stringContaining("Read all of it first"),
+    expect.stringMatching(/not seen.*mine/),
     expect.stringContaining("search_replace"),
     expect.stringContaining("Wrote"),
     expect.stringContaining("[redacted]"),

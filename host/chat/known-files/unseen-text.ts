@@ -67,13 +67,16 @@ export async function describeUnseenText(
   const unread = known.unreadLinesOf(path, present).map(([first, last]) => `${first} to ${last}`);
   if (unread.length > 0)
     return `${path} has lines that you have not seen, so nothing was written. Read these first, or change single places with search_replace: ${unread.join(", ")}.`;
-  if (seen === undefined)
-    return `${path} has a text that you have not seen, so nothing was written. Read all of it first.`;
-  const refusal = `${path} has changed since you last saw it, so nothing was written.`;
-  if (difference === null) return `${refusal} Read it again, and keep what others have changed.`;
+  const reason =
+    seen === undefined ? "has a text that you have not seen" : "has changed since you last saw it";
+  const refusal = `${path} ${reason}, so nothing was written.`;
+  if (difference === null) return `${refusal} Read all of it first, and keep what is still needed.`;
   if (written !== undefined && respectsChanges(written, difference, text)) return undefined;
+  // A model need not read it, which small ones forget.
   known.learn(path, present);
-  return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
+  return seen === undefined
+    ? `${refusal} This is it. Keep what is still needed:\n${text}`
+    : `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
 }
 
 /**

@@ -315,7 +315,7 @@ test("rows are changed by their numbers only in the sheet that the model has rea
   const filename = "Kosten.xlsm";
   put(filename, await readForeignFile("costs.xlsx"));
   const edit = (...changes: object[]) => call("edit_spreadsheet", { filename, changes });
-  expect(await edit({ delete_row: 3 })).toMatch(/nothing was written. Read all of it first/);
+  expect(await edit({ delete_row: 3 })).toMatch(/nothing was written. This is it/);
   await textOf(filename);
   const { tree } = changeWorkbook(await parseOfficeWorkbook(bytesOf(filename)), [
     { after_row: 2, cells: ["Gas", 1, 10] },
