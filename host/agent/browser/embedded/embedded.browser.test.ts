@@ -198,13 +198,13 @@ describe("the agent's tool", () => {
     await run("open_tab", { url: site() });
     const rows = ["Ada Lovelace", "Grace Hopper"].map(
       (name) =>
-        `<tr><td><input type="checkbox"></td><td>${name}</td><td><button>Delete</button></td></tr>`,
+        `<tr><td><input type="checkbox"></td><td>${name}</td><td>${"A long note. ".repeat(20)}</td><td><button>Delete</button></td></tr>`,
     );
     const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>`;
     await evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
     const reading = await run("read_page");
-    expect(reading).toContain("\n[2] input (not checked) (in: Grace Hopper Delete)\n");
-    expect(reading).toContain("\n[3] button Delete (in: Grace Hopper Delete)\n[4] li Large\n");
+    expect(reading).toMatch(/^\[2\] input \(not checked\) \(in: Grace Hopper /m);
+    expect(reading).toMatch(/^\[3\] button Delete \(in: Grace Hopper .*\n\[4\] li Large$/m);
   });
 
   test("chooses, scrolls, presses keys and moves through the history", async () => {
