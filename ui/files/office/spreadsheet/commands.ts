@@ -158,7 +158,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
   if (copied && isHeldBy(text, copied) && !areResults && pasteCut(session, copied)) return;
   const taken = copied && takenCells(session, copied);
   if (copied && taken) {
-    const { cells, origin } = followCopied(taken);
+    const { cells, origin } = followCopied(taken, session.workbook);
     copied = { ...copied, cells, origin };
   }
   let forms: CountryForms | undefined;

@@ -59,18 +59,24 @@ function followRange(
 }
 
 /** As they would be copied now: who copies a line then makes room for it, and only then pastes. */
-export const followCopied = (copied: TakenCells): TakenCells =>
-  movesSince(copied.leftBehind, copied.sheet).reduce((taken, move) => {
-    const range = followRange(rangeOfCells(taken), [move]);
+export function followCopied(copied: TakenCells, workbook: Workbook): TakenCells {
+  const indexes = sheetIndexes(workbook);
+  const moves = workbook.flatMap((sheet, index) =>
+    movesSince(copied.leftBehind, sheet).map((move) => ({ move, sheet, index })),
+  );
+  return moves.reduce((taken, { move, sheet, index }) => {
+    const isOwn = sheet === copied.sheet;
+    const range = followRange(rangeOfCells(taken), isOwn ? [move] : []);
     if (!range) return taken;
+    const isMoved = (name: string | null) =>
+      name === null ? isOwn : indexes.get(name.toLowerCase()) === index;
     const cells = mapFormulas(taken.cells, (cell, at) => {
-      const ownLine = taken.origin[move.axis] + at[move.axis];
-      return changeReferences(cell, (formula) =>
-        moveFormula(formula, [move], (sheet) => sheet === null, ownLine),
-      );
+      const ownLine = isOwn ? taken.origin[move.axis] + at[move.axis] : undefined;
+      return changeReferences(cell, (formula) => moveFormula(formula, [move], isMoved, ownLine));
     });
     return { ...taken, cells, origin: firstOfRange(range) };
   }, copied);
+}
 
 /**
  * Puts cut cells in their new place. Unlike copied ones, they go on to read the same cells, and other formulas

@@ -245,15 +245,20 @@ describe("after other changes, cut cells", () => {
   test("or copied ones read the cell that a dollar sign holds", async () => {
     const session = openOrder();
     session.setText(at(1, 2), "=SUM(B$1:B2)");
-    session.select(at(1, 0), at(1, 2));
+    session.setText(at(1, 3), "=Report!$A$1");
+    session.select(at(1, 0), at(1, 3));
     copy(session);
     insertRow(session, 0, 0);
     insertRow(session, 3, 2);
+    session.set({ activeIndex: 1 });
+    insertRow(session, 0, 0);
+    session.set({ activeIndex: 0 });
     session.select(at(3, 0));
     await paste(session);
-    expect(session.grid[3]!.slice(1, 3).map(({ text }) => text)).toEqual([
+    expect(session.grid[3]!.slice(1, 4).map(({ text }) => text)).toEqual([
       "=A4*$D$2",
       "=SUM(B$2:B4)",
+      "=Report!$A$2",
     ]);
   });
 
