@@ -2,6 +2,7 @@ import type { BlockResult } from "#bridge/shared/response-tags/search-replace.ts
 import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeGap } from "#host/chat/applier/omitted-code.ts";
+import { withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
@@ -12,6 +13,7 @@ import { findNamesake } from "./namesake.ts";
  * shown it, without secrets; these stay in the file. Returns what to tell the model.
  */
 export async function editText(
+  appId: number,
   folder: string,
   path: string,
   edit: (shown: string) => BlockResult,
@@ -27,7 +29,9 @@ export async function editText(
   const result = editShownText(relativePath, text, edit);
   if (!result.success) throw new ToolFailure(failure + result.error);
   await assertKeepsMission(folder, relativePath, result.content);
-  const { newEncoding } = await writeProjectFile(folder, relativePath, result.content);
+  const edited = { path: relativePath, content: result.content, before: text };
+  const content = withCsvMark(appId, edited);
+  const { newEncoding } = await writeProjectFile(folder, relativePath, content);
   const gap = describeGap(relativePath, text, result.content);
   const done = [`Applied edit to ${relativePath}.`, gap, newEncoding].filter(Boolean).join(" ");
   return { path: relativePath, done };

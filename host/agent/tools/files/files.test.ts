@@ -48,6 +48,9 @@ test("a new CSV file gets a byte-order mark for Excel among documents, and none 
   db.update(apps).set({ type: "chat", directory: app.folder }).where(eq(apps.id, app.id)).run();
   await call("write_file", { file_path: "prices.csv", content: "Käse;1\n" });
   expect(read("prices.csv")).toBe("\uFEFFKäse;1\n");
+  await call("write_file", { file_path: "list.csv", content: "Brot;1\n" });
+  await call("search_replace", { file_path: "list.csv", search: "Brot", replace: "Käse" });
+  expect(read("list.csv")).toBe("\uFEFFKäse;1\n");
 });
 
 test("a mentioned app can be looked at and copied from, and no other", async () => {

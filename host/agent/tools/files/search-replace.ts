@@ -20,7 +20,7 @@ export const searchReplaceTool = defineTool({
     changeFiles(call, async (folder) => {
       const edit = (shown: string) => applySearchReplaceBlock(shown, search, replace);
       const failure = "search_replace failed: Block 1: ";
-      const { path, done } = await editText(folder, file_path, edit, failure);
+      const { path, done } = await editText(call.appId, folder, file_path, edit, failure);
       return { paths: [path], knows: "the change", result: done };
     }),
 });
