@@ -34,7 +34,7 @@ export function createCloudSubsystem(services: DriveServices) {
     registerHandlers() {
       registerConnectionFlowHandlers();
       registerSupabaseHandlers();
-      registerNeonHandlers();
+      registerNeonHandlers(services);
       registerQuaysideMigrationHandlers();
       registerMigrationHandlers();
       registerVercelHandlers();

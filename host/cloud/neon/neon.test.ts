@@ -12,6 +12,7 @@ import { addAnswer, storedMessage } from "#host/chat/test-support/answers.ts";
 import { db, versions } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
+import { commit, openPreview } from "#host/versions/test-support/test-preview.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
@@ -123,6 +124,16 @@ test("an app gets a project, moves between its branches, and is left as it was",
   await expect(
     window.request(neonContracts.getProject, { appId, projectId }),
   ).resolves.toMatchObject({ projectId });
+});
+
+test("what comes with a database goes to the latest version while an earlier one is shown", async () => {
+  const app = addNextApp();
+  const versionId = commit(app, {});
+  commit(app, { "new.txt": "new" });
+  const preview = await openPreview(window, app.id);
+  await preview.run({ type: "SELECT_VERSION", versionId });
+  await window.request(neonContracts.createProject, { appId: app.id, name: "shop" });
+  expect(app.git("branch", "--show-current")).toBe("main");
 });
 
 test("a server that read .env.local when it started leaves the database with its app", async () => {

@@ -7,6 +7,7 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
+import type { AppServices } from "#host/apps/services.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { requireApp } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
@@ -34,22 +35,24 @@ const linkResources: AppOperationRequest["resources"] = [
   "runtime-config",
 ];
 
-/** Runs in the app's queue; `action` completes "Failed to ... for app 1". */
-function changeDatabase<T>(
-  appId: number,
-  action: string,
-  change: () => Promise<T> | T,
-  resources = linkResources,
-): Promise<T> {
-  const refuseWhenRecording = "change this app's database";
-  return appOperationCoordinator
-    .run({ appId, operation: action, resources, refuseWhenRecording }, change)
-    .catch((error: unknown) => {
-      throw explainNeonError(`Failed to ${action} for app ${appId}`, error);
-    });
-}
+export function registerNeonHandlers({ returnToBranch }: Pick<AppServices, "returnToBranch">) {
+  /** Runs in the app's queue; `action` completes "Failed to ... for app 1". */
+  async function changeDatabase<T>(
+    appId: number,
+    action: string,
+    change: () => Promise<T> | T,
+    resources = linkResources,
+  ): Promise<T> {
+    // What a new link adds to the app's files would stay with the earlier version that is shown.
+    await returnToBranch(appId);
+    const refuseWhenRecording = "change this app's database";
+    return appOperationCoordinator
+      .run({ appId, operation: action, resources, refuseWhenRecording }, change)
+      .catch((error: unknown) => {
+        throw explainNeonError(`Failed to ${action} for app ${appId}`, error);
+      });
+  }
 
-export function registerNeonHandlers(): void {
   handle(neonContracts.listProjects, async () => ({
     projects: await listNeonProjects().catch((error: unknown) => {
       throw explainNeonError("Failed to list Neon projects", error);
