@@ -322,7 +322,8 @@ test("a template's migration tool gets Enter for a question that arrives in piec
         process.stdout.write("Migration created at migration.ts", () => process.exit());
       });`,
   });
-  await window.request(miscContracts.quaysideMigrateCreate, { appId: app.id });
+  const { output } = await window.request(miscContracts.quaysideMigrateCreate, { appId: app.id });
+  expect(output).not.toContain("npm warn");
   expect(app.git("show", "--format=%s", "--name-only")).toBe(
     "Generate database migration file\n\nmigration.ts",
   );

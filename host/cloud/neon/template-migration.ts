@@ -49,7 +49,8 @@ async function runMigrateCreate(appPath: string): Promise<string> {
   const { code, signal, timedOut, stdout, stderr } = await spawnBuffered({
     ...inProject({
       command: "npm",
-      args: ["run", "migrate:create", "--", "--skip-empty"],
+      // It would warn of each of pnpm's settings in the environment, and the user reads that.
+      args: ["--loglevel=error", "run", "migrate:create", "--", "--skip-empty"],
       cwd: appPath,
     }),
     env: managedPnpmEnv(),
