@@ -171,7 +171,7 @@ test.each<[Record<string, string>, string, boolean]>([
   [{ ...pin("pnpm@9.15.4"), ...lock("9.0") }, "pnpm@9", false],
   [{ "package.json": '{"pnpm":{"overrides":{"a":"1"}}}', ...lock("9.0") }, "pnpm@10", false],
   [{ ".npmrc": "shamefully-hoist=true", ...lock("9.0") }, "pnpm@10", false],
-  [{ "pnpm-workspace.yaml": "onlyBuiltDependencies:\n  - a\n" }, "pnpm@10", false],
+  [{ "package.json": '{"pnpm":{"onlyBuiltDependencies":["a"]}}', ...lock("9.0") }, "pnpm", false],
   [{ "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "" }, "pnpm", false],
   [
     { "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "", "package-lock.json": "" },

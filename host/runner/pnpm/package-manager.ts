@@ -51,7 +51,7 @@ export interface PackageManagerSignals {
   olderPnpm: OlderPnpmId | null;
 }
 const withWorkspaces = z.object({ workspaces: z.union([z.array(z.string()), z.looseObject({})]) });
-const withPnpmSettings = z.object({ pnpm: z.looseObject({}) });
+const withPnpmSettings = z.object({ pnpm: z.record(z.string(), z.unknown()) });
 type OtherSignals = Omit<PackageManagerSignals, "yarnOrBun" | "olderPnpm">;
 
 export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
@@ -101,18 +101,15 @@ async function readInstallingMajor(folder: string): Promise<number | undefined> 
 }
 
 /**
- * Newer versions read their settings only where they stand in pnpm-workspace.yaml, under its new names. They
- * would install without the overrides and patches of the others, and take these out of the lock file.
+ * Newer versions read their settings only in pnpm-workspace.yaml. They would install without the overrides and
+ * patches of package.json, and take these out of the lock file. Lists of allowed builds need no older pnpm,
+ * since ours has nearly all that is on them.
  */
 async function hasSettingsOfPnpm10(folder: string): Promise<boolean> {
-  const has = async (file: string, setting: RegExp) =>
-    setting.test((await readProjectText(folder, file).catch(() => null)) ?? "");
-  const found = await Promise.all([
-    readManifest(folder).then((manifest) => withPnpmSettings.safeParse(manifest).success),
-    has(".npmrc", /^\s*(?:[\w-]*hoist|node-linker|auto-install-peers)\b/m),
-    has("pnpm-workspace.yaml", /^(?:only|never|ignored)BuiltDependencies:/m),
-  ]);
-  return found.includes(true);
+  const { data } = withPnpmSettings.safeParse(await readManifest(folder));
+  if (Object.keys(data?.pnpm ?? {}).some((key) => !key.endsWith("BuiltDependencies"))) return true;
+  const options = await readProjectText(folder, ".npmrc").catch(() => null);
+  return /^\s*(?:[\w-]*hoist|node-linker|auto-install-peers\s*=\s*false)\b/m.test(options ?? "");
 }
 
 export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
