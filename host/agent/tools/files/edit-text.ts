@@ -2,7 +2,7 @@ import type { BlockResult } from "#bridge/shared/response-tags/search-replace.ts
 import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeGap } from "#host/chat/applier/omitted-code.ts";
-import { withCsvMark } from "#host/apps/files/csv-mark.ts";
+import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
@@ -33,6 +33,9 @@ export async function editText(
   const content = withCsvMark(appId, edited);
   const { newEncoding } = await writeProjectFile(folder, relativePath, content);
   const gap = describeGap(relativePath, text, result.content);
-  const done = [`Applied edit to ${relativePath}.`, gap, newEncoding].filter(Boolean).join(" ");
+  const note = content !== result.content && csvMarkNote;
+  const done = [`Applied edit to ${relativePath}.`, gap, note, newEncoding]
+    .filter(Boolean)
+    .join(" ");
   return { path: relativePath, done };
 }

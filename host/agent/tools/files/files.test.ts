@@ -46,7 +46,8 @@ test("a new CSV file gets a byte-order mark for Excel among documents, and none 
   expect(read("data.csv")).toBe("\uFEFFKäse;2\n");
 
   db.update(apps).set({ type: "chat", directory: app.folder }).where(eq(apps.id, app.id)).run();
-  await call("write_file", { file_path: "prices.csv", content: "Käse;1\n" });
+  const written = await call("write_file", { file_path: "prices.csv", content: "Käse;1\n" });
+  expect(written).toContain("byte-order mark");
   expect(read("prices.csv")).toBe("\uFEFFKäse;1\n");
   await call("write_file", { file_path: "list.csv", content: "Brot;1\n" });
   await call("search_replace", { file_path: "list.csv", search: "Brot", replace: "Käse" });

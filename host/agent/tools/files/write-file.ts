@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
-import { withCsvMark } from "#host/apps/files/csv-mark.ts";
+import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
@@ -52,6 +52,7 @@ export const writeFileTool = defineTool({
           `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
           beside,
           loss,
+          marked !== written && csvMarkNote,
           newEncoding ?? (await findOldEncoding(folder, relativePath)),
         ]
           .filter(Boolean)
