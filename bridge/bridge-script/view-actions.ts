@@ -180,7 +180,11 @@ const actions: PageActions = {
     }
     return {
       page: location.href,
-      element: element ? `${element.localName} ${labelOfMapped(element)}` : "",
+      // Without a focus it is the whole page.
+      element:
+        element && element !== document.body
+          ? `${element.localName} ${labelOfMapped(element)}`
+          : "",
       fields: filledFields(),
     };
   },

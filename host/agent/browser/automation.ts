@@ -49,7 +49,6 @@ interface Caller {
   beforeSubmission: ((submission: object) => Promise<void>) | undefined;
 }
 
-type Question = Parameters<ToolCall["ask"]>[0];
 type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
 
 /** Sub-agents of one chat work side by side. */
@@ -313,34 +312,27 @@ export class BrowserAutomation {
       const dialog = name === "answer_dialog" && page.openDialog();
       return [page, URL.parse(page.url())?.origin, dialog];
     };
-    /**
-     * While he is asked, the user may go elsewhere or answer the page's dialog, and a window may open or
-     * close. His yes is not for what is there then.
-     */
-    const onSamePage = async <Answer>(pending: Promise<Answer>) => {
-      const asked = shown();
-      const answer = await pending;
-      if (!leavesPage.has(name) && shown().some((one, index) => one !== asked[index]))
-        throw skipped(
-          "The page was left meanwhile, so nothing was done. Read the one that is open.",
-        );
-      return answer;
-    };
     let step = { operation: embedded, args };
+    const asked = shown();
     const page = URL.parse(currentPage.get().url());
-    const callHere = { ...call, ask: (question: Question) => onSamePage(call.ask(question)) };
-    // A mission asks each time, and its workers fill in whole forms.
-    const mayFill = beforeSubmission !== undefined;
-    const isPress = mayFill
-      ? mayPress(name, args)
-      : mayChange(name, args) && mustAskToPress(page, call);
+    const describe = (mayFill: boolean) =>
+      describePress(currentPage.get(), { name, args, appId, mayFill });
+    // A mission asks each time that something is sent.
+    const sent = beforeSubmission && mayPress(name, args) && (await describe(true));
     const press =
-      isPress && (await describePress(currentPage.get(), { name, args, appId, mayFill }));
+      sent || (mayChange(name, args) && mustAskToPress(page, call) && (await describe(false)));
     if (press && "opens" in press)
       step = { operation: "browser_follow_link", args: { url: press.opens } };
-    else if (press && beforeSubmission) await onSamePage(beforeSubmission(press));
-    else if (press) await askBeforePressing(page, press, callHere);
-    else await askBeforeOperation({ name, args, page }, callHere);
+    else if (sent) await beforeSubmission?.(sent);
+    else if (press) await askBeforePressing(page, press, call);
+    else await askBeforeOperation({ name, args, page }, call);
+    // Meanwhile the page or the user may have gone elsewhere, he may have answered the page's dialog, and a
+    // window may have opened or closed. His yes is not for what is there now.
+    if (
+      (mayChange(name, args) || name === "execute_js") &&
+      shown().some((one, index) => one !== asked[index])
+    )
+      throw skipped("The page was left meanwhile, so nothing was done. Read the one that is open.");
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const { operation, args: input } = step;
     const execute = () => executeEmbeddedBrowserOperation(session, operation, input, abortSignal);

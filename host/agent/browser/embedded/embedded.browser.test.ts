@@ -480,7 +480,8 @@ describe("the agent's tool", () => {
       milestones: [],
       teamRoster: [],
     });
-    const turn = startBrowserTurn(host, tool, app.id);
+    const requestToolConsent = vi.fn(async () => true).mockResolvedValueOnce(false);
+    const turn = startBrowserTurn(host, tool, app.id, { requestToolConsent });
     missionWorkers.set(1, { missionSlug: "launch", botName: "Ada" });
     onTestFinished(() => void missionWorkers.delete(1));
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
@@ -506,6 +507,8 @@ describe("the agent's tool", () => {
     expect(await turn.result("click_element", { index: 1 })).toEqual({ url: site("letter") });
     expect(asked).toEqual([]);
     await turn.run("read_page");
+    // Some pages save that at once.
+    expect(await turn.run("input_text", { index: 2, text: "" })).toContain("was declined");
     const send = () => turn.run("click_element", { index: 0 });
     expect(await send()).toContain("BLOCKED: Action rejected");
     expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com"/);

@@ -55,10 +55,14 @@ const modifiers: Record<string, number> = {
 export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> {
   const press = findPress(keys);
   if (!press) {
-    // On a keyboard a line ends with Enter, which sends a form.
-    for (const [index, text] of keys.split(/\r?\n/).entries()) {
-      if (index > 0) await sendKeys(view, "Enter");
-      if (text) await view.input({ type: "text", text });
+    const { origin } = URL.parse(view.url()) ?? {};
+    for (const text of keys.split(/(\r?\n)/).filter(Boolean)) {
+      // Whatever has the focus there would take the rest.
+      if (URL.parse(view.url())?.origin !== origin)
+        throw new Error("Another site has opened, so the rest was not typed.");
+      // On a keyboard a line ends with Enter, which sends a form.
+      if (/^\r?\n$/.test(text)) await sendKeys(view, "Enter");
+      else await view.input({ type: "text", text });
     }
     return;
   }
