@@ -7,7 +7,7 @@ import { Status } from "#ui/kit/status.tsx";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
-import { appUpgradesQuery, componentTaggerUpgrade } from "#ui/base/data/app-upgrades.ts";
+import { appUpgradesQuery } from "#ui/base/data/app-upgrades.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -27,10 +27,9 @@ export function AppUpgradesPanel({ appId }: { appId: number }) {
         void queryClient.invalidateQueries({
           queryKey: queryKeys.appUpgrades.isCapacitor({ appId }),
         });
+      // The development server runs with the configuration and packages from before.
+      else if (isRunning) catchAppRunFailure("restart", restartApp({ appId }));
       void queryClient.invalidateQueries({ queryKey: queryKeys.versions.list({ appId }) });
-      // The development server read its configuration before the new package was there.
-      if (upgradeId === componentTaggerUpgrade && isRunning)
-        catchAppRunFailure("restart", restartApp({ appId }));
       return upgrades.refetch();
     },
   });

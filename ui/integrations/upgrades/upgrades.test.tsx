@@ -63,8 +63,13 @@ test("the Capacitor upgrade can be tried again, and brings the mobile panel", as
     .toBeVisible();
 });
 
-test("a running app restarts with the component tagger", async () => {
-  const upgrade = { id: "component-tagger", title: "", description: "", manualUpgradeUrl: "" };
+test("a running app restarts with the files and packages of an upgrade", async () => {
+  const upgrade = {
+    id: "pnpm-version-migration",
+    title: "",
+    description: "",
+    manualUpgradeUrl: "",
+  };
   host.answer(capacitorContracts.isCapacitor, () => false);
   host.answer(upgradeContracts.getAppUpgrades, () => [{ ...upgrade, isNeeded: true }]);
   host.accept(upgradeContracts.executeAppUpgrade);
