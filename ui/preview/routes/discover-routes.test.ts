@@ -49,10 +49,17 @@ test("reads the routes of any other app from its router files", () => {
     <Route element={<About />} path='/about-us' />
     <Route element={<Layout />}><Link path="/no" /></Route>
     <Route path="" element={<Page title="Overview" />} />
-    <Route path="/users/:id" /> <Route path="/" /> <Route path="*" />`;
+    <Route path="/users/:id" /> <Route path="/" /> <Route path="*" />
+    <Route path="/shop/*" element={<Shop onPay={() => pay({ tax: { rate: 1 } })} />}>
+      <Route index element={<Offers path="/no" />} />
+      <Route path="cart" element={<Cart />} />
+    </Route> <Route path="help" />`;
   expect(toRoutes(parseRouterFileRoutes(source))).toEqual([
     { path: "/", label: "Home" },
     { path: "/about-us", label: "About us" },
     { path: "/users/:id", label: "Users" },
+    { path: "/shop", label: "Shop" },
+    { path: "/shop/cart", label: "Cart" },
+    { path: "help", label: "Help" },
   ]);
 });

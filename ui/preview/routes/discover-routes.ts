@@ -34,12 +34,31 @@ export function findRouterFiles(files: readonly string[]): string[] {
   return main ? [main, ...candidates.filter((file) => file !== main)] : candidates;
 }
 
+/** The value of an attribute in braces: maybe an element with attributes and functions of its own. */
+const braces = Array.from({ length: 8 }).reduce<string>(
+  (inner) => String.raw`\{(?:[^{}]|${inner})*\}`,
+  String.raw`\{[^{}]*\}`,
+);
+const anyBraces = new RegExp(braces, "g");
+const routeTag = new RegExp(`<Route\\b((?:[^{}>]|${braces})*)>|</Route>`, "g");
+
+/** A path that does not begin with a slash continues that of the element around it. */
 export function parseRouterFileRoutes(source: string): string[] {
-  // An earlier attribute may hold an element, and with it a ">".
-  const attributes = source.matchAll(/<Route\s(?:[^<>{]|\{[^{}]*\})*?\bpath=(["'])(.*?)\1/g);
-  return Array.from(attributes, ([, , path = ""]) => path).filter(
-    (path) => path && !/^\/?\*$/.test(path),
-  );
+  const parents: string[] = [];
+  return Array.from(source.matchAll(routeTag)).flatMap(([, attributes]) => {
+    if (attributes === undefined) {
+      parents.pop();
+      return [];
+    }
+    const [, , written = ""] =
+      /\bpath=(["'])(.*?)\1/.exec(attributes.replaceAll(anyBraces, "")) ?? [];
+    const own = written.replace(/\/?\*$/, "");
+    const parent = parents.at(-1) ?? "";
+    const isWhole = own.startsWith("/") || !parent;
+    const path = isWhole ? own : [parent.replace(/\/$/, ""), own].join("/");
+    if (!attributes.endsWith("/")) parents.push(own ? path : parent);
+    return own ? path : [];
+  });
 }
 
 export function toRoutes(paths: readonly string[]): PreviewRoute[] {
