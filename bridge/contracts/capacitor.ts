@@ -8,9 +8,10 @@ export const capacitorContracts = {
     input: appRefSchema,
     output: z.boolean(),
   }),
+  /** All platforms, unless one is named: who has no Xcode can't sync that of iOS. */
   syncCapacitor: defineContract({
     channel: "sync-capacitor",
-    input: appRefSchema,
+    input: appRefSchema.extend({ platform: z.enum(["ios", "android"]).optional() }),
     output: z.void(),
   }),
   openIos: defineContract({ channel: "open-ios", input: appRefSchema, output: z.void() }),

@@ -15,10 +15,10 @@ const { isCapacitor, syncCapacitor, openIos, openAndroid } = capacitorContracts;
 
 test("mobile projects are built and opened", async () => {
   const appId = projects.add("shop", { "capacitor.config.ts": "" }).id;
-  await window.request(syncCapacitor, { appId });
+  await window.request(syncCapacitor, { appId, platform: "android" });
   await window.request(openAndroid, { appId });
   // A test build opens no programs.
-  expect(recorder.commands).toEqual(["npm run build", "npx cap sync"]);
+  expect(recorder.commands).toEqual(["npm run build", "npx cap sync android"]);
   vi.stubEnv("NODE_ENV", "production");
   await window.request(openAndroid, { appId });
   expect(recorder.commands.at(-1)).toBe("npx cap open android");

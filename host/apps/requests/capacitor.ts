@@ -38,7 +38,7 @@ export function registerCapacitorHandlers(toolchain: AppToolchain): void {
   });
 
   // Builds the app and takes the result into its mobile projects.
-  registerContractHandler(capacitorContracts.syncCapacitor, async (_event, { appId }) => {
+  registerContractHandler(capacitorContracts.syncCapacitor, async (_event, { appId, platform }) => {
     // Refuses an app without mobile projects.
     mobileProjectPath(appId);
     await workInFolder(appId, "sync-capacitor", async (cwd) => {
@@ -51,7 +51,7 @@ export function registerCapacitorHandlers(toolchain: AppToolchain): void {
       });
       await toolchain.runLoggedCommand({
         command: "npx",
-        args: ["cap", "sync"],
+        args: platform ? ["cap", "sync", platform] : ["cap", "sync"],
         cwd,
         // The tools of iOS fail with any other encoding.
         env: { ...toolchain.managedPnpmEnv(), LANG: "en_US.UTF-8" },

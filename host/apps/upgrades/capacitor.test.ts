@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { addCapacitorToApp, needsCapacitorUpgrade } from "./capacitor.ts";
 import { recordingToolchain } from "./test-support/test-toolchain.ts";
+import type { AppCommand } from "./toolchain.ts";
 
 const projects = temporaryProjects();
 const recorder = recordingToolchain();
@@ -22,7 +23,7 @@ test.each([
   ['"; rm -rf /', "com.example.rmrf"],
 ])("an app named %s becomes %s on phones", async (appName, id) => {
   const { folder: appPath, git } = projects.add("shop", { a: "" }, { withGit: true });
-  projects.folder("shop", { "capacitor.config.json": "{}" });
+  projects.folder("shop", { b: "" });
   await addCapacitorToApp({ appName, appPath, toolchain });
   const packages = ["core", "cli", "ios", "android"].map((name) => `@capacitor/${name}@7.4.4`);
   expect(recorder.commands).toEqual([
@@ -30,6 +31,31 @@ test.each([
     `npx cap init ${appName} ${id} --web-dir=dist`,
     "pnpm --config.pm-on-fail=ignore install --prod=false",
     "npx cap add ios",
+    "npx cap add android",
+  ]);
+  expect(git("log", "-1", "--format=%s")).toBe("add Capacitor for mobile app support");
+});
+
+test("a platform that can not be synced is added all the same, and another try adds only what is missing", async () => {
+  const { folder: appPath, git } = projects.add("shop", { a: "" }, { withGit: true });
+  projects.folder("shop", { "capacitor.config.ts": "" });
+  const addedBy = (platform: string) => async (command: AppCommand) => {
+    await toolchain.runLoggedCommand(command);
+    if (!command.args.includes("add")) return;
+    if (command.args.includes(platform)) projects.folder("shop/" + platform, { a: "" });
+    throw new Error("Xcode is missing");
+  };
+  const add = (platform: string) =>
+    addCapacitorToApp({
+      appName: "Shop",
+      appPath,
+      toolchain: { ...toolchain, runLoggedCommand: addedBy(platform) },
+    });
+  await expect(add("ios")).rejects.toThrow("Xcode is missing");
+  await add("android");
+  expect(recorder.commands.filter((command) => command.startsWith("npx"))).toEqual([
+    "npx cap add ios",
+    "npx cap add android",
     "npx cap add android",
   ]);
   expect(git("log", "-1", "--format=%s")).toBe("add Capacitor for mobile app support");

@@ -26,7 +26,10 @@ export function needsCapacitorUpgrade(appPath: string): boolean {
 const failureOf = (what: string) => (manager: string) =>
   `Failed to install ${what}${manager === "pnpm" ? " via pnpm" : ""}`;
 
-/** Lets an app be built for phones, too. After a failure, what was done so far stays uncommitted. */
+/**
+ * Lets an app be built for phones, too. After a failure, what was done so far stays uncommitted, and the
+ * next try goes on from there: Capacitor refuses to do any of it twice.
+ */
 export async function addCapacitorToApp({
   appName,
   appPath,
@@ -43,13 +46,14 @@ export async function addCapacitorToApp({
     npm: ["install", ...packages],
     yarnOrBun: ["add", ...packages],
   });
-  await toolchain.runLoggedCommand({
-    command: "npx",
-    args: ["cap", "init", appName, mobileAppId(appName), "--web-dir=dist"],
-    cwd: appPath,
-    successMessage: "Capacitor initialized successfully",
-    errorPrefix: "Failed to initialize Capacitor",
-  });
+  if (!hasCapacitorConfig(appPath))
+    await toolchain.runLoggedCommand({
+      command: "npx",
+      args: ["cap", "init", appName, mobileAppId(appName), "--web-dir=dist"],
+      cwd: appPath,
+      successMessage: "Capacitor initialized successfully",
+      errorPrefix: "Failed to initialize Capacitor",
+    });
   await runPackageManager(toolchain, appPath, {
     what: "Development dependencies",
     errorPrefix: failureOf("development dependencies"),
@@ -57,15 +61,26 @@ export async function addCapacitorToApp({
     npm: ["install", "--include=dev"],
     yarnOrBun: ["install"],
   });
-  for (const platform of ["ios", "android"])
+  for (const platform of ["ios", "android"]) await addPlatform(toolchain, appPath, platform);
+  await commit(appPath);
+}
+
+async function addPlatform(toolchain: AppToolchain, cwd: string, platform: string): Promise<void> {
+  const isAdded = () => existsSync(join(cwd, platform));
+  if (isAdded()) return;
+  try {
     await toolchain.runLoggedCommand({
       command: "npx",
       args: ["cap", "add", platform],
-      cwd: appPath,
+      cwd,
       successMessage: `The platform ${platform} was added successfully`,
       errorPrefix: "Failed to add iOS and Android platforms",
     });
-  await commit(appPath);
+  } catch (error) {
+    // The command ends with a first sync, which fails on a Mac without Xcode. Opening the project does it again.
+    if (!isAdded()) throw error;
+    log.warn(`Added the platform ${platform}, but could not sync it:`, error);
+  }
 }
 
 /** Phones accept an id only if each part of it begins with a letter. */

@@ -17,12 +17,14 @@ import { IntegrationCard } from "../integration-card.tsx";
 // Not translated: names of products.
 const platforms = [
   {
+    id: "ios",
     name: "iOS",
     tool: "Xcode",
     icon: <Smartphone />,
     request: "openIos",
   },
   {
+    id: "android",
     name: "Android",
     tool: "Android Studio",
     icon: <TabletSmartphone />,
@@ -72,7 +74,7 @@ function PlatformButton({
   platform: (typeof platforms)[number];
 }) {
   const { t } = useTranslator("home");
-  const { name, tool, icon, request } = platform;
+  const { id, name, tool, icon, request } = platform;
   const [phase, setPhase] = useState<"idle" | "syncing" | "opening">("idle");
   const [isErrorOpen, setErrorOpen] = useState(false);
   const { copy } = useCopy(undefined, () =>
@@ -81,7 +83,7 @@ function PlatformButton({
   const run = useMutation({
     async mutationFn() {
       setPhase("syncing");
-      await ipcClient.capacitor.syncCapacitor({ appId });
+      await ipcClient.capacitor.syncCapacitor({ appId, platform: id });
       setPhase("opening");
       await ipcClient.capacitor[request]({ appId });
     },
