@@ -262,6 +262,22 @@ describe("syncing a project", () => {
     expect(await app.remote()).toEqual(app.local());
   });
 
+  test("does in the next sync what has failed", async () => {
+    const app = await addSyncedApp(kept);
+    google.change(app.folderId, { "b.txt": "theirs" });
+    app.change({ "c.txt": null });
+    const ids = [...google.files.values()].flatMap(({ id, parent }) =>
+      parent === app.folderId ? id : [],
+    );
+    server.script(new RegExp(ids.join("|")), () => new Response(null, { status: 503 }), {
+      times: ids.length,
+    });
+    expect(await app.sync()).toEqual({ failed: 2 });
+    expect(await app.sync()).toEqual({ downloaded: 1, deletedRemote: 1 });
+    expect(app.local()).toEqual({ "b.txt": "theirs" });
+    expect(await app.remote()).toEqual(app.local());
+  });
+
   test("makes no conflict copies of what a killed sync had uploaded", async () => {
     const app = await addSyncedApp(kept);
     fs.rmSync(app.path(".velkrinStudio"), { recursive: true });

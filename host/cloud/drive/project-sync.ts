@@ -113,13 +113,15 @@ async function syncFolder(appId: number, folderId: string): Promise<DriveSyncRes
   };
   const entries = new Map<string, SyncEntry>();
   const syncPath = async (root: string, path: string) => {
+    const known = index.get(path);
     try {
-      const sides = { remote: remoteFiles.get(path), entry: index.get(path) };
+      const sides = { remote: remoteFiles.get(path), entry: known };
       const { entry, counts } = await syncFile({ appId, root, folderId, path, ...sides });
       if (entry) entries.set(path, entry);
       for (const count of counts) result[count]++;
     } catch (error) {
-      // Without an entry the next sync treats the file as new, and deletes it on neither side.
+      // So that the next sync still knows which side has changed.
+      if (known) entries.set(path, known);
       logger.error(`Failed to sync "${path}" for project ${appId}`, error);
       result.failed++;
     }
