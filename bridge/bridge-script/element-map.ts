@@ -10,7 +10,8 @@ const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
 const longestLabel = 80;
 const longestSurroundings = 60;
-/** What holds more buttons, links and fields is no row but a section of the page. */
+/** What holds more text, and more buttons and links, is no row but a section of the page. */
+const longestRow = 200;
 const mostInRow = 10;
 
 type Root = Document | ShadowRoot;
@@ -129,7 +130,7 @@ function labelAll(elements: readonly HTMLElement[]): Map<HTMLElement, string> {
   return labels;
 }
 
-/** The text of the largest row, or part of one, that holds none of the others. */
+/** The text of the largest part of the page that holds none of the others. */
 function surroundingsOf(
   element: HTMLElement,
   name: string,
@@ -137,13 +138,16 @@ function surroundingsOf(
 ): string {
   const root = element.getRootNode();
   if (!others.some((other) => other.getRootNode() === root)) return "";
-  const isInRow = (part: Element) =>
-    !others.some((other) => part.contains(other)) &&
-    part.querySelectorAll(interactive).length <= mostInRow;
   let part = element;
-  while (part.parentElement && isInRow(part.parentElement)) part = part.parentElement;
-  const text = part === element ? "" : part.innerText.replaceAll(/\s+/g, " ").trim();
-  return text && text !== name ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})` : "";
+  while (part.parentElement && !others.some((other) => part.parentElement?.contains(other)))
+    part = part.parentElement;
+  if (part === element || part.getBoundingClientRect().height > innerHeight) return "";
+  const text = part.innerText.replaceAll(/\s+/g, " ").trim();
+  const isSection =
+    text.length > longestRow && part.querySelectorAll(interactive).length > mostInRow;
+  return text && text !== name && !isSection
+    ? `(in: ${text.slice(0, longestSurroundings).toWellFormed()})`
+    : "";
 }
 
 /** As the latest reading of the page names it. */

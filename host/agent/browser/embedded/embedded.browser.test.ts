@@ -200,11 +200,14 @@ describe("the agent's tool", () => {
       (name) =>
         `<tr><td><input type="checkbox"></td><td>${name}</td><td>${"A long note. ".repeat(20)}</td><td><button>Delete</button></td></tr>`,
     );
-    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>`;
+    const days = Array.from({ length: 28 }, (_, day) => `<button>${day + 1}</button> `).join("");
+    const months = `<div>July ${days}</div><div>August ${days}</div>`;
+    const html = `<table>${rows.join("")}</table><ul><li role="option">Large</li></ul>${months}`;
     await evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
     const reading = await run("read_page");
     expect(reading).toMatch(/^\[2\] input \(not checked\) \(in: Grace Hopper /m);
     expect(reading).toMatch(/^\[3\] button Delete \(in: Grace Hopper .*\n\[4\] li Large$/m);
+    expect(reading).toMatch(/^\[33\] button 1 \(in: August 1 2 3 /m);
   });
 
   test("chooses, scrolls, presses keys and moves through the history", async () => {
