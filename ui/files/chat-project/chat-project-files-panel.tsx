@@ -1,6 +1,6 @@
 import { useAtom, useSetAtom } from "jotai";
 import { FileText, Maximize2, Minimize2, PanelLeftClose, PanelLeftOpen, X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { usePanelRef } from "react-resizable-panels";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -12,6 +12,8 @@ import { PaneNotice } from "../pane-notice.tsx";
 import { FileViewer } from "../viewers/file-viewer.tsx";
 import { ProjectFileList } from "./project-file-list.tsx";
 
+const defaultListWidth = "26%";
+
 /** The documents of a project without code, beside its chat. Give it a key for each project. */
 export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
   const { t } = useTranslator("home");
@@ -21,6 +23,17 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
   const [isChatHidden, setChatHidden] = useAtom(isChatPanelHiddenAtom);
   const setSideOpen = useSetAtom(isPreviewOpenAtom);
   const list = usePanelRef();
+  // A list that appears collapsed would expand to its smallest width, which shows no whole name.
+  const expandedWidth = useRef(defaultListWidth);
+  const toggleList = () => {
+    if (!list.current) return;
+    if (isListCollapsed) {
+      list.current.resize(expandedWidth.current);
+    } else {
+      expandedWidth.current = `${list.current.getSize().asPercentage}%`;
+      list.current.collapse();
+    }
+  };
 
   return (
     <div className="flex h-full min-w-0 flex-col">
@@ -31,7 +44,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
               ? t("files.chatProject.expandFileList")
               : t("files.chatProject.collapseFileList")
           }
-          onClick={() => (isListCollapsed ? list.current?.expand() : list.current?.collapse())}
+          onClick={toggleList}
         >
           {isListCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
         </IconButton>
@@ -61,7 +74,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
           id="chat-project-files-panel"
           panelRef={list}
           collapsible
-          defaultSize="26%"
+          defaultSize={defaultListWidth}
           minSize="15%"
           maxSize="55%"
           onResize={({ asPercentage }) => setListCollapsed(asPercentage === 0)}
