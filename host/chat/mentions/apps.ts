@@ -3,13 +3,20 @@ import { eq } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
+import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { getCodebaseRoom } from "#host/models/limits.ts";
+import { bytesPerToken } from "#host/models/local/window.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
-import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
+import {
+  type CodebaseFile,
+  extractCodebase,
+  measureCodebase,
+} from "../codebase/extract-codebase.ts";
 import { parseReferencedAppIds } from "../records/chat-record.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
 
@@ -41,15 +48,19 @@ function findMentionedAppNames(prompt: string, names: readonly string[]): string
 /** For build mode. An app whose codebase cannot be read is left out. */
 export async function getMentionedAppCodebases(
   prompt: string,
-  currentAppId: number,
+  currentApp: AppRecord,
+  model: ModelSelection,
 ): Promise<MentionedAppCodebase[]> {
+  const mentioned = resolveApps(prompt, [], currentApp.id);
+  if (mentioned.length === 0) return [];
+  const room = (await roomBeside(currentApp, model)) / mentioned.length;
   const codebases: MentionedAppCodebase[] = [];
-  for (const app of resolveApps(prompt, [], currentAppId)) {
+  for (const app of mentioned) {
     try {
       const { formattedOutput, files } = await extractCodebase({
-        appPath: resolveAppDirectory(app),
-        chatContext: parseChatContext(app.chatContext),
+        ...codebaseOf(app),
         knownFolder: join(applicationFolder, "scaffold"),
+        room,
       });
       codebases.push({ appName: app.name, codebaseInfo: formattedOutput, files });
       logger.info(`Extracted codebase for mentioned app: ${app.name}`);
@@ -58,6 +69,22 @@ export async function getMentionedAppCodebases(
     }
   }
   return codebases;
+}
+
+const codebaseOf = (app: AppRecord) => ({
+  appPath: resolveAppDirectory(app),
+  chatContext: parseChatContext(app.chatContext),
+});
+
+/**
+ * How many characters of other apps fit into a request with the code of this one. Of a longer request, a
+ * local server would cut off the beginning without a word.
+ */
+async function roomBeside(app: AppRecord, model: ModelSelection): Promise<number> {
+  const { appPath, chatContext } = codebaseOf(app);
+  const room = await getCodebaseRoom(model);
+  const own = (await measureCodebase(appPath, chatContext)) * bytesPerToken;
+  return Math.max(room - own, room / 10);
 }
 
 export function formatMentionedApps(codebases: readonly MentionedAppCodebase[]): string {

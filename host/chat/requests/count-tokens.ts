@@ -35,8 +35,10 @@ export function registerCountTokens(): void {
     });
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
     const database = await buildDatabasePrompt({ app, chatMode, settings, isEstimate: true });
-    const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
     const model = await chooseAutoCandidate(await resolveChatModel(chat, settings), settings);
+    const mentioned = isToolCallingMode(mode)
+      ? []
+      : await getMentionedAppCodebases(input, app, model);
     const codebaseTokens = await countCodebase(app, mode, settings, await getCodebaseRoom(model));
     const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);
 

@@ -181,12 +181,14 @@ test("the model reads the tags that the user writes of", async () => {
 });
 
 test("a mentioned app is inlined in build mode, and remembered in a tool mode", async () => {
-  const other = host.addApp({ "src/price.ts": "export const price = 7;" }, { name: "Shop-Admin" });
+  // Longer than what the model can take.
+  const files = { "src/price.ts": "export const price = 7;", "src/cities.ts": "a".repeat(400_000) };
+  const other = host.addApp(files, { name: "Shop-Admin" });
   host.addApp({}, { name: "Shop" });
   const { chat } = await openChat({}, { name: "Own" });
   await chat.send("Like @app:shop-admin. Not @app:Own or @app:Shopping");
   expect(sentText(3)).toMatch(
-    /these other apps: Shop-Admin\..*=== Referenced App: Shop-Admin ===\n.*price = 7.*Like @app/s,
+    /these other apps: Shop-Admin\..*=== Referenced App: Shop-Admin ===\n.*price = 7.*left out here:\nsrc\/: cities.ts\s+Like @app/s,
   );
   expect((await chat.load()).referencedApps).toEqual([]);
 

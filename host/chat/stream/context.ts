@@ -67,7 +67,7 @@ export async function assembleContext(
     (learned) => void (turn.toolReports.knownFiles = learned),
   );
   const tools = await buildTools(services.agent, { ...turn, knownFiles }, modelClient, writer);
-  const mentionedApps = usesTools ? [] : await getMentionedAppCodebases(request.prompt, app.id);
+  const mentionedApps = usesTools ? [] : await getMentionedAppCodebases(request.prompt, app, model);
   const referencedAppIds = usesTools ? updateReferencedApps(chatId, request.prompt) : [];
   const isDeepContext =
     isEngineEnabled &&
