@@ -57,7 +57,8 @@ export function createVersionPreviewMachine(
       flushOnShutdown: true,
       flush: async ({ key, cause, snapshot: { state } }) => {
         await gate.settle(key.appId);
-        if (cause === "shutdown" && state.type === "previewing") await leaveVersion(state.session);
+        const isAway = state.type === "checking-out" || state.type === "previewing";
+        if (cause === "shutdown" && isAway) await leaveVersion(state.session);
       },
       onDisposed: ({ key }) => void gate.reconciling.delete(key.appId),
     },

@@ -294,10 +294,13 @@ test("a quit leaves an app on its branch, unless somebody has worked on the earl
   expect([idle.page(), idle.branch()]).toEqual(["one", ""]);
   edited.app.write({ "page.txt": "mine" });
   commit(committed.app, { "page.txt": "mine" });
+  const hurried = await setUp();
+  await hurried.preview.start({ type: "SELECT_VERSION", versionId: hurried.first });
+  await hurried.preview.reaches("checking-out");
   await Promise.all(host.subsystems.cleanupSteps.map(async ({ run }) => run()));
-  expect([idle.page(), idle.branch()]).toEqual(["three", "main"]);
   const hasWayBack = ({ app }: typeof idle) => existsSync(checkpointFile(host.userData, app.id));
-  expect(hasWayBack(idle)).toBe(false);
+  for (const left of [idle, hurried])
+    expect([left.page(), left.branch(), hasWayBack(left)]).toEqual(["three", "main", false]);
   for (const worked of [edited, committed])
     expect([worked.page(), worked.branch(), hasWayBack(worked)]).toEqual(["mine", "", true]);
 });
