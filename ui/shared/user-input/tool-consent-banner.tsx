@@ -62,7 +62,6 @@ function ToolConsentBanner({
   const shown = consent.inputPreview ? preview : undefined;
   // A call without arguments has nothing to read.
   const [isRead, setRead] = useState(!shown?.text);
-  const reachesSites = !mcp && /^(browser|web)_/.test(toolName);
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
   return (
@@ -163,11 +162,16 @@ function ToolConsentBanner({
         <p className="basis-full text-small text-2">
           {mcp?.serverName
             ? t("alwaysAllowServerMeans", { tool: toolName, server: revealHidden(mcp.serverName) })
-            : t(reachesSites ? "alwaysAllowSitesMeans" : "alwaysAllowMeans", { tool: toolName })}
+            : t(mcp ? "alwaysAllowMeans" : alwaysMeans(toolName), { tool: toolName })}
         </p>
       </div>
     </section>
   );
+}
+
+function alwaysMeans(toolName: string) {
+  if (toolName === "browser_automation") return "alwaysAllowBrowserMeans";
+  return toolName.startsWith("web_") ? "alwaysAllowSitesMeans" : "alwaysAllowMeans";
 }
 
 function Warning({ className, children }: { className: string; children: ReactNode }) {

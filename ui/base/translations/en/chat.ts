@@ -111,6 +111,8 @@ export const chat = {
   alwaysAllowMeans: "“Always allow” also holds for every other call of {{tool}}, in all projects.",
   alwaysAllowSitesMeans:
     "“Always allow” also holds for every other call of {{tool}}, in all projects. Without asking, the model may then send any site anything that it has read.",
+  alwaysAllowBrowserMeans:
+    "“Always allow” also holds for every other call of {{tool}}, in all projects. Without asking, the model may then press anything where you are signed in, and send any site anything that it has read.",
   alwaysAllowServerMeans:
     "“Always allow” also holds for every other call of {{tool}}, in all projects. Without asking, the model may then send {{server}} anything that it has read.",
   removeAttachment: "Remove attachment",

@@ -100,6 +100,8 @@ export const chat: Translation<typeof english> = {
     "«Permitir siempre» vale también para cualquier otra llamada a {{tool}}, en todos los proyectos.",
   alwaysAllowSitesMeans:
     "«Permitir siempre» vale también para cualquier otra llamada a {{tool}}, en todos los proyectos. Sin preguntar, el modelo podrá enviar entonces a cualquier sitio todo lo que haya leído.",
+  alwaysAllowBrowserMeans:
+    "«Permitir siempre» vale también para cualquier otra llamada a {{tool}}, en todos los proyectos. Sin preguntar, el modelo podrá pulsar entonces cualquier cosa donde tengas la sesión iniciada, y enviar a cualquier sitio todo lo que haya leído.",
   alwaysAllowServerMeans:
     "«Permitir siempre» vale también para cualquier otra llamada a {{tool}}, en todos los proyectos. Sin preguntar, el modelo podrá enviar entonces a {{server}} todo lo que haya leído.",
   removeAttachment: "Quitar archivo adjunto",

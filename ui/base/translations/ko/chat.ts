@@ -99,6 +99,8 @@ export const chat: Translation<typeof english> = {
   alwaysAllowMeans: "“항상 허용”은 모든 프로젝트에서 {{tool}}의 다른 모든 호출에도 적용됩니다.",
   alwaysAllowSitesMeans:
     "“항상 허용”은 모든 프로젝트에서 {{tool}}의 다른 모든 호출에도 적용됩니다. 그러면 모델이 읽은 내용을 묻지 않고 어느 사이트에나 보낼 수 있습니다.",
+  alwaysAllowBrowserMeans:
+    "“항상 허용”은 모든 프로젝트에서 {{tool}}의 다른 모든 호출에도 적용됩니다. 그러면 모델이 묻지 않고 로그인된 사이트에서 무엇이든 누르고, 읽은 내용을 어느 사이트에나 보낼 수 있습니다.",
   alwaysAllowServerMeans:
     "“항상 허용”은 모든 프로젝트에서 {{tool}}의 다른 모든 호출에도 적용됩니다. 그러면 모델이 읽은 내용을 묻지 않고 무엇이든 {{server}}에 보낼 수 있습니다.",
   removeAttachment: "첨부 파일 제거",

@@ -100,6 +100,8 @@ export const chat: Translation<typeof english> = {
     "“Sempre permitir” também vale para qualquer outra chamada de {{tool}}, em todos os projetos.",
   alwaysAllowSitesMeans:
     "“Sempre permitir” também vale para qualquer outra chamada de {{tool}}, em todos os projetos. Sem perguntar, o modelo poderá então enviar a qualquer site tudo o que tiver lido.",
+  alwaysAllowBrowserMeans:
+    "“Sempre permitir” também vale para qualquer outra chamada de {{tool}}, em todos os projetos. Sem perguntar, o modelo poderá então clicar em qualquer coisa onde você estiver conectado à sua conta e enviar a qualquer site tudo o que tiver lido.",
   alwaysAllowServerMeans:
     "“Sempre permitir” também vale para qualquer outra chamada de {{tool}}, em todos os projetos. Sem perguntar, o modelo poderá então enviar a {{server}} tudo o que tiver lido.",
   removeAttachment: "Remover anexo",

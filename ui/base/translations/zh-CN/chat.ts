@@ -95,6 +95,8 @@ export const chat: Translation<typeof english> = {
   alwaysAllowMeans: "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。",
   alwaysAllowSitesMeans:
     "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。此后，模型可以不经询问就把读过的任何内容发送给任何网站。",
+  alwaysAllowBrowserMeans:
+    "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。此后，模型可以不经询问就在您已登录的网站上点击任何内容，并把读过的任何内容发送给任何网站。",
   alwaysAllowServerMeans:
     "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。此后，模型可以不经询问就把读过的任何内容发送给 {{server}}。",
   removeAttachment: "移除附件",
