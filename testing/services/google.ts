@@ -168,10 +168,11 @@ export class GoogleService implements LocalService {
 
 /** Drive sends the fields that were asked for, and of itself only three. */
 function describe(
-  { id, name, mimeType, modifiedTime, trashed }: DriveFile,
+  { id, name, mimeType, modifiedTime, parent, trashed }: DriveFile,
   fields: string | null,
 ): api.Schema$File {
-  const all = { id, name, mimeType, modifiedTime, trashed } satisfies api.Schema$File;
+  const parents = [parent];
+  const all = { id, name, mimeType, modifiedTime, parents, trashed } satisfies api.Schema$File;
   const wanted = (fields ?? "id,name,mimeType").split(",");
   return Object.fromEntries(Object.entries(all).filter(([field]) => wanted.includes(field)));
 }

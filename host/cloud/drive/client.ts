@@ -33,6 +33,11 @@ const mimeTypes: Record<string, string> = {
 
 const idSchema = z.object({ id: z.string() });
 const versionSchema = idSchema.extend({ modifiedTime: z.string() });
+const fileSchema = versionSchema.extend({
+  name: z.string(),
+  parents: z.array(z.string()).default([]),
+  trashed: z.boolean(),
+});
 // `files` is required: a response that is misread as an empty folder would delete the project.
 const pageSchema = z.object({
   files: z.array(versionSchema.extend({ name: z.string(), mimeType: z.string() })),
@@ -106,15 +111,12 @@ export async function findTopLevelDriveFolder(name: string): Promise<string | un
   return z.object({ files: z.array(idSchema) }).parse(await response.json()).files[0]?.id;
 }
 
-/** False for a folder that is deleted or in the bin. */
-export async function driveFolderExists(id: string): Promise<boolean> {
-  const response = await driveApiFetch(filePath(id), { fields: "id,trashed" }).catch(
-    ignoreNotFound,
-  );
-  return (
-    response !== undefined &&
-    !z.object({ trashed: z.boolean() }).parse(await response.json()).trashed
-  );
+/** Undefined for a file or folder that is deleted or in the bin. */
+export async function findDriveFile(id: string) {
+  const fields = "id,name,modifiedTime,parents,trashed";
+  const response = await driveApiFetch(filePath(id), { fields }).catch(ignoreNotFound);
+  const file = response && fileSchema.parse(await response.json());
+  return file?.trashed ? undefined : file;
 }
 
 export async function createDriveFolder(name: string, parentId?: string): Promise<string> {

@@ -240,6 +240,15 @@ describe("syncing a project", () => {
     expect(app.local()).toEqual(kept);
   });
 
+  test("deletes nothing that only the listing lacks", async () => {
+    const app = await addSyncedApp(kept);
+    app.change({ "b.txt": "ours" });
+    server.script(/GET .*\/files$/, () => Response.json({ files: [] }));
+    expect(await app.sync()).toEqual({ uploaded: 1 });
+    expect(app.local()).toEqual({ ...kept, "b.txt": "ours" });
+    expect(await app.remote()).toEqual(app.local());
+  });
+
   test("loses neither version when a sync is cut in the middle", async () => {
     const app = await addSyncedApp(kept);
     app.change({ "b.txt": "ours", "d.txt": "new" });

@@ -12,7 +12,7 @@ import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import {
   createDriveFolder,
   deleteDriveFile,
-  driveFolderExists,
+  findDriveFile,
   findTopLevelDriveFolder,
   listDriveFolderFiles,
 } from "./client.ts";
@@ -73,8 +73,7 @@ async function ensureProjectDriveFolder({
   name,
   googleDriveFolderId,
 }: AppRecord): Promise<string> {
-  if (googleDriveFolderId && (await driveFolderExists(googleDriveFolderId)))
-    return googleDriveFolderId;
+  if (googleDriveFolderId && (await findDriveFile(googleDriveFolderId))) return googleDriveFolderId;
   const parentId = await withKeyedLock(
     "drive-projects-folder",
     async () =>

@@ -13,6 +13,7 @@ import {
   deleteDriveFile,
   downloadDriveFile,
   type DriveVersion,
+  findDriveFile,
   updateDriveFileContent,
 } from "./client.ts";
 import { decideSync, type FileState } from "./sync-decision.ts";
@@ -28,7 +29,8 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
 
 /** Reconciles one path. Returns its new entry, if it still exists, and what it counts as. */
 export async function syncFile(file: SyncedFile) {
-  const { appId, root, folderId, path, remote } = file;
+  const { appId, root, folderId, path, entry: known } = file;
+  const remote = file.remote ?? (known && (await findUnlisted(known, folderId, path)));
   const write = <T>(work: () => Promise<T>) => writeInFolder(appId, "drive-sync", work);
   // Only "not found" means missing: a file that counts as deleted loses its copy on Drive.
   const local = await findEntry(join(root, path));
@@ -38,8 +40,8 @@ export async function syncFile(file: SyncedFile) {
     return { entry: undefined, counts: [] };
   }
   const localMtimeMs = local?.mtimeMs;
-  const { action, counts } = decideSync({ ...file, localMtimeMs });
-  if (action === "none") return { entry: local && file.entry, counts };
+  const { action, counts } = decideSync({ localMtimeMs, remote, entry: known });
+  if (action === "none") return { entry: local && known, counts };
 
   if ((await locateEntry(root, path)).relativePath !== path)
     throw new Error("The name is not a plain path within the project.");
@@ -65,6 +67,12 @@ export async function syncFile(file: SyncedFile) {
   }
   await (remote ? deleteDriveFile(remote.id) : write(() => deleteFile(root, path, localMtimeMs)));
   return { entry: undefined, counts };
+}
+
+/** Drive's listings may lack what was created a moment ago. It must not count as deleted. */
+async function findUnlisted({ driveFileId }: SyncEntry, folderId: string, path: string) {
+  const file = await findDriveFile(driveFileId);
+  return file?.name === path && file.parents.includes(folderId) ? file : undefined;
 }
 
 /** A download takes a while, and so may the other changes of the project that go first. */
