@@ -127,6 +127,16 @@ test("what was recorded before a quit is under review after it, until it is disc
   expect(next.get(keptRecordingAtom(1))).toBeUndefined();
 });
 
+test("what was recorded before a look at another app is under review after it", async () => {
+  const { controller, report, disconnect, state } = connect();
+  await controller.start();
+  report({ kind: "back" });
+  disconnect();
+  await expect.poll(() => state().phase).toBe("reviewing");
+  expect(state().draft?.actions).toEqual([{ kind: "back" }]);
+  expect([host.take(saveRecordedTestDraft), host.take(stopRecording)]).toMatchObject([[{}], [{}]]);
+});
+
 test("a draft is given up when its session ends with an error while it is saved", async () => {
   host.answer(stopRecording, () => {
     end({ reason: "error", message: "Not restored" });

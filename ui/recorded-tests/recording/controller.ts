@@ -45,7 +45,7 @@ export class RecordingController {
     this.#preview = preview;
   }
 
-  /** Follows the host's events. The returned function also ends a running recording. */
+  /** Follows the host's events. The returned function also ends a running recording, for a review. */
   connect(): () => void {
     const { onEnded, onSetupProgress } = ipcClient.events.recording;
     const subscriptions = [
@@ -58,7 +58,7 @@ export class RecordingController {
     void this.#takeUp();
     return () => {
       // The end of the session may still bring an error for the user.
-      void this.cancel().then(() => subscriptions.forEach((unsubscribe) => unsubscribe()));
+      void this.#leave().then(() => subscriptions.forEach((unsubscribe) => unsubscribe()));
     };
   }
 
@@ -191,6 +191,13 @@ export class RecordingController {
     await endSession?.();
     if (session.hasFailed) this.#discard(draftId);
     else this.#update({ phase: "reviewing", draft });
+  }
+
+  /** The user may only have looked at another app. */
+  async #leave(): Promise<void> {
+    const session = this.#session;
+    if (!session || this.#state.actions.length === 0) await this.cancel();
+    else if (this.#endRecording()) await this.#review(session, () => this.#stopOnHost());
   }
 
   async cancel(): Promise<void> {
