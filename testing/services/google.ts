@@ -14,6 +14,8 @@ interface DriveFile {
   modifiedTime: string;
   trashed: boolean;
   content: Buffer;
+  /** The application may only read what others have put there. */
+  isReadOnly: boolean;
 }
 
 type Metadata = Pick<api.Schema$File, "name" | "mimeType" | "parents">;
@@ -89,8 +91,8 @@ export class GoogleService implements LocalService {
   change(folderId: string, files: Record<string, string | null>): void {
     for (const [name, text] of Object.entries(files)) {
       const file =
-        this.#childrenOf(folderId).find((child) => child.name === name) ??
-        this.#add({ name, parents: [folderId] });
+        this.#childrenOf(folderId).findLast((child) => child.name === name) ??
+        Object.assign(this.#add({ name, parents: [folderId] }), { isReadOnly: true });
       if (text === null) this.files.delete(file.id);
       else this.#write(file, Buffer.from(text));
     }
@@ -103,6 +105,8 @@ export class GoogleService implements LocalService {
       const matches = this.#childrenOf(found(/'([^']+)' in parents/.exec(search)?.[1])).filter(
         (file) => name === undefined || file.name === name,
       );
+      if (query.get("orderBy") === "modifiedTime")
+        matches.sort((a, b) => a.modifiedTime.localeCompare(b.modifiedTime));
       const start = Number(query.get("pageToken"));
       const end = start + this.largestPage;
       const fields = query.get("fields") ?? "nextPageToken,files(id,name,mimeType)";
@@ -122,7 +126,7 @@ export class GoogleService implements LocalService {
     "POST /drive/v3/files": async ({ request, query }) =>
       describe(this.#add((await request.json()) as Metadata), query.get("fields")),
     "DELETE /drive/v3/files/*": (_, id) => {
-      this.files.delete(found(this.files.get(id)).id);
+      this.files.delete(this.#findWritable(id).id);
       return new Response(null, { status: 204 });
     },
     "POST /upload/drive/v3/files": async ({ request, query }) => {
@@ -135,7 +139,7 @@ export class GoogleService implements LocalService {
     "PATCH /upload/drive/v3/files/*": async ({ request, query }, id) => {
       assertUploadType(query, "media");
       const content = Buffer.from(await request.arrayBuffer());
-      return describe(this.#write(found(this.files.get(id)), content), query.get("fields"));
+      return describe(this.#write(this.#findWritable(id), content), query.get("fields"));
     },
   };
 
@@ -144,6 +148,12 @@ export class GoogleService implements LocalService {
     return [...this.files.values()].filter(
       ({ parent, trashed }) => parent === folderId && !trashed,
     );
+  }
+
+  #findWritable(id: string): DriveFile {
+    const file = found(this.files.get(id));
+    if (file.isReadOnly) throw new Refusal(403, "appNotAuthorizedToFile");
+    return file;
   }
 
   #add({ name, mimeType, parents }: Metadata): DriveFile {
@@ -156,6 +166,7 @@ export class GoogleService implements LocalService {
       modifiedTime,
       trashed: false,
       content: Buffer.alloc(0),
+      isReadOnly: false,
     };
     this.files.set(file.id, file);
     return file;

@@ -49,10 +49,12 @@ export type DriveVersion = z.infer<typeof versionSchema>;
 
 class DriveApiError extends VelkrinStudioError {
   readonly status: number;
+  readonly body: string;
 
   constructor(status: number, body: string) {
     super(`Google Drive request failed (${status}). ${body.slice(0, 300)}`, ErrorKind.External);
     this.status = status;
+    this.body = body;
   }
 }
 
@@ -84,7 +86,7 @@ function ignoreNotFound(error: unknown): undefined {
   throw error;
 }
 
-/** The files by name; of two with one name, the later. Folders and Google's documents have no bytes. */
+/** The files by name; of two with one name, the newer. Folders and Google's documents have no bytes. */
 export async function listDriveFolderFiles(folderId: string): Promise<Map<string, DriveVersion>> {
   const files = new Map<string, DriveVersion>();
   let pageToken: string | undefined;
@@ -92,6 +94,7 @@ export async function listDriveFolderFiles(folderId: string): Promise<Map<string
     const response = await driveApiFetch("/files", {
       q: `${literal(folderId)} in parents and trashed=false`,
       fields: "nextPageToken,files(id,name,mimeType,modifiedTime)",
+      orderBy: "modifiedTime",
       pageSize: "1000",
       ...(pageToken && { pageToken }),
     });
@@ -159,11 +162,12 @@ export async function createDriveFile(
   return versionSchema.parse(await response.json());
 }
 
+/** Undefined for a file that the user has put there himself: Google lets the application only read it. */
 export async function updateDriveFileContent(
   id: string,
   name: string,
   content: Buffer<ArrayBuffer>,
-): Promise<DriveVersion> {
+): Promise<DriveVersion | undefined> {
   const response = await driveApiFetch(
     filePath(id),
     { uploadType: "media", fields: "id,modifiedTime" },
@@ -172,8 +176,12 @@ export async function updateDriveFileContent(
       headers: { "Content-Type": driveMimeTypeForPath(name) },
       body: content,
     },
-  );
-  return versionSchema.parse(await response.json());
+  ).catch((error: unknown) => {
+    if (error instanceof DriveApiError && error.body.includes("appNotAuthorizedToFile"))
+      return undefined;
+    throw error;
+  });
+  return response && versionSchema.parse(await response.json());
 }
 
 export async function downloadDriveFile(id: string): Promise<Uint8Array> {

@@ -240,6 +240,16 @@ describe("syncing a project", () => {
     expect(app.local()).toEqual(kept);
   });
 
+  test("uploads edits of a file that the user has put on Drive himself", async () => {
+    const app = await addSyncedApp({});
+    google.change(app.folderId, { "a.txt": "theirs" });
+    expect(await app.sync()).toEqual({ downloaded: 1 });
+    app.change({ "a.txt": "ours" });
+    expect(await app.sync()).toEqual({ uploaded: 1 });
+    expect(await app.remote()).toEqual({ "a.txt": "ours" });
+    expect(await app.sync()).toEqual({});
+  });
+
   test("deletes nothing that only the listing lacks", async () => {
     const app = await addSyncedApp(kept);
     app.change({ "b.txt": "ours" });

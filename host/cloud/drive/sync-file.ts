@@ -55,9 +55,9 @@ export async function syncFile(file: SyncedFile) {
       if (content.equals(theirs)) return { entry: entryOf(remote, localMtimeMs), counts: [] };
       await write(() => saveDriveConflictCopy(root, path, theirs));
     }
-    const uploaded = remote
-      ? await updateDriveFileContent(remote.id, path, content)
-      : await createDriveFile(folderId, path, content);
+    const uploaded =
+      (remote && (await updateDriveFileContent(remote.id, path, content))) ??
+      (await createDriveFile(folderId, path, content));
     return { entry: entryOf(uploaded, localMtimeMs), counts };
   }
   if (remote && action === "download") {
