@@ -18,7 +18,7 @@ import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execut
 import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
-import { fillRecipeVariables, markOf, type RecipeStep } from "./recipes/steps.ts";
+import { alikeSign, fillRecipeVariables, markOf, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
   listRecipesForDomain,
@@ -167,6 +167,8 @@ export class BrowserAutomation {
   /** On the next visit there may be more above what was clicked, and its number belongs to another. */
   #findAgain({ args, element }: RecipeStep, elements = new Map<number, string>()): OperationArgs {
     const [index, ...others] = [...elements.keys()].filter((key) => elements.get(key) === element);
+    if (index === undefined && element?.endsWith(alikeSign))
+      throw new Error("The row of what was clicked reads otherwise now. Go on with read_page.");
     return index === undefined || others.length > 0 ? args : { ...args, index };
   }
 

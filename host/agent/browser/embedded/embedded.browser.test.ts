@@ -655,4 +655,30 @@ describe("the agent's tool", () => {
     expect(await result("run_recipe", { fingerprint })).toMatchObject({ completed: true });
     expect(await evaluate("document.title")).toBe("Coffee");
   });
+
+  test("a replay presses no other row when the one that was clicked has changed", async () => {
+    const row = (name: string) =>
+      `<p>${name} <button onclick="document.title = '${name}'">Buy</button></p>`;
+    const pages = [
+      ["Tea 2 €", "Coffee 3 €"],
+      ["Cake 4 €", "Tea 2 €", "Coffee 5 €"],
+    ];
+    for (const names of pages)
+      server.script(
+        /GET \/site\/drinks$/,
+        () =>
+          new Response(`<meta charset="utf-8"><title>Shop</title>${names.map(row).join("")}`, {
+            headers: { "Content-Type": "text/html" },
+          }),
+        { times: 1 },
+      );
+    await run("done", { text: "Before", success: false });
+    await run("go_to_url", { url: site("drinks") });
+    await run("read_page");
+    await run("click", { index: 1 });
+    await run("done", { text: "Buy a coffee" });
+    const fingerprint = recipeFingerprint("Buy a coffee", "127.0.0.1");
+    expect(await run("run_recipe", { fingerprint })).toContain("reads otherwise now");
+    expect(await evaluate("document.title")).toBe("Shop");
+  });
 });

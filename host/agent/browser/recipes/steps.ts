@@ -11,9 +11,13 @@ export interface RecipeStep {
   element?: string | undefined;
 }
 
+/** Ends the mark of one of several that are alike, as "Buy (in: Coffee)". Their places tell nothing. */
+export const alikeSign = "+";
+
 /** Tells whether two labels are the same, and keeps none: it may hold what the user has written. */
 export const markOf = (label: string) =>
-  createHash("sha256").update(label).digest("hex").slice(0, 16);
+  createHash("sha256").update(label).digest("hex").slice(0, 16) +
+  (/ \(in: .*\)$/s.test(label) ? alikeSign : "");
 
 const placeholder = /\{\{([a-z]\w*)\}\}/gi;
 const onlyPlaceholder = /^\{\{([a-z]\w*)\}\}$/i;
