@@ -484,9 +484,10 @@ describe("the agent's tool", () => {
       teamRoster: [],
     });
     const requestToolConsent = vi.fn(async () => true).mockResolvedValueOnce(false);
-    const turn = startBrowserTurn(host, tool, app.id, { requestToolConsent });
-    missionWorkers.set(1, { missionSlug: "launch", botName: "Ada" });
-    onTestFinished(() => void missionWorkers.delete(1));
+    const chatId = host.addChat(app.id);
+    const turn = startBrowserTurn(host, tool, app.id, { chatId, requestToolConsent });
+    missionWorkers.set(chatId, { missionSlug: "launch", botName: "Ada" });
+    onTestFinished(() => void missionWorkers.delete(chatId));
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
       <script>letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
