@@ -38,6 +38,7 @@ import {
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
+import { findNpmBuilds, npmRebuildArgs, readNpmPackages } from "./npm-builds.ts";
 import { noteNpmEnd, prepareNpmInstall } from "./npm-install.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
@@ -80,6 +81,7 @@ export async function executeAddDependency(
     const { manager } = installer;
     const ownFlags = await installFlags(appPath, manager);
     if (manager === "npm") await prepareNpmInstall(appPath);
+    const before = await readNpmPackages(appPath);
     const noteInstallEnd = async (exitCode: number | null) => {
       if (manager === "npm") await noteNpmEnd(appPath, exitCode);
     };
@@ -115,12 +117,11 @@ export async function executeAddDependency(
     }
     await noteInstallEnd(0);
 
-    const { allowedPackages, note } = holdsBuildsBack(manager)
-      ? await decideOnBuilds(appPath)
-      : noBuilds;
+    const { allowedPackages, note } = await decideOnBuilds(appPath, manager, before);
     // pnpm does not build an installed package just because it is allowed now.
     if (allowedPackages.length > 0 && readRuntimeMode() === "host") {
-      const rebuild = { command: manager, args: ["rebuild", ...allowedPackages] };
+      const words = manager === "npm" ? npmRebuildArgs : ["rebuild"];
+      const rebuild = { command: manager, args: [...words, ...allowedPackages] };
       await runInApp(rebuild, false).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );
@@ -225,12 +226,22 @@ function planSteps(
   ];
 }
 
-/** Older versions of pnpm run all build scripts, as npm and Yarn do. */
+/** Older versions of pnpm run all build scripts, as Yarn does. */
 const holdsBuildsBack = (manager: PackageManagerId) => /^pnpm(@1\d)?$/.test(manager);
-const noBuilds = { allowedPackages: [], note: "" };
 
-/** The note for the install output names the build scripts that stay held back. */
-async function decideOnBuilds(appPath: string) {
+/** The note corrects what the output of the install says of build scripts, or leaves out. */
+async function decideOnBuilds(
+  appPath: string,
+  manager: PackageManagerId,
+  before: Awaited<ReturnType<typeof readNpmPackages>>,
+) {
+  if (manager === "npm" && readRuntimeMode() === "host") {
+    const allowedPackages = await findNpmBuilds(appPath, before, await readNpmPackages(appPath));
+    const built = allowedPackages.join(", ");
+    const note = built && `\n\nNote: the install scripts of ${built} were run after that.`;
+    return { allowedPackages, note };
+  }
+  if (!holdsBuildsBack(manager)) return { allowedPackages: [], note: "" };
   const ignoredBuilds = await detectIgnoredBuilds(appPath);
   const { allowedPackages, deniedBuilds } = await recordIgnoredBuilds({
     appPath,

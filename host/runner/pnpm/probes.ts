@@ -1,4 +1,5 @@
 import { testVariable } from "#host/base/build-mode.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { managedPnpmDir, managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
@@ -47,6 +48,13 @@ export async function findPnpm(): Promise<PnpmProbe> {
 /** For when another Node.js or pnpm may be on the search path. */
 export function forgetFoundPnpm(): void {
   knownPnpm = null;
+}
+
+/** Empty where npm does not answer. */
+export async function findNpmVersion(run: CommandRunner = runCommandForOutput): Promise<string> {
+  const options = { cwd: getUserDataPath(), env: userEnvironment(), timeoutMs };
+  const answer = await run("npm", ["--version"], options).catch(() => null);
+  return /^\d+\.\d+\.\d+/m.exec(answer?.stdout ?? "")?.[0] ?? "";
 }
 
 /** Fetches the npm firewall if need be. With a warning, the caller installs without it. */

@@ -5,6 +5,7 @@ import { ignorePeersFlag } from "#host/base/npm-peers.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
+import { findNpmBuilds, npmRebuildArgs, readNpmPackages } from "../dependencies/npm-builds.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
@@ -147,13 +148,18 @@ export async function resolveDevCommand(
       ? ["--no-save"]
       : await installFlags(start.appPath, "npm");
     const npmInstall = ["npm install", ...keepLock].join(" ");
+    const installed = await readNpmPackages(start.appPath);
+    const wanted = await readNpmPackages(start.appPath, "package-lock.json");
+    const builds = await findNpmBuilds(start.appPath, installed, wanted);
+    const rebuild = ["npm", ...npmRebuildArgs, ...builds].join(" ");
+    const build = builds.length > 0 ? ` && (${rebuild} || echo npm rebuild skipped)` : "";
     const lineFor = (remedies: Remedies) => {
       const flags = remedies.ignoresPeers ? ` ${ignorePeersFlag}` : "";
       const own = optionsFor(remedies);
       const serveWithNpm = program
         ? `npm exec -- ${program}${own}`
         : `npm run ${script}${own && ` --${own}`}`;
-      return `(${inOrder(npmInstall + flags, serveWithNpm)})`;
+      return `(${inOrder(npmInstall + flags + build, serveWithNpm)})`;
     };
     return { lineFor, packageManager, options, ...address };
   }
