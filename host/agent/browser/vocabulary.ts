@@ -97,7 +97,7 @@ export const discoveryDocument = {
     "read_page",
     "click_element or input_text using the latest mapped index",
     "read_page again after navigation",
-    "leave cookie banners alone: behind them, pages can be read and links opened",
+    "leave cookie banners alone: behind them, pages can be read and links opened, and the user is asked before anything else is pressed on a site",
     "done when the task is complete",
   ],
 };

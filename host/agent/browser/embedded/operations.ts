@@ -169,15 +169,22 @@ export const embeddedOperations = {
   async browser_execute_js(view, args) {
     const code = asText(args.code);
     if (!code.trim()) throw new Error("JavaScript code is required.");
+    const { origin } = URL.parse(view.url()) ?? {};
+    // A page that is busy can make the script wait until another site has taken its place.
+    const evaluate = (script: string) =>
+      view.evaluate(
+        origin
+          ? `if (location.origin !== "${origin}") throw new Error("Another site has opened.");\n${script}`
+          : script,
+      );
     try {
-      return await view.evaluate(code);
+      return await evaluate(code);
     } catch (error) {
       const message = errorMessage(error);
       // Models like to use the names of an earlier script again, and to write the body of a function.
-      if (/^SyntaxError: .* already been declared/.test(message))
-        return view.evaluate(`{${code}\n}`);
+      if (/^SyntaxError: .* already been declared/.test(message)) return evaluate(`{${code}\n}`);
       if (!/^SyntaxError: (Illegal return|await is only valid)/.test(message)) throw error;
-      return view.evaluate(`(async () => {${code}\n})()`);
+      return evaluate(`(async () => {${code}\n})()`);
     }
   },
   browser_cache_content: (view) => view.act("readText"),
