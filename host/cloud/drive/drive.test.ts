@@ -81,6 +81,14 @@ describe("the Google account", () => {
     expect(await shown.text()).toContain(advice);
   });
 
+  test("does not connect when the user has left the boxes on Google's page empty", async () => {
+    const { result, page } = await startSignIn();
+    const granted = { access_token: "a", refresh_token: "r", scope: "openid email" };
+    server.script(/token/, () => Response.json(granted));
+    const [outcome] = await Promise.all([result.catch(String), fetch(page)]);
+    expect(outcome).toContain("tick the boxes");
+  });
+
   test("refreshes a token in its last minute, and keeps the account when that fails", async () => {
     await signIn();
     const first = await getGoogleDriveAccessToken();

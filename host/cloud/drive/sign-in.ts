@@ -83,6 +83,11 @@ async function saveAccount(grant: {
       "Google did not return a refresh token. Remove this application's access on the permissions page of your Google account, and try again.",
     );
   }
+  if (!tokens.scope.includes("/auth/drive.file")) {
+    throw externalError(
+      "Google did not allow access to your Drive. Connect again, and tick the boxes for Google Drive on Google's page.",
+    );
+  }
   const email = readIdTokenEmail(idToken);
   saveDriveAccount({
     email,
