@@ -159,6 +159,15 @@ test("the time limit keeps what was recorded, and the end of an older session is
   expect(state().warnings?.map(String)).toEqual(["Too long"]);
 });
 
+test("what was recorded before a restart of the app is under review after it", async () => {
+  const { controller, report, state } = connect();
+  await controller.start();
+  report({ kind: "back" });
+  end({ reason: "app-stopped" });
+  await expect.poll(() => state().phase).toBe("reviewing");
+  expect(state()).toMatchObject({ draft: { actions: [{ kind: "back" }] }, warnings: [] });
+});
+
 test("leaving the app while its recording starts ends the session and arms nothing", async () => {
   const start = Promise.withResolvers<RecordingStartResult>();
   host.answer(startRecording, () => start.promise);

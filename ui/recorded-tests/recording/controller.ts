@@ -241,13 +241,13 @@ export class RecordingController {
     }
     this.#preview.reload();
     const { actions, warnings = [] } = this.#state;
-    if (reason === "timed-out" && actions.length > 0) {
-      this.#update({ warnings: [...warnings, text] });
-      void this.#review(session);
-    } else {
+    if (reason === "error" || actions.length === 0) {
       this.#update(idleRecorder);
       if (failure) showError(text);
+      return;
     }
+    if (failure) this.#update({ warnings: [...warnings, text] });
+    void this.#review(session);
   }
 
   /** Returns false when no session was being prepared or recorded. */
