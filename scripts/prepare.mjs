@@ -150,7 +150,8 @@ async function installPackages() {
   writeFileSync(packageStamp, needed);
 }
 
-const install = ["ci", "--no-audit", "--no-fund"];
+// Under NODE_ENV=production npm would leave out what builds the application.
+const install = ["ci", "--include=dev", "--no-audit", "--no-fund"];
 
 /**
  * The lock file names no registry. So npm would first read the list of all versions of each package, which
