@@ -55,8 +55,13 @@ export function useFileManager({
     setAsked((last) => ({ dialog, opening: (last?.opening ?? 0) + 1, isOpen: true }));
   const closeDialog = () => setAsked((last) => last && { ...last, isOpen: false });
 
-  const reportMoved = (paths: string[]) =>
-    onMoved((path) => paths.some((moved) => `${path}/`.startsWith(`${moved}/`)));
+  /** Those that were made here: while they are empty, no list of files tells of them. */
+  const [newFolders, setNewFolders] = useState<readonly string[]>([]);
+  const reportMoved = (paths: string[]) => {
+    const isGone = (path: string) => paths.some((moved) => `${path}/`.startsWith(`${moved}/`));
+    setNewFolders((folders) => folders.filter((folder) => !isGone(folder)));
+    onMoved(isGone);
+  };
 
   const naming = useMutation({
     async mutationFn({ request, name }: { request: NameRequest; name: string }) {
@@ -70,11 +75,13 @@ export function useFileManager({
           t("files.manager.renameFailed"),
         );
         reportMoved([request.path]);
+        if (newFolders.includes(request.path)) setNewFolders((folders) => [...folders, path]);
       } else {
         const { createFile, createFolder } = ipcClient.fileManager;
         const isFile = request.kind === "new-file";
         await (isFile ? createFile : createFolder)({ appId, path });
         if (isFile) onFileCreated(path);
+        else setNewFolders((folders) => [...folders, path]);
       }
     },
     onSuccess: closeDialog,
@@ -113,6 +120,7 @@ export function useFileManager({
   };
 
   return {
+    newFolders,
     canPaste: clipboard !== null,
     actions: {
       newFile: (folder: string) => ask({ kind: "new-file", folder }),

@@ -166,7 +166,7 @@ test("a long tree renders only the rows in view, and the arrow keys reach beyond
   expect(store.get(selectedCodeFileAtom)?.path).toBe("1030.ts");
 });
 
-test("a refused name keeps its dialog open; renaming the open file closes it, and a new one opens", async () => {
+test("a refused name keeps its dialog open; renaming the open file closes it, and what is new shows", async () => {
   const { host, store } = await showTree(["a.ts", "b.ts", "src/c.ts"]);
   host.answer(fileManagerContracts.movePaths, ({ entries }) => ({
     results: entries.map(({ to }) => ({ path: to, ok: to !== "dist" })),
@@ -191,6 +191,14 @@ test("a refused name keeps its dialog open; renaming the open file closes it, an
   await choose("src", "New file");
   await submit("d.ts");
   await expect.poll(() => store.get(selectedCodeFileAtom)?.path).toBe("src/d.ts");
+
+  host.accept(fileManagerContracts.createFolder);
+  await choose("src", "New folder");
+  await submit("pages");
+  await choose("src/pages", "Rename");
+  await submit("views");
+  await expect.element(row("src/views")).toBeVisible();
+  await expect.element(row("src/pages")).not.toBeInTheDocument();
 });
 
 test("what was cut can be pasted until it has moved; a cancelled conflict moves nothing", async () => {

@@ -33,7 +33,6 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
   const [linkSource, setLinkSource] = useState<string | null>(null);
   const search = useSearchAppFiles(appId, searchText);
   const shownFiles = useFilesWithEdits(appId, files);
-  const nodes = useMemo(() => buildFileTree(shownFiles), [shownFiles]);
   const expansion = useExpansion(2);
   const markerOf = useChangeMarkers(appId, files);
   const links = useLinks(appId);
@@ -43,6 +42,8 @@ export function FileTreePanel({ appId, files, appRootPath }: FileTreePanelProps)
     onFileCreated: (path) => setSelected({ path, line: null }),
     onMoved: (isGone) => setSelected((file) => (file && isGone(file.path) ? null : file)),
   });
+  const { newFolders } = manager;
+  const nodes = useMemo(() => buildFileTree(shownFiles, newFolders), [shownFiles, newFolders]);
 
   const renderName = ({ name, path, isDirectory }: FileTreeNode) => (
     <EntryName
