@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isSecretPath, maskPastedKeys, maskSecrets } from "./secret-files.ts";
+import { isSecretPath, maskPastedKeys, maskPrinted, maskSecrets } from "./secret-files.ts";
 
 test.each([
   ["LEVEL=debug  # noisy", "LEVEL=[redacted]  # noisy"],
@@ -56,6 +56,13 @@ test.each([
 test("recognizes files of secrets by the last segment of their path", () => {
   expect([".env", "a\\.ENV.local", ".envrc", "attachments:.env"].every(isSecretPath)).toBe(true);
   expect([".environment", "env.ts", ".env/x", "keys.ts"].some(isSecretPath)).toBe(false);
+});
+
+test("hides the token in the address of a remote, and no name", () => {
+  const print = (user: string) => `origin\thttps://${user}@github.com/ann/shop.git (fetch)`;
+  for (const token of ["ghp_abc", "github_pat_11AB_cd"])
+    expect(maskPrinted(print(token))).toBe(print("[redacted]"));
+  expect(maskPrinted(print("ann"))).toBe(print("ann"));
 });
 
 test("hides keys in the words of the user", () => {

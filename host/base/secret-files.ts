@@ -64,8 +64,9 @@ export function maskSecrets(text: string, ...paths: string[]): string {
   return mask ? mask(text) : text.replace(privateKey, redactLines);
 }
 
-/** The passwords within addresses, such as that of a database. */
-const passwordInAddress = /(?<=\b[a-z][\w+.-]*:\/\/[^\s:/@"'`]*:)[^\s/"'`]+(?=@)/gi;
+/** The passwords within addresses, such as that of a database, and a GitHub token in place of a user. */
+const passwordInAddress =
+  /(?<=\b[a-z][\w+.-]*:\/\/[^\s:/@"'`]*:)[^\s/"'`]+(?=@)|(?<=:\/\/)(?:gh[a-z]|github_pat)_\w+(?=@)/gi;
 
 /** Hides the passwords of addresses, and the given secrets, in what a program has printed. */
 export const maskPrinted = (text: string, secrets: readonly string[] = []): string =>
