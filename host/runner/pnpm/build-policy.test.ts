@@ -170,6 +170,7 @@ test.each<[Record<string, string>, string, boolean]>([
   [{ ...lock("9.0"), ...installedBy("pnpm@11.2.0") }, "pnpm", false],
   [{ ...pin("pnpm@9.15.4"), ...lock("9.0") }, "pnpm@9", false],
   [{ "package.json": '{"pnpm":{"overrides":{"a":"1"}}}', ...lock("9.0") }, "pnpm@10", false],
+  [{ "package.json": '{"pnpm":{"overrides":{"a":"1"}}}', ...lock("6.0") }, "pnpm@8", false],
   [{ ".npmrc": "shamefully-hoist=true", ...lock("9.0") }, "pnpm@10", false],
   [{ "package.json": '{"pnpm":{"onlyBuiltDependencies":["a"]}}', ...lock("9.0") }, "pnpm", false],
   [{ "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "" }, "pnpm", false],

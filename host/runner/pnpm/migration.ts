@@ -10,6 +10,7 @@ import { managedPnpmMajor } from "./managed-major.ts";
 import { inProject } from "../processes/in-project.ts";
 import {
   appUsesPnpm,
+  hasSettingsOfPnpm10,
   readPackageManagerSignals,
   readPnpmLockfileVersion,
 } from "./package-manager.ts";
@@ -25,6 +26,8 @@ const oldestCompatibleMajor = 9;
 export async function needsPnpmMigration(appPath: string): Promise<boolean> {
   const signals = await readPackageManagerSignals(appPath);
   if (!appUsesPnpm(signals)) return false;
+  // It would lose its overrides and patches.
+  if (managedPnpmMajor() > 10 && (await hasSettingsOfPnpm10(appPath))) return false;
   const [, pinnedMajor] = /^pnpm@(\d+)/.exec(signals.packageManagerField ?? "") ?? [];
   const lockfileVersion = await readPnpmLockfileVersion(appPath);
   return [lockfileVersion ?? Infinity, Number(pinnedMajor ?? Infinity)].some(

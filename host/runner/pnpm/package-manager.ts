@@ -105,7 +105,7 @@ async function readInstallingMajor(folder: string): Promise<number | undefined> 
  * patches of package.json, and take these out of the lock file. Lists of allowed builds need no older pnpm,
  * since ours has nearly all that is on them.
  */
-async function hasSettingsOfPnpm10(folder: string): Promise<boolean> {
+export async function hasSettingsOfPnpm10(folder: string): Promise<boolean> {
   const { data } = withPnpmSettings.safeParse(await readManifest(folder));
   if (Object.keys(data?.pnpm ?? {}).some((key) => !key.endsWith("BuiltDependencies"))) return true;
   const options = await readProjectText(folder, ".npmrc").catch(() => null);
