@@ -33,6 +33,11 @@ export async function changeAppsFolder(chosen: string | null): Promise<void> {
     throw validationError(
       `${chosen} counts as a folder of an earlier version. Choose another one.`,
     );
+  // Vite reads a path as an address, so no new app would run.
+  if (chosen !== null && /[#?%]/.test(chosen))
+    throw validationError(
+      `Apps do not run in a folder with "#", "?" or "%" in its path. Choose another one.`,
+    );
   resetAppsFolderCache();
   const custom = chosen === null ? null : normalize(chosen);
   const folder = custom ?? ensureDefaultAppsFolder();

@@ -89,9 +89,12 @@ test.each([
   await expect(window.request(setCustomAppsFolder, path)).rejects.toThrow(message);
 });
 
-test("a folder that would not be used is refused", async () => {
-  const folder = projects.folder("velkrin-studio-apps");
-  await expect(window.request(setCustomAppsFolder, folder)).rejects.toThrow("an earlier version");
+test.each([
+  ["velkrin-studio-apps", "an earlier version"],
+  ["C# apps", "Apps do not run"],
+])("the folder %s is of no use to new apps", async (name, message) => {
+  const folder = projects.folder(name);
+  await expect(window.request(setCustomAppsFolder, folder)).rejects.toThrow(message);
   expect(readSettings().customAppsFolder).toBeUndefined();
 });
 
