@@ -55,8 +55,9 @@ type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
 const agentOf = ({ chatId, agentTaskContext }: ToolCall) =>
   `${chatId} ${agentTaskContext?.taskId ?? ""}`;
 
-/** Else an agent leaves a form there for the user to check. */
-const unseen = "The user does not see this page, and it closes when your work ends.";
+/** Else an agent leaves a form there for the user to check, or a nightly run waits for his yes to a cookie banner. */
+const unseen =
+  "The user does not see this page, and it closes when your work ends. He may not be there to allow a press, so leave cookie banners alone.";
 
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
 
