@@ -1,7 +1,6 @@
 import { extname, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { decodeText } from "#host/base/text-encoding.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import type { MailMerge, MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
 import {
@@ -15,7 +14,7 @@ import { toPlaceholderValues } from "#host/office/documents/templates/placeholde
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { announceOfficeFile, readAppFile, writeOfficeFile } from "./office-files.ts";
+import { announceOfficeFile, readTableText, writeOfficeFile } from "./office-files.ts";
 import { officeTool, openTemplate } from "./write-tools.ts";
 
 const maxOfficeBatchRecords = 20_000;
@@ -121,10 +120,10 @@ async function readRecords(
     return 'Provide either "records" (inline) or "dataFile" (a .json/.csv path in the project).';
   }
   try {
-    const decoded = decodeText(await readAppFile(appPath, dataFile, "Data file"));
+    const text = await readTableText(appPath, dataFile, "Data file");
     const parse = dataFileParsers.get(extname(dataFile).toLowerCase());
     return (
-      (decoded && parse?.(decoded.text, filenameField)) ??
+      (text === null ? undefined : parse?.(text, filenameField)) ??
       `Unsupported data file type: ${dataFile} (use .json or .csv).`
     );
   } catch (error) {

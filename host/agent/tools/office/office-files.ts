@@ -10,6 +10,7 @@ import {
   writeProjectFile,
 } from "#host/base/project-folder.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import type { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -111,6 +112,14 @@ export async function readAppFile(appPath: string, name: string, noun = "File"):
   const bytes = await readProjectFile(appPath, place, { maxBytes: largeFileLimit });
   if (!bytes) throw new ToolFailure(`${noun} not found: ${name}`);
   return bytes;
+}
+
+/** The text of a table from which a file is made; null for what is no text. A model can read that file whole. */
+export async function readTableText(appPath: string, name: string, noun?: string) {
+  const text = decodeText(await readAppFile(appPath, name, noun))?.text ?? null;
+  if (text !== null && maskSecrets(text, name) !== text)
+    throw new ToolFailure(`${name} holds secrets, and the new file would show them.`);
+  return text;
 }
 
 /** For a model. */

@@ -559,6 +559,7 @@ describe("the mail merge", () => {
     [{ dataFile: "empty.csv" }, "CSV data file is empty."],
     [{ dataFile: "header.csv" }, "No records to generate."],
     [{ dataFile: "object.json" }, "Data file must be a JSON array of records."],
+    [{ dataFile: "secrets.json" }, "secrets.json holds secrets, and the new file would show them."],
     [
       { dataFile: "many.csv" },
       "Too many records: 20001 (max 20000 per call). Split into multiple calls.",
@@ -569,6 +570,7 @@ describe("the mail merge", () => {
       "empty.csv": "",
       "header.csv": "a\n",
       "object.json": "{}",
+      "secrets.json": '[{ "token": "a1b2" }]',
       "many.csv": "a\n".repeat(20_002),
     };
     expect(await open(files).merge(input)).toBe(refusal);

@@ -1,6 +1,5 @@
 import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
-import { decodeText } from "#host/base/text-encoding.ts";
 import {
   hasWorkbookContent,
   type WorkbookInput,
@@ -11,7 +10,7 @@ import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-fil
 import { fillContent } from "#host/office/documents/templates/placeholders.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { readAppFile } from "./office-files.ts";
+import { readTableText } from "./office-files.ts";
 import {
   defineCreateTool,
   defineEditTool,
@@ -54,9 +53,9 @@ async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
   async function readCsv<Spec>(spec: Spec): Promise<Spec> {
     const csv = isRecord(spec) && typeof spec.csv === "string" ? spec.csv.trim() : "";
     if (!/^[^\n]+\.(?:csv|tsv|txt)$/i.test(csv)) return spec;
-    const decoded = decodeText(await readAppFile(folder, csv));
-    if (!decoded) throw new ToolFailure(`${csv} is no text file.`);
-    return { ...spec, csv: decoded.text, isCsvFile: true };
+    const text = await readTableText(folder, csv);
+    if (text === null) throw new ToolFailure(`${csv} is no text file.`);
+    return { ...spec, csv: text, isCsvFile: true };
   }
   return {
     ...(await readCsv(input)),
