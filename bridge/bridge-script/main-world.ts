@@ -1,6 +1,7 @@
 /// <reference lib="dom" />
 // Runs in the page's own world, before its scripts, and gives it `hostBridge` and nothing else.
 // Frames, where previewed apps run, get no bridge.
+import type { LocaleFacts } from "../shared/office/locale-facts.ts";
 import type { HostBridge } from "../window/host-bridge.ts";
 import { endMessageLoops, printOnlyForUser, reportRefusedScripts } from "./frame-dialogs.ts";
 import { openPlainWindows } from "./frame-windows.ts";
@@ -8,12 +9,15 @@ import { closeWebRtc } from "./frame-web-rtc.ts";
 import { createPageIpc } from "./page-ipc.ts";
 import { dropPaths, fromPage, toPage } from "./settings.ts";
 
+/** Stands before this script, written by the host. */
+declare const localeFacts: LocaleFacts | undefined;
+
 function createHostBridge(): HostBridge {
   const { ipc, receive } = createPageIpc((packet) =>
     document.dispatchEvent(new CustomEvent(fromPage, { detail: packet, cancelable: true })),
   );
   document.addEventListener(toPage, (event) => receive((event as CustomEvent<Uint8Array>).detail));
-  return { ipc, zoom, filePaths: { getPathForFile: rememberDrops() } };
+  return { ipc, zoom, filePaths: { getPathForFile: rememberDrops() }, localeFacts };
 }
 
 const zoom: HostBridge["zoom"] = {

@@ -1,3 +1,5 @@
+import type { LocaleFacts } from "../shared/office/locale-facts.ts";
+
 /** All that a window page can reach of the host; every operation refuses unknown channels. */
 export interface HostBridge {
   ipc: HostBridgeIpc;
@@ -10,6 +12,8 @@ export interface HostBridge {
     /** The path of a file that the user dropped onto the page; empty when it has none. */
     getPathForFile(file: File): string;
   };
+  /** Absent where only the browser knows how this system writes numbers and dates. */
+  localeFacts?: LocaleFacts | undefined;
 }
 
 export interface HostBridgeIpc {

@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { formatWithCode } from "./formula/number-formats.ts";
 import { formsOfLocale } from "./local-forms.ts";
+import { readLocaleFacts } from "./locale-facts.ts";
 import { readTypedText } from "./typed-text.ts";
 
 test.each([
@@ -44,4 +45,12 @@ test("an exclamation mark in a Chinese format is not shown: with it, 0!.0 has te
     formatWithCode('0!.0,"万!"', 1_133_000, formsOfLocale(locale)),
   );
   expect(shown).toEqual(["113.3万!", "1133!.0万!"]);
+});
+
+test("a window takes the user's forms from the host", async () => {
+  vi.stubGlobal("hostBridge", { localeFacts: readLocaleFacts("ka-GE") });
+  vi.resetModules();
+  const { userForms } = await import("./local-forms.ts");
+  expect(userForms).toEqual(formsOfLocale("ka-GE"));
+  vi.unstubAllGlobals();
 });

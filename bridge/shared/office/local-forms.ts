@@ -1,15 +1,8 @@
 import { addLocale, getLocale } from "numfmt";
-import { plainLocale } from "../plain-locale.ts";
+import { type LocaleFacts, readLocaleFacts } from "./locale-facts.ts";
 
 type DecimalSign = "." | ",";
 
-/** In a format code, letters would mean parts of a date. */
-const codeOf = (currency: string) => (/^\p{Sc}$/u.test(currency) ? currency : `[$${currency}]`);
-export function currencyCode(currency: string, { isBehind = false, hasCents = true } = {}): string {
-  const amount = hasCents ? "#,##0.00" : "#,##0";
-  if (isBehind) return `${amount} ${codeOf(currency)}`;
-  return `${codeOf(currency)}${currency.length > 1 ? " " : ""}${amount}`;
-}
 /** Spreadsheet programs show it in the order of their own country. */
 export const localDateFormat = "m/d/yyyy";
 
@@ -48,77 +41,20 @@ export interface CountryForms {
   wholeCurrencyFormat: string;
 }
 
-/** Those of a single country. Their codes begin with that of the country. */
-const ownCurrencies = `
-  AED AFN ALL AMD AOA ARS AUD AWG AZN BAM BBD BDT BHD BIF BMD BND BOB BRL BSD BTN BWP BYN BZD
-  CAD CDF CHF CLP CNY COP CRC CUP CVE CZK DJF DKK DOP DZD EGP ERN ETB FJD FKP GBP GEL GHS GIP
-  GMD GNF GTQ GYD HKD HNL HTG HUF IDR ILS INR IQD IRR ISK JMD JOD JPY KES KGS KHR KMF KPW KRW
-  KWD KYD KZT LAK LBP LKR LRD LSL LYD MAD MDL MGA MKD MMK MNT MOP MRU MUR MVR MWK MXN MYR MZN
-  NAD NGN NIO NOK NPR NZD OMR PAB PEN PGK PHP PKR PLN PYG QAR RON RSD RUB RWF SAR SBD SCR SDG
-  SEK SGD SHP SLE SOS SRD SSP STN SYP SZL THB TJS TMT TND TOP TRY TTD TWD TZS UAH UGX UYU UZS
-  VES VND VUV WST YER ZAR ZMW`.split(/\s+/);
-
-/** All others that are not listed get dollars. */
-const sharedCurrencies = {
-  EUR: "AD AT AX BE BG BL CY DE EE ES FI FR GF GP GR HR IE IT LT LU LV MC ME MF MQ MT NL PM PT RE SI SK SM VA XK YT",
-  GBP: "GG IM JE",
-  CHF: "LI",
-  DKK: "FO GL",
-  ILS: "PS",
-  XAF: "CF CG CM GA GQ TD",
-  XCD: "AG AI DM GD KN LC MS VC",
-  XOF: "BF BJ CI GW ML NE SN TG",
-  XPF: "NC PF WF",
-};
-
-/**
- * By the standard for currencies. Browsers also leave them out where no coins are in use: a Hungarian price
- * of 78,50 Ft would be shown as 79 Ft.
- */
-const withoutCents = new Set(
-  "BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX VND VUV XAF XOF XPF".split(" "),
-);
-
-interface Currency {
-  symbol: string;
-  isBehind: boolean;
-  /** Such as "#,##0.00 €". */
-  format: string;
-  wholeFormat: string;
-}
-
-function currencyOf(locale: string): Currency {
-  const country = new Intl.Locale(locale).maximize().region ?? "US";
-  const [shared] =
-    Object.entries(sharedCurrencies).find(([, countries]) => countries.includes(country)) ?? [];
-  const currency = shared ?? ownCurrencies.find((code) => code.startsWith(country)) ?? "USD";
-  const amount = new Intl.NumberFormat(locale, { style: "currency", currency });
-  const parts = amount.formatToParts(1).map(({ type, value }) => ({ type, value }));
-  // Japanese has a wide sign, which keyboards lack.
-  const symbol = parts.find(({ type }) => type === "currency")?.value.normalize("NFKC") ?? "$";
-  const isBehind = parts.at(-1)?.type === "currency";
-  const format = currencyCode(symbol, { isBehind, hasCents: !withoutCents.has(currency) });
-  const hasCoins = amount.resolvedOptions().maximumFractionDigits !== 0;
-  const wholeFormat = hasCoins ? format : currencyCode(symbol, { isBehind, hasCents: false });
-  return { symbol, isBehind, format, wholeFormat };
-}
-
 /** The first of a date's own. */
 const signBetween = (date: Intl.DateTimeFormatPart[]) =>
   /[-./]/.exec(date.find(({ type }) => type === "literal")?.value ?? "")?.[0];
 
 /** The library knows not every country, and would take its numbers and amounts for American ones. */
-function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
-  // Numbers are shown in Latin digits, and so with their signs.
-  const parts = new Intl.NumberFormat(locale, { numberingSystem: "latn" }).formatToParts(12_345.6);
+function teachLocale({ locale, currency, number, date }: LocaleFacts): void {
+  const { symbol, isBehind } = currency;
   // All Swiss write amounts as 1'234.50, and all Belgians as 1.234,50. Of those who speak French, browsers
   // don't know it.
   const isBelgian = locale.endsWith("-BE");
   const ownSigns = symbol === "CHF" ? [".", "’"] : isBelgian ? [",", "."] : undefined;
   const [decimal, group] =
     ownSigns ??
-    ["decimal", "group"].map((wanted) => parts.find(({ type }) => type === wanted)?.value);
-  const date = new Intl.DateTimeFormat(locale).formatToParts();
+    ["decimal", "group"].map((wanted) => number.find(({ type }) => type === wanted)?.value);
   const first = date.find(({ type }) => type !== "literal")?.type;
   const dateSep = signBetween(date) ?? "/";
   const dateOrder = first === "year" ? 2 : first === "day" ? 1 : 0;
@@ -134,38 +70,26 @@ function teachLocale(locale: string, { symbol, isBehind }: Currency): void {
   addLocale({ ...like, ...(!isKnown && { decimal, group }), currency: symbol, format }, locale);
 }
 
-const known = new Map<string | undefined, CountryForms>();
-
-export function formsOfLocale(wanted?: string): CountryForms {
-  const made = known.get(wanted);
-  if (made) return made;
-  const resolved = new Intl.NumberFormat(wanted).resolvedOptions().locale;
-  // The library takes no script either.
-  const { language, region } = new Intl.Locale(plainLocale(resolved)).maximize();
-  const locale = [language, region].filter(Boolean).join("-");
-  const latinDigits = new Intl.NumberFormat(locale, { numberingSystem: "latn" });
-  const currency = currencyOf(locale);
-  teachLocale(locale, currency);
+function formsFrom(facts: LocaleFacts): CountryForms {
+  const { locale, currency, number, date, calendar } = facts;
+  teachLocale(facts);
   const { decimal = ".", group = "", format } = getLocale(locale) ?? {};
   const { dateOrder = 0, dateSep = "/", monthFirst = false } = format ?? {};
-  const date = new Intl.DateTimeFormat(locale);
-  const dateParts = date.formatToParts();
-  const last = dateParts.at(-1);
+  const last = date.at(-1);
   const dateEnd = last?.type === "literal" ? last.value : "";
   const dateFormat = [
     "m/d/yyyy",
     `dd${dateSep}mm${dateSep}yyyy`,
     `yyyy${dateSep}mm${dateSep}dd${dateEnd === dateSep ? dateEnd : ""}`,
   ][dateOrder];
-  const { calendar } = date.resolvedOptions();
-  const forms: CountryForms = {
+  return {
     locale,
     decimalSign: decimal === "," ? "," : ".",
     groupSign: group,
     listSign: decimal === "," || currency.symbol === "CHF" ? ";" : ",",
-    hasPairs: /^\d\d\D\d\d\D/.test(latinDigits.format(1_234_567)),
+    hasPairs: /^\d\d\D\d\d\D/.test(number.map(({ value }) => value).join("")),
     dateSign: dateSep,
-    otherDateSign: signBetween(dateParts) ?? dateSep,
+    otherDateSign: signBetween(date) ?? dateSep,
     startsWithYear: dateOrder === 2,
     startsWithMonth: monthFirst,
     dateEnd,
@@ -175,12 +99,20 @@ export function formsOfLocale(wanted?: string): CountryForms {
     currencyFormat: currency.format,
     wholeCurrencyFormat: currency.wholeFormat,
   };
+}
+
+const known = new Map<string, CountryForms>();
+
+export function formsOfLocale(wanted: string): CountryForms {
+  const forms = known.get(wanted) ?? formsFrom(readLocaleFacts(wanted));
   known.set(wanted, forms);
   return forms;
 }
 
+const { hostBridge } = globalThis as { hostBridge?: { localeFacts?: LocaleFacts } };
+
 /** How this system writes numbers and dates: what a user types is read so, and what he sees written so. */
-export const userForms: CountryForms = { ...formsOfLocale() };
+export const userForms: CountryForms = formsFrom(hostBridge?.localeFacts ?? readLocaleFacts());
 
 /** For the host, whose own settings may be of another country than those for numbers. */
 export function setUserCountry(locale: string | undefined): void {

@@ -1,5 +1,6 @@
 // Reads texts that a model or a file holds: it isn't known how they write numbers and dates.
-import { type CountryForms, currencyCode, formsOfLocale, userForms } from "./local-forms.ts";
+import { type CountryForms, formsOfLocale, userForms } from "./local-forms.ts";
+import { currencyCode } from "./locale-facts.ts";
 import { readTypedText, type TypedText } from "./typed-text.ts";
 
 /** Between them they have each order of a date, and each sign between the digits. */

@@ -1,4 +1,5 @@
 import { findCountryLocale } from "#host/base/country-locale.ts";
+import { readLocaleFacts } from "#bridge/shared/office/locale-facts.ts";
 import type { BridgeScripts, BridgeSettings, PageNotice } from "#bridge/bridge-script/settings.ts";
 import { encodeValue } from "#bridge/shared/transport/codec.ts";
 import { writePacket } from "#bridge/shared/transport/packet.ts";
@@ -147,6 +148,9 @@ export class Page implements PageEndpoint {
     const { browser, session, passwords } = target;
     const { scripts, settings } = this.#services;
     const script = `const bridgeSettings = ${JSON.stringify(settings)};\n${scripts.isolated}`;
+    const country = findCountryLocale();
+    const localeFacts = country && JSON.stringify(readLocaleFacts(country));
+    const mainScript = `{ const localeFacts = ${localeFacts};\n${scripts.main}\n}`;
     this.#target = target;
     this.#begin = target.begin;
     this.#follow(target);
@@ -155,7 +159,7 @@ export class Page implements PageEndpoint {
       return Promise.all([
         one.send("Page.enable"),
         runBridgeScript(one, script, receive),
-        one.send("Page.addScriptToEvaluateOnNewDocument", { source: scripts.main }),
+        one.send("Page.addScriptToEvaluateOnNewDocument", { source: mainScript }),
       ]);
     };
     await Promise.all([
@@ -173,7 +177,7 @@ export class Page implements PageEndpoint {
         return isAllowed;
       }),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
-      writeNumbersAs(session, findCountryLocale()),
+      writeNumbersAs(session, country),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }

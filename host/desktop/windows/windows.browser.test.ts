@@ -17,6 +17,7 @@ let window: ShellWindow;
 let app: Server;
 
 beforeAll(async () => {
+  vi.stubEnv("LC_ALL", "ka_GE.UTF-8");
   app = createServer(({ url }, response) => {
     if (url === "/refused") response.statusCode = 401;
     if (url === "/password") response.writeHead(401, { "WWW-Authenticate": "Basic" });
@@ -286,6 +287,13 @@ test.each([{ modifiers: ["Control" as const] }, { button: "middle" as const }])(
     });
   },
 );
+
+test("the page learns how the user's country writes numbers, of which the browser knows nothing", async () => {
+  const shown = await studio.inPage(`
+    const { locale, number } = hostBridge.localeFacts;
+    return [locale, number.at(-2).value, (1.5).toLocaleString("ka-GE")];`);
+  expect(shown).toEqual(["ka-GE", ",", "1.5"]);
+});
 
 test("the page learns where dropped files are", async () => {
   const file = join(studio.options.pageDir, "index.html");
