@@ -44,6 +44,14 @@ function withoutOverlap(cut: string, more: string): string {
   if (shown.length > shownCutLength / 2 && start.startsWith(shown))
     return start.slice(shown.length);
   const cutLine = cut.slice(cut.lastIndexOf("\n") + 1).trimStart();
+  const written = cut.trimEnd();
+  const lastLine = written.slice(written.lastIndexOf("\n") + 1).trimStart();
+  const isBetweenLines = cutLine === "" && start.startsWith(`${lastLine}\n`);
+  if (isBetweenLines && isRepeated(written, lastLine.length)) {
+    const indentation = cut.slice(cut.lastIndexOf("\n") + 1);
+    const rest = start.slice(lastLine.length + 1);
+    return rest.startsWith(indentation) ? rest.slice(indentation.length) : rest.trimStart();
+  }
   // Whole lines may well follow each other twice, such as closing tags.
   const least = cutLine.length >= 3 ? cutLine.length : 200;
   for (const text of [more, more.trimStart()]) {

@@ -187,6 +187,12 @@ test.each([
     `${"x".repeat(90)}) {\n  if (front) {\n    return;`,
   ],
   [
+    "repeats the line before the cut",
+    "<ul>\n  {orders.map((one) => (\n    ",
+    `The rest:\n${fence}tsx\n  {orders.map((one) => (\n    <li>`,
+    "<ul>\n  {orders.map((one) => (\n    <li>",
+  ],
+  [
     "repeats a closing tag that may stand twice",
     "</div>\n",
     "</div>\n</p>",
