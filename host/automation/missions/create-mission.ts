@@ -93,7 +93,7 @@ function managerOf(name: string): Worker {
     promptParagraphs: (mission) => [
       `You are ${name}, the accountable mission manager.`,
       ...briefing(mission),
-      'Inspect the project and supporting context. Then add the strategy, dependencies, risks, acceptance criteria and instructions for each worker to the section "Consensus & Decisions Log" of the ledger, each as one line that begins with "- ". Keep the milestones and their order: the application goes by them. Do not perform specialist execution yourself.',
+      'Inspect the project and supporting context. Then give each worker a part, so that together they make all that the objective asks for. They were chosen by single words of it, and need not keep to their titles. Add the parts, the strategy, dependencies, risks and acceptance criteria to the section "Consensus & Decisions Log" of the ledger, each as one line that begins with "- ". Keep the milestones and their order: the application goes by them. Do not perform specialist execution yourself.',
     ],
   };
 }
@@ -119,7 +119,7 @@ function specialistOf(persona: MissionPersona): Worker {
     promptParagraphs: (mission) => [
       persona.systemPrompt,
       ...briefing(mission),
-      `YOUR PART: ${persona.deliverable} Leave the others' parts to them.`,
+      `YOUR PART: What the manager gives you in the ledger, even if your role is another one. Where he gives you nothing: ${persona.deliverable} Leave the others' parts to them.`,
     ],
   };
 }

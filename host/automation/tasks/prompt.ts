@@ -16,6 +16,9 @@ export function composeTaskPrompt(task: TaskRow, { serverNames, hasBegun }: Task
     Object.values(missionPersonas).find((one) => one.archetype === task.botType);
   return [
     persona && persona.systemPrompt,
+    // The user has chosen a kind of coworker, not a job: a scout may watch the weather.
+    persona &&
+      "The task objective below decides what you do. Of your role, use only what serves it.",
     mcpBoundary(serverNames),
     task.missionSlug && missionContract(task),
     "TASK OBJECTIVE:",
