@@ -6,7 +6,9 @@ import { locateFile } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
+import { assertReplacesOwn } from "../office/office-files.ts";
 import { announceChange } from "./change-files.ts";
 import { findOldEncoding } from "./old-encoding.ts";
 
@@ -28,7 +30,9 @@ export const copyFileTool = defineTool({
         await assertHoldsNoMission(folder, target);
         const path = target.relativePath;
         // With an attachment, the user himself replaces a file: a long list need not be read for that.
-        const isText = !from.startsWith("attachments:") && (await findTextForPrompt(folder, path));
+        if (from.startsWith("attachments:")) return;
+        if (officeKindOf(path)) await assertReplacesOwn(folder, path);
+        const isText = await findTextForPrompt(folder, path);
         const text = { path, written: "" };
         const refusal = isText && (await describeUnseenText(call.knownFiles, folder, text));
         if (refusal) throw new ToolFailure(refusal);

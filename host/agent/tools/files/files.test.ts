@@ -264,7 +264,7 @@ test("no text takes the place of an office file", async () => {
     );
   await call("write_file", { file_path: "wages.csv", content: "Maria;80" });
   for (const tool of ["copy_file", "rename_file"])
-    expect(await call(tool, { from: "wages.csv", to: "wages.xlsx" })).toContain("only hold text");
+    expect(await call(tool, { from: "wages.csv", to: "new.docx" })).toContain("only hold text");
   expect(readFileSync(join(app.folder, "wages.xlsx"))).toEqual(workbook);
   expect(existsSync(join(app.folder, "new.docx"))).toBe(false);
 });
@@ -359,13 +359,17 @@ test("a text that leaves code out replaces none", async () => {
 
 test("a file comes into the folder that is named, and a copy replaces no text that was not seen", async () => {
   const long = "mine\n".repeat(100);
-  const files = { "a.ts": "a", "b.ts": "b", "lib/x.ts": "x", "mine.md": long };
+  const offers = { "offer.docx": "new", "2026/offer.docx": "mine" };
+  const files = { "a.ts": "a", "b.ts": "b", "lib/x.ts": "x", "mine.md": long, ...offers };
   const { app, call, read } = open({ ...files, ".morvint/media/1.md": "new" });
   for (const [from, to] of Object.entries({ "a.ts": "lib", "b.ts": "src/" }))
     await call("rename_file", { from, to });
   expect([read("lib/a.ts"), read("src/b.ts")]).toEqual(["a", "b"]);
   expect(await call("copy_file", { from: "lib/a.ts", to: "mine.md" })).toContain("not seen");
   expect(read("mine.md")).toBe(long);
+  const offer = { from: "offer.docx", to: "2026/offer.docx" };
+  expect(await call("copy_file", offer)).toContain("the user's own file");
+  expect(read("2026/offer.docx")).toBe("mine");
   const entry = { originalName: "", storedFileName: "1.md", mimeType: "", sizeBytes: 3 };
   await storeMediaManifestEntries(app.folder, [
     { ...entry, requestedLogicalName: "list.md", createdAt: "" },

@@ -48,21 +48,26 @@ export function nameOfEdited(name: string, kind: OfficeKind): string {
 const anyExtension = /\.[a-z][a-z\d]*$/i;
 const attachmentPrefix = /^attachments:/;
 
-/** Returns the path relative to the app. Refuses to replace a file whose content only the user has. */
+/** Returns the path relative to the app. */
 export async function writeOfficeFile(
   appPath: string,
   name: string,
   bytes: Uint8Array,
 ): Promise<string> {
   const { relativePath } = await locateFile(appPath, name);
-  const old = await readProjectFile(appPath, relativePath, { maxBytes: largeFileLimit });
+  await assertReplacesOwn(appPath, relativePath);
+  await writeProjectFile(appPath, relativePath, bytes, { flushNew: false });
+  return relativePath;
+}
+
+/** Refuses to replace an office file whose content only the user has. */
+export async function assertReplacesOwn(appPath: string, path: string): Promise<void> {
+  const old = await readProjectFile(appPath, path, { maxBytes: largeFileLimit });
   const isOwn = !old?.length || (await isSealedFile(old).catch(() => false));
   if (!isOwn)
     throw new Error(
-      `${relativePath} is the user's own file, or somebody has changed it since it was written here. Writing it anew would lose what is in it, so nothing was written. Change it with "changes" of ${editToolOf(name)}, or take another name.`,
+      `${path} is the user's own file, or somebody has changed it since it was written here. Writing it anew would lose what is in it, so nothing was written. Change it with "changes" of ${editToolOf(path)}, or take another name.`,
     );
-  await writeProjectFile(appPath, relativePath, bytes, { flushNew: false });
-  return relativePath;
 }
 
 const editToolOf = (name: string) =>
