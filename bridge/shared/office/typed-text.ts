@@ -168,7 +168,7 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const isNone = codes.test(number) || hasLooseGroups(typed, groupSign);
   const read = isNone
     ? undefined
-    : parseNumber(forms.hasPairs ? withoutPairs(typed) : typed, forms);
+    : parseNumber(groupSign === "," ? withoutPairs(typed) : typed, forms);
   if (!read) return undefined;
   const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
   const amountFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
@@ -177,7 +177,10 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };
 }
 
-/** The library knows only groups of three: 12,34,567 becomes 1234,567. */
+/**
+ * The library knows only groups of three: 12,34,567 becomes 1234,567. Many who write so have American or
+ * British settings, and those of Pakistan have no pairs.
+ */
 const withoutPairs = (text: string) => text.replaceAll(/(?<=\d),(?=(?:\d\d,)+\d{3}(?!\d))/g, "");
 
 /** As in 50.9271, which is a place on a map in a country that parts thousands by a point. */
