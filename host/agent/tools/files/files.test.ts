@@ -223,6 +223,14 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   expect(read("a.txt")).toBe("one\nthree\n");
   await call("git_restore_file", { revision, file_path: "a.txt" });
   expect(read("a.txt")).toBe("one\ntwo\n");
+
+  // The user's own work, which no commit holds.
+  app.write({ "b.txt": "mine" });
+  const restore = () => call("git_restore_file", { revision: "HEAD", file_path: "b.txt" });
+  expect(await restore()).toMatch(/not seen, so nothing was written[^]*mine/);
+  expect(read("b.txt")).toBe("mine");
+  await restore();
+  expect(read("b.txt")).toBe("b");
 });
 
 test("a page gets the encoding that it names, and an edit says when a file gets another one", async () => {

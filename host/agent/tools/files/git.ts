@@ -6,6 +6,7 @@ import { readRecord } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
+import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { readGitLog, showGitCommit } from "#host/git/inspection/commits.ts";
 import { readGitDiff } from "#host/git/inspection/diff.ts";
 import {
@@ -14,8 +15,9 @@ import {
   showHistoricalText,
 } from "#host/git/inspection/historical-files.ts";
 import { readGitStatus } from "#host/git/inspection/status.ts";
+import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
-import { defineTool, everyAgent } from "../../tool-set/tool.ts";
+import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 import { formatChanges } from "./format-changes.ts";
@@ -187,6 +189,11 @@ export const gitRestoreFileTool = defineTool({
         if (busy.length > 0) throw preconditionError("Another program is changing the file.");
         return { paths: changed, result: `Restored ${relativePath} to ${revision}.` };
       }
+      const file = { path: folder, filepath: relativePath };
+      const isCommitted = await gitIsPathClean(file).catch(() => false);
+      const text = { path: relativePath, written: "" };
+      const refusal = !isCommitted && (await describeUnseenText(call.knownFiles, folder, text));
+      if (refusal) throw new ToolFailure(refusal);
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
       return { paths: [path], result: `Restored ${path} to ${revision}.` };
     }),
