@@ -5,6 +5,7 @@ import type { FillableTemplate } from "../templates/instantiate.ts";
 import {
   matchValues,
   nameOfPlaceholder,
+  openPlaceholders,
   type PlaceholderValues,
 } from "../templates/placeholders.ts";
 import { createBatchFileNamer } from "./file-names.ts";
@@ -52,7 +53,8 @@ export function describeMisfits(
 ): string {
   const { placeholders } = merge.template;
   const filled = merge.records.map((record) => valuesOf(merge, record));
-  const open = placeholders.filter((each) => !filled.some((values) => values.has(each)));
+  const hasValue = (placeholder: string) => filled.some((values) => values.has(placeholder));
+  const open = openPlaceholders(placeholders, hasValue);
   const known = new Set([...placeholders, filenameField].map(nameOfPlaceholder));
   const hasSpareColumns = dataFile !== undefined && placeholders.length > 0 && open.length === 0;
   const ofRecords = hasSpareColumns ? [] : merge.records.map(({ values }) => values);
@@ -60,7 +62,7 @@ export function describeMisfits(
   const idle = [...names].filter((name) => !known.has(nameOfPlaceholder(name)));
   const gaps = placeholders.flatMap((each) => {
     const empty = filled.flatMap((values, index) => (values.get(each)?.trim() ? [] : index + 1));
-    if (open.includes(each) || empty.length === 0) return [];
+    if (!hasValue(each) || empty.length === 0) return [];
     const more = empty.length > maxNamedRecords ? ", ..." : "";
     return `${each} (#${empty.slice(0, maxNamedRecords).join(", #")}${more})`;
   });

@@ -18,6 +18,7 @@ import type { ChangeParagraphs } from "../edits/replace-text.ts";
 import { parseOfficeFile } from "../parsing/parse-office-file.ts";
 import {
   collectBracketPlaceholders,
+  openPlaceholders,
   ownPlaceholder,
   type PlaceholderValues,
   replacePlaceholders,
@@ -95,7 +96,7 @@ export async function openFileTemplate(
       return changeTexts((texts) => fillParagraphs(texts, shown));
     },
     describeLeftovers: (values) =>
-      describeOpen(placeholders.filter((placeholder) => !values.has(placeholder))).join("\n"),
+      describeOpen(openPlaceholders(placeholders, (each) => values.has(each))).join("\n"),
   };
 }
 

@@ -63,6 +63,20 @@ export function matchValues(placeholders: string[], values: PlaceholderValues): 
   );
 }
 
+/**
+ * Those that get no value. Many countries write names as «Name»: beside fields with other signs that are filled,
+ * such a text is a field only if another one like it is filled.
+ */
+export function openPlaceholders(
+  placeholders: string[],
+  hasValue: (placeholder: string) => boolean,
+): string[] {
+  const isQuoted = (placeholder: string) => placeholder.startsWith("«");
+  const filled = placeholders.filter(hasValue);
+  const hasNames = filled.length > 0 && !filled.some(isQuoted);
+  return placeholders.filter((each) => !hasValue(each) && !(hasNames && isQuoted(each)));
+}
+
 /** Adds the values that fill no placeholder to `matchValues`: they replace the very text of their key. */
 export function matchTexts(placeholders: string[], values: PlaceholderValues): PlaceholderValues {
   const names = new Set(placeholders.map(nameOfPlaceholder));

@@ -21,6 +21,7 @@ import {
   matchValues,
   replacePlaceholders,
   toPlaceholderValues,
+  openPlaceholders,
 } from "./placeholders.ts";
 import { pptxTemplates } from "./pptx/index.ts";
 import { officeTemplates } from "./registry.ts";
@@ -118,6 +119,14 @@ test("values are filled in order, and an empty key is skipped", () => {
   const entries = Object.entries({ "[A]": "x[B]", "": "!", "[B]": "y" });
   expect(replacePlaceholders(["[A] [C]"], new Map(entries))).toEqual(["xy [C]"]);
   expect(replacePlaceholders(["[A] [C]"], new Map(entries.toReversed()))).toEqual(["x[B] [C]"]);
+});
+
+test.each([
+  [["{{Date}}", "«Flour Mill»", "{{Sum}}"], ["{{Date}}"], ["{{Sum}}"]],
+  [["{{Date}}", "«Name»", "«Town»"], ["{{Date}}", "«Name»"], ["«Town»"]],
+  [["«Name»", "«Town»"], [], ["«Name»", "«Town»"]],
+])("of %j, with values for %j, %j are open", (placeholders, filled, open) => {
+  expect(openPlaceholders(placeholders, (each) => filled.includes(each))).toEqual(open);
 });
 
 test("the merge fields of an own document are filled, and no longer fields", async () => {
