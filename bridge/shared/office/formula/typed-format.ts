@@ -3,14 +3,16 @@ import { formatForUser } from "./cell-values.ts";
 import { general, hasOtherNumerals } from "./number-formats.ts";
 import { raise, uncalculated } from "./values.ts";
 
-/** For the day, the year and the hour, where these are not D, Y and H. */
+/** For the day, the year, the hour, the month or minute and the second, where these are not D, Y, H, M and S. */
 const dateLetters: Record<string, string> = {
   de: "tj",
   es: "da",
   fr: "ja",
   it: "ga",
+  kk: "дгчмс",
   nl: "dju",
   pt: "da",
+  ru: "дгчмс",
 };
 
 /**
@@ -18,17 +20,18 @@ const dateLetters: Record<string, string> = {
  * signs that files have. A model writes those, and both mean the same.
  */
 function toFileFormat(typed: string): string {
-  const [day = "d", year = "y", hour = "h"] = dateLetters[userForms.locale.slice(0, 2)] ?? "";
+  const letters = dateLetters[userForms.locale.slice(0, 2)] ?? "";
   const change = /[#0?]/.test(typed)
     ? (text: string) =>
         withoutApostrophes(text).replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
     : (text: string) =>
         /y/i.test(typed)
           ? text
-          : text
-              .replaceAll(new RegExp(year, "gi"), "y")
-              .replaceAll(new RegExp(day, "gi"), "d")
-              .replaceAll(new RegExp(hour, "gi"), "h");
+          : [...letters].reduce(
+              (changed, letter, index) =>
+                changed.replaceAll(new RegExp(letter, "gi"), "dyhms".charAt(index)),
+              text,
+            );
   return typed
     .replace("G/通用格式", general)
     .split(/("[^"]*"|AM\/PM)/i)

@@ -11,6 +11,7 @@ test.each([
   ["fr-FR", "=COLONNES(A1:C1)+COLONNE(A1)", "=COLUMNS(A1:C1)+COLUMN(A1)"],
   ["nl-BE", '=ALS(WAAR;SOMMEN.ALS(D:D;B:B;"Gent");NB())', '=IF(TRUE,SUMIFS(D:D,B:B,"Gent"),NA())'],
   ["fr-BE", "=NB(A1:A9)", "=COUNT(A1:A9)"],
+  ["kk-KZ", "=Сумм(A1:A9)+НАЙТИ(B1;C1)+СЧЁТ(D:D)", "=SUM(A1:A9)+FIND(B1,C1)+COUNT(D:D)"],
   ["en-US", "=(1,500.5+A1)*2+SUM(1,500)", "=(1500.5+A1)*2+SUM(1,500)"],
   ["en-IN", "=1,50,000*2", "=150000*2"],
   ["en-US", "=SUM (Costs[Amount (USD)])", "=SUM(Costs[Amount (USD)])"],
@@ -43,6 +44,7 @@ test.each([
 test.each([
   ["nl-BE", "dd/mm/jjjj uu:mm", "15/03/2026 18:00"],
   ["it-IT", "gg/mm/aaaa h:mm AM/PM", "15/03/2026 6:00 PM"],
+  ["ru-KZ", "ДД.ММ.ГГГГ чч:мм", "15.03.2026 18:00"],
 ])("in %s, people type the format %s", (locale, typed, shown) => {
   setUserCountry(locale);
   expect(formatAsTyped(typed, 46_096.75)).toBe(shown);

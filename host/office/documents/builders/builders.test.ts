@@ -351,6 +351,7 @@ describe("workbooks", () => {
     for (const total of [
       ["Total costs", 30],
       ["Totale", 30],
+      ["Итого за май", 30],
       ["Office", "=SUM(B2:B3)"],
     ]) {
       const rows = [["A", 10], ["B", 20], total, ["C", 30]];

@@ -167,7 +167,7 @@ export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
 const totalLabel =
-  /^\s*(?:grand |sub-?|sous-|zwischen)?(?:(?:total(?:s|es?|i)?|sum|summe|suma|somm[ae])\b|gesamt)|^(?:合计|总计|합계|총계)/iu;
+  /^\s*(?:grand |sub-?|sous-|zwischen)?(?:(?:total(?:s|es?|i)?|sum|summe|suma|somm[ae])\b|gesamt)|^(?:итого|всего|барлығы|合计|总计|합계|총계)/iu;
 /** How figures look that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 

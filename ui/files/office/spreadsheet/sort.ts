@@ -33,7 +33,7 @@ const isFilled = (cell: SheetCell) => cell.text !== "";
 const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
 
 const totalLabel =
-  /^(?:(?:grand |sub-?)?total(?:s|es?|i)?|summe|gesamt(?:summe)?|suma|somm[ae]|soma|รวม|合计|总计|합계):?$/i;
+  /^(?:(?:grand |sub-?)?total(?:s|es?|i)?|summe|gesamt(?:summe)?|suma|somm[ae]|soma|итого|всего|барлығы|รวม|合计|总计|합계):?$/i;
 
 /** A row that sums up the rows above it. */
 function isTotal(grid: Grid, row: number, firstRow: number): boolean {
