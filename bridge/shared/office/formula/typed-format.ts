@@ -27,11 +27,13 @@ function toFileFormat(typed: string): string {
     : (text: string) =>
         /y/i.test(typed)
           ? text
-          : [...letters].reduce(
-              (changed, letter, index) =>
-                changed.replaceAll(new RegExp(letter, "gi"), "dyhms".charAt(index)),
-              text,
-            );
+          : letters
+              .split("")
+              .reduce(
+                (changed, letter, index) =>
+                  changed.replaceAll(new RegExp(letter, "gi"), "dyhms".charAt(index)),
+                text,
+              );
   return typed
     .replace("G/通用格式", general)
     .split(/("[^"]*"|AM\/PM)/i)

@@ -352,6 +352,8 @@ describe("workbooks", () => {
       ["Total costs", 30],
       ["Totale", 30],
       ["Итого за май", 30],
+      ["Razem", 30],
+      ["合计金额", 30],
       ["Office", "=SUM(B2:B3)"],
     ]) {
       const rows = [["A", 10], ["B", 20], total, ["C", 30]];

@@ -9,6 +9,7 @@ import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import { type CountryForms, userForms, withLocalDates } from "#bridge/shared/office/local-forms.ts";
+import { beginsWithTotal } from "#bridge/shared/office/total-label.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
@@ -166,8 +167,6 @@ function readAbove(text: string, forms = userForms): TypedValue {
 export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
-const totalLabel =
-  /^\s*(?:grand |sub-?|sous-|zwischen)?(?:(?:total(?:s|es?|i)?|sum|summe|suma|somm[ae])\b|gesamt)|^(?:итого|всего|барлығы|合计|总计|합계|총계)/iu;
 /** How figures look that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 
@@ -269,7 +268,7 @@ function withOneFormat(cells: TypedValue[]): TypedValue[] {
 
 /** A further total would count the values once more. Rows count from 0. */
 export const isTotalRow = (cells: TypedValue[], row: number): boolean =>
-  totalLabel.test(String(cells[0]?.value ?? "")) ||
+  beginsWithTotal(String(cells[0]?.value ?? "")) ||
   cells.some(({ formula = "" }) => isTotalAt(formula, "row", row));
 
 const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|\d[.,]\d\d(?!\d|\.)/;

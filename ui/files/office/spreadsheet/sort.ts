@@ -20,6 +20,7 @@ import {
   type SheetCell,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
+import { isTotalLabel } from "#bridge/shared/office/total-label.ts";
 import { FormulaError, type FormulaValue } from "#bridge/shared/office/formula/values.ts";
 
 /** The rows to sort. What stands beside their columns stays where it is. */
@@ -31,9 +32,6 @@ interface TableRows {
 
 const isFilled = (cell: SheetCell) => cell.text !== "";
 const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
-
-const totalLabel =
-  /^(?:(?:grand |sub-?)?total(?:s|es?|i)?|summe|gesamt(?:summe)?|suma|somm[ae]|soma|итого|всего|барлығы|รวม|合计|总计|합계):?$/i;
 
 /** A row that sums up the rows above it. */
 function isTotal(grid: Grid, row: number, firstRow: number): boolean {
@@ -48,7 +46,7 @@ function isTotal(grid: Grid, row: number, firstRow: number): boolean {
         range.maxRow >= firstRow &&
         range.minCol === range.maxCol,
     );
-  return totalLabel.test(cells.find(isFilled)?.text.trim() ?? "") || cells.some(readsAbove);
+  return isTotalLabel(cells.find(isFilled)?.text ?? "") || cells.some(readsAbove);
 }
 
 const holdsTexts = (cells: readonly SheetCell[]) =>

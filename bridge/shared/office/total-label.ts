@@ -1,0 +1,17 @@
+const names = [
+  "total(?:s|es?|i|t)?|totaal|sum|summ[ae]|suma|somm[ae]|soma|(?:ins)?gesamt\\p{L}*|i alt",
+  "razem|ogółem|celkem|spolu|összesen|ukupno|skupaj|yhteensä|kokku|kopā|iš viso|toplam|cəmi|jami",
+  "итого|всего|разом|всього|усього|общо|укупно|барлығы|σύνολο|ընդամենը|სულ|ჯამი",
+  'סה["״]כ|(?:ال)?مجموع|الإجمالي|कुल|tổng(?: cộng)?|jumlah|รวม[\\p{L}\\p{M}]*',
+  "(?:[合总小]计|[合総總小]計|[합총소]계)\\p{L}*",
+].join("|");
+const label = `\\s*(?:grand |sub-?|sous-|zwischen)?(?:${names})`;
+
+const wholeLabel = new RegExp(`^${label}\\s*:?\\s*$`, "iu");
+const beginning = new RegExp(`^${label}(?!\\p{L})`, "iu");
+
+/** Whether a text is what people call the row with the sums, such as "Total:". */
+export const isTotalLabel = (text: string): boolean => wholeLabel.test(text);
+
+/** Also "Total costs" and "Total for May", which may be the name of a company as well. */
+export const beginsWithTotal = (text: string): boolean => beginning.test(text);
