@@ -373,6 +373,19 @@ test("tells that a box of the browser stops the page, while it is open", async (
   await next("morvint-page-responds");
 });
 
+test("a list that the app empties stays if the app fails to show it", async () => {
+  const empty = (then: string) =>
+    page.evaluate(`new Promise((resolve) => {
+      localStorage.setItem("orders", '[{"id":1}]');
+      localStorage.setItem("orders", "[]");
+      setTimeout(() => { resolve(); ${then} });
+    })`);
+  await empty("");
+  expect(await page.evaluate("localStorage.getItem('orders')")).toBe("[]");
+  await empty("throw new Error('Trash is not defined');");
+  expect(await page.evaluate("localStorage.getItem('orders')")).toBe('[{"id":1}]');
+});
+
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {
   const addForm = () =>
     page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +

@@ -7,12 +7,14 @@ import { reportFailedModules } from "./failed-modules.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
+import { keepStoredLists } from "./stored-lists.ts";
 import { keepTypedFields } from "./typed-fields.ts";
 
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();
   keepTypedFields();
+  keepStoredLists();
   reportNavigation();
   reportMessageBoxes();
   reportErrors();
