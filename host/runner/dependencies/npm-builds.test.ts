@@ -24,6 +24,14 @@ test.each([
   ["12.2.3", { "node_modules/.package-lock.json": lock("11.0.0") }, ["better-sqlite3"]],
   ["12.2.3", { "node_modules/.package-lock.json": lock("12.0.0") }, []],
   ["12.2.3", { "package.json": '{"allowScripts":{"@swc/core@1.0.0":true}}' }, ["better-sqlite3"]],
+  [
+    "12.2.3",
+    {
+      "node_modules/.package-lock.json": lock("12.0.0"),
+      "package.json": '{"dependencies":{"better-sqlite3":"12","bcrypt":"6","odd":"1","new":"1"}}',
+    },
+    ["bcrypt"],
+  ],
   ["11.19.1", {}, []],
 ])("with npm %s and %o, an install leaves %o unbuilt", async (version, files, expected) => {
   writeFiles(host.home, { npm: `#!/bin/sh\necho "npm warn x"\necho ${version}\n` });

@@ -15,7 +15,12 @@ const packagesSchema = z.record(
   z.object({ version: z.string().optional(), hasInstallScript: z.boolean().optional() }),
 );
 const lockSchema = z.object({ packages: packagesSchema });
-const manifestSchema = z.object({ allowScripts: z.record(z.string(), z.unknown()) });
+const table = z.record(z.string(), z.unknown()).catch({});
+const manifestSchema = z.object({
+  allowScripts: table,
+  dependencies: table,
+  devDependencies: table,
+});
 
 const readJson = async (appPath: string, file: string) =>
   parseJson((await readProjectText(appPath, file).catch(() => null)) ?? "");
@@ -34,14 +39,18 @@ export async function findNpmBuilds(
   before: z.infer<typeof packagesSchema>,
   wanted: z.infer<typeof packagesSchema>,
 ): Promise<string[]> {
-  const coming = Object.entries(wanted).filter(
-    ([path, one]) => one.hasInstallScript && one.version !== before[path]?.version,
-  );
-  if (coming.length === 0) return [];
   const { data } = manifestSchema.safeParse(await readJson(appPath, "package.json"));
+  // Who writes a package into package.json leaves the lock file to the next install.
+  const unlocked = Object.keys({ ...data?.dependencies, ...data?.devDependencies })
+    .map((name) => `node_modules/${name}`)
+    .filter((path) => !(path in wanted || path in before));
+  const coming = Object.entries(wanted).flatMap(([path, one]) =>
+    one.hasInstallScript && one.version !== before[path]?.version ? path : [],
+  );
+  const names = [...coming, ...unlocked].map((path) => path.replace(/^.*node_modules\//, ""));
+  if (names.length === 0) return [];
   const decided = Object.keys(data?.allowScripts ?? {}).map(packageNameFromSpec);
   const listed = await listedPackages();
-  const names = coming.map(([path]) => path.replace(/^.*node_modules\//, ""));
   const builds = [...new Set(names)].filter(
     (name) => isPackageName(name) && listed.has(name) && !decided.includes(name),
   );
