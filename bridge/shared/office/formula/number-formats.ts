@@ -89,10 +89,13 @@ export const general = "General";
 
 /**
  * One format for what is calculated from numbers of several: the first, with as many decimals as any of
- * them shows; "General" where that may be any number.
+ * them shows; "General" where that may be any number. An opening balance that looks like a plain number has
+ * amounts behind it.
  */
 export function widestFormat(codes: readonly string[]): string | undefined {
-  const first = codes.find((code) => code !== general) ?? codes[0];
+  const isAmount = (code: string) => ["grouped", "currency"].includes(formatKind(code));
+  const shown = codes.find((code) => code !== general) ?? codes[0];
+  const first = (formatKind(shown) === "number" && codes.find(isAmount)) || shown;
   const kind = formatKind(first);
   if (first === undefined || !numberKinds.has(kind)) return first;
   const hasMore = codes.includes(general);

@@ -364,6 +364,18 @@ describe("workbooks", () => {
     }
   });
 
+  test("a running balance looks like the amounts that it adds up", () => {
+    const rows = [
+      ["Opening", null, null, 350_000],
+      ["Flour", 262_792.78, null, "=D2+B3-C3"],
+      ["Salt", null, 61_039.05, "=D3+B4-C4"],
+    ];
+    const headers = ["Entry", "In", "Out", "Balance"];
+    const [sheet] = buildXlsxFromToolInput({ sheets: [{ headers, rows }] }).worksheets;
+    for (const { cells } of sheet!.rows.slice(2))
+      expect(cells[3]).toMatchObject({ style: { numFmt: "#,##0.00" } });
+  });
+
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
     const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];
     const sheets = [
