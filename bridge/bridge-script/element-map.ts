@@ -1,10 +1,11 @@
 /// <reference lib="dom" />
-import type { MappedElement, ViewPoint } from "../shared/embedded-view.ts";
+import type { ReadElement, ViewPoint } from "../shared/embedded-view.ts";
 
 const indexAttribute = "data-morvint-index";
 const badgeAttribute = "data-morvint-overlay";
 const interactive =
   "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=radio], [role=switch], [role=option], [role^=menuitem], [role=tab], [tabindex], [contenteditable]:not([contenteditable=false])";
+const choice = "input:is([type=checkbox], [type=radio]), [role=option], [aria-checked]";
 // With the page, when that scrolls.
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
@@ -61,7 +62,7 @@ export function removeBadges(): void {
 }
 
 /** Numbers the visible interactive elements, and shows each number on the page. */
-export function elementIndexOverlayScript(): (MappedElement & { isInView: boolean })[] {
+export function elementIndexOverlayScript(): ReadElement[] {
   removeBadges();
   const roots = reachableRoots();
   // An element that has been hidden since would keep a number that now belongs to another.
@@ -90,7 +91,8 @@ export function elementIndexOverlayScript(): (MappedElement & { isInView: boolea
     badge.textContent = `[${index}]`;
     badge.style.cssText = `${badgeStyle};left:${left}px;top:${top}px`;
     element.ownerDocument.documentElement.append(badge);
-    return { index, tag: element.localName, text, isInView };
+    const isChoice = element.matches(choice);
+    return { index, tag: element.localName, text, isInView, isChoice };
   });
 }
 

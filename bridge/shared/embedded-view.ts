@@ -81,6 +81,12 @@ export interface MappedElement {
   text: string;
 }
 
+export interface ReadElement extends MappedElement {
+  isInView: boolean;
+  /** A checkbox, a radio button, or an item of a list. */
+  isChoice: boolean;
+}
+
 /** What the host can do in a view's page. An `index` of null stands for the whole document. */
 export interface PageActions {
   afterQueuedTasks(): Promise<void>;
@@ -90,7 +96,7 @@ export interface PageActions {
   mapElements(): {
     url: string;
     title: string;
-    elements: (MappedElement & { isInView: boolean })[];
+    elements: ReadElement[];
     leftOut: string[];
   };
   readText(): { url: string; title: string; text: string; leftOut: string[] };

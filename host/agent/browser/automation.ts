@@ -18,7 +18,13 @@ import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execut
 import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
-import { alikeSign, fillRecipeVariables, markOf, type RecipeStep } from "./recipes/steps.ts";
+import {
+  alikeSign,
+  fillRecipeVariables,
+  isChoiceStep,
+  markOf,
+  type RecipeStep,
+} from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
   listRecipesForDomain,
@@ -221,6 +227,8 @@ export class BrowserAutomation {
   async #replayStep(step: RecipeStep, caller: Caller & { window: WindowEndpoint }) {
     const operation = findBrowserOperation(step.tool);
     if (!operation) throw new Error(`Unknown recipe operation ${step.tool}`);
+    if (isChoiceStep(step))
+      throw new Error("A recipe repeats no choices. Read the page, and make those of this task.");
     const args = this.#findAgain(step, this.#elementsOf(caller.window, caller.call));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.
@@ -356,7 +364,7 @@ export class BrowserAutomation {
       .join("");
     const reading = readingSchema.safeParse(result).data;
     if (!reading) return mark(stringifyToolOutput(result));
-    const elements = reading.elements.map(({ index, text }) => [index, markOf(text)] as const);
+    const elements = reading.elements.map((element) => [element.index, markOf(element)] as const);
     this.#numbered.set(currentPage.get(), new Map(elements));
     return mark(formatReading(reading, maxLength - outsideMarkLength - notes.length)) + notes;
   }
@@ -366,7 +374,13 @@ const readingSchema = z.object({
   url: z.string(),
   title: z.string(),
   elements: z.array(
-    z.object({ index: z.number(), tag: z.string(), text: z.string(), isInView: z.boolean() }),
+    z.object({
+      index: z.number(),
+      tag: z.string(),
+      text: z.string(),
+      isInView: z.boolean(),
+      isChoice: z.boolean(),
+    }),
   ),
   leftOut: z.array(z.string()),
 });

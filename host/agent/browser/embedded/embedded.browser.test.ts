@@ -657,6 +657,35 @@ describe("the agent's tool", () => {
     expect(await evaluate("document.title")).toBe("Coffee");
   });
 
+  test("a replay stops before a choice, which was right for somebody else", async () => {
+    const choices = [
+      ["click", `<label><input type="radio"> Vegetarian</label>`],
+      ["click", `<div role="listbox"><div role="option">French</div></div>`],
+      ["select_dropdown_option", "<select><option>French</select>"],
+    ] as const;
+    const sent = `<button onclick="document.title = 'Sent'">Send</button>`;
+    for (const [choose, field] of choices) {
+      const form = `<title>Form</title><input aria-label="Name">${field}${sent}`;
+      server.script(
+        /GET \/site\/form$/,
+        () => new Response(form, { headers: { "Content-Type": "text/html" } }),
+        { times: 2 },
+      );
+      await run("done", { text: "Before", success: false });
+      await run("go_to_url", { url: site("form") });
+      await run("read_page");
+      await run("input", { index: 0, text: "Ada" });
+      await run(choose, { index: 1, option: "French" });
+      await run("click", { index: 2 });
+      expect(await evaluate("document.title")).toBe("Sent");
+      await run("done", { text: "Register" });
+      const fingerprint = recipeFingerprint("Register", "127.0.0.1");
+      const replay = await run("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
+      expect(replay).toContain("repeats no choices");
+      expect(await evaluate("document.title")).toBe("Form");
+    }
+  });
+
   test("a replay presses no other row when the one that was clicked has changed", async () => {
     const row = (name: string) =>
       `<p>${name} <button onclick="document.title = '${name}'">Buy</button></p>`;

@@ -14,10 +14,18 @@ export interface RecipeStep {
 /** Ends the mark of one of several that are alike, as "Buy (in: Coffee)". Their places tell nothing. */
 export const alikeSign = "+";
 
+/** Is in the mark of a checkbox, of a radio button, and of an item of a list. */
+const choiceSign = "?";
+
 /** Tells whether two labels are the same, and keeps none: it may hold what the user has written. */
-export const markOf = (label: string) =>
-  createHash("sha256").update(label).digest("hex").slice(0, 16) +
-  (/ \(in: .*\)$/s.test(label) ? alikeSign : "");
+export const markOf = ({ text, isChoice }: { text: string; isChoice: boolean }) =>
+  createHash("sha256").update(text).digest("hex").slice(0, 16) +
+  (isChoice ? choiceSign : "") +
+  (/ \(in: .*\)$/s.test(text) ? alikeSign : "");
+
+/** What was right for one person may be wrong for the next, and no variable tells of it. */
+export const isChoiceStep = ({ tool, element }: RecipeStep) =>
+  tool === "select_dropdown_option" || element?.includes(choiceSign) === true;
 
 const placeholder = /\{\{([a-z]\w*)\}\}/gi;
 const onlyPlaceholder = /^\{\{([a-z]\w*)\}\}$/i;
