@@ -313,6 +313,13 @@ test("an answer that reaches the output limit between two files is continued", a
   expect(await chat.answer()).toContain("Now the second:");
 });
 
+test("an answer that repeats one sentence up to the output limit is not continued", async () => {
+  const { chat } = await openChat();
+  model.stream("You can delete rows now. ".repeat(50)).end("length");
+  await chat.send("Write");
+  expect(model.requests).toHaveLength(1);
+});
+
 test("a continuation that begins the file again replaces the first try", async () => {
   const { app, chat } = await openChat();
   model.reply(`Here.\n${halfFile}`, `Once more:\n${halfFile}${restOfFile}`);

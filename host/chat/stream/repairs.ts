@@ -61,6 +61,7 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
     if (overfullChats.has(turn.chatId)) break;
     // A model that has only thought would do that again.
     if (stripThinkingAndProblemReports(answer.text).trim() === "") break;
+    if (!markup.isCut && repeatsItself(answer.text)) break;
     logger.warn(`The answer was cut off, attempting to continue, attempt #${attempt}`);
     const words = markup.isCut ? answer.text : readLastWords(answer.text);
     const instruction =
@@ -78,6 +79,10 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
   }
   return end;
 };
+
+/** Weak models say one sentence until the limit ends that, and would only go on with it. */
+const repeatsItself = (text: string) =>
+  text.slice(-50 * shownCutLength).split(text.slice(-shownCutLength)).length > 5;
 
 /** Asks for changes again, and goes on where the model's answer to that is cut off. */
 async function askAgain(answering: Answering, conversation: ModelMessage[]): Promise<CallEnd> {
