@@ -53,7 +53,8 @@ const kinds = new Map<string, FormatKind>();
 function readKind(code: string): FormatKind {
   if (!isValidFormat(code)) return "general";
   const { type } = getFormatInfo(code);
-  const isAmount = (type === "grouped" || type === "number") && /[€£¥]|\[\$[^\]-]/.test(code);
+  const isAmount =
+    (type === "grouped" || type === "number") && /(?!\$)\p{Sc}|\[\$[^\]-]/u.test(code);
   return isAmount ? "currency" : type;
 }
 

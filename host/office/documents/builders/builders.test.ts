@@ -376,6 +376,15 @@ describe("workbooks", () => {
       expect(cells[3]).toMatchObject({ style: { numFmt: "#,##0.00" } });
   });
 
+  test.each(["€", "₸", "₹"])("a price in %s times a count is an amount in it", (sign) => {
+    const rows = [[2, `${sign}1.50`, "=A2*B2"]];
+    const sheets = [{ headers: ["Count", "Price", "Sum"], rows }];
+    const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
+    const [, price, sum] = sheet!.rows[1]!.cells;
+    expect(sum!.style).toMatchObject({ numFmt: expect.stringContaining(sign) as string });
+    expect(price!.value).toBe(1.5);
+  });
+
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
     const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];
     const sheets = [
