@@ -177,21 +177,27 @@ test.each([
   },
 );
 
-test("on another branch than development, only reading SQL needs no approval", async () => {
-  writeSettings({ autoApproveChanges: false, autoApproveNonSchemaSql: true });
-  const { app, chat } = await openChat();
-  const branches = { neonDevelopmentBranchId: "br-dev", neonActiveBranchId: "br-main" };
-  updateApp(app.id, { neonProjectId: "shop", ...branches });
-  for (const [answer, approvalState] of [
-    [insert, null],
-    [sqlTag("SELECT * FROM notes"), "approved"],
-  ] as const) {
-    model.reply(answer);
-    await chat.send("Add some examples", { requestedChatMode: "local-agent" });
-    expect((await chat.load()).messages.at(-1)).toMatchObject({ approvalState });
-  }
-  expect(JSON.stringify(model.requests.at(-1))).toContain("not the development branch now");
-});
+test.each([
+  { autoApproveChanges: false, autoApproveNonSchemaSql: true },
+  { autoApproveChanges: true },
+])(
+  "on another branch than development, only reading SQL needs no approval: %o",
+  async (settings) => {
+    writeSettings(settings);
+    const { app, chat } = await openChat();
+    const branches = { neonDevelopmentBranchId: "br-dev", neonActiveBranchId: "br-main" };
+    updateApp(app.id, { neonProjectId: "shop", ...branches });
+    for (const [answer, approvalState] of [
+      [insert, null],
+      [sqlTag("SELECT * FROM notes"), "approved"],
+    ] as const) {
+      model.reply(answer);
+      await chat.send("Add some examples", { requestedChatMode: "local-agent" });
+      expect((await chat.load()).messages.at(-1)).toMatchObject({ approvalState });
+    }
+    expect(JSON.stringify(model.requests.at(-1))).toContain("not the development branch now");
+  },
+);
 
 test.each([
   ["local-agent", "NOTES.md"],

@@ -103,14 +103,15 @@ async function isAppliedAutomatically(
   const { autoApproveChanges, autoApproveNonSchemaSql } = readSettings();
   if (mode === "ask" || queries.some(({ effect }) => effect === "unknown")) return false;
   if (readTexts.suggest(text, queries)) return false;
+  const onlyReads = queries.every(({ effect }) => effect === "reads");
+  // Whoever has left development may have forgotten it, and nothing takes back what is added there.
+  if (!onlyReads && isAwayFromDevelopment(app)) return false;
   if (autoApproveChanges) return true;
   return (
     mode === "local-agent" &&
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
     !queries.some(({ changesSchema }) => changesSchema) &&
-    // Whoever has left development may have forgotten it, and nothing takes back what is added there.
-    (queries.every(({ effect }) => effect === "reads") ||
-      !(readTexts.hasOutsideText || isAwayFromDevelopment(app)))
+    (onlyReads || !readTexts.hasOutsideText)
   );
 }
