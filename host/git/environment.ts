@@ -43,6 +43,9 @@ export function gitEnvironment(
     ...ofAnotherRepository,
     // Else a reset in an app without a repository would reset the one that its folder is in.
     GIT_CEILING_DIRECTORIES: dirname(realPlace(cwd)),
+    // A hook may find our pnpm before the user's: it would fetch the pinned one, or install all packages anew.
+    pnpm_config_pm_on_fail: "ignore",
+    pnpm_config_verify_deps_before_run: "false",
     ...callerEnv,
     ...installation.env,
     ...inEveryRun,

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -178,4 +178,18 @@ test("a commit of the user's runs his hooks with their own patterns, and no file
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
   expect(await gitCommit(commit)).toBe(app.git("rev-parse", "HEAD"));
+});
+
+test("the pnpm of a hook fetches no pinned one, and leaves the installed packages", async () => {
+  const { path } = app;
+  const hook = join(path, ".git", "hooks", "pre-commit");
+  app.write({
+    ".git/hooks/pre-commit": "#!/bin/sh\nenv | grep ^pnpm_config_ >&2\nexit 1\n",
+    "a.txt": "two\n",
+  });
+  chmodSync(hook, 0o755);
+  await gitStageAll({ path });
+  const failure = await gitCommit({ path, message: "Refused", byUser: true }).catch(String);
+  expect(failure).toContain("pnpm_config_pm_on_fail=ignore");
+  expect(failure).toContain("pnpm_config_verify_deps_before_run=false");
 });
