@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
+import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
@@ -294,6 +295,8 @@ test("undo and redo leave production as it is", async () => {
   await expect(neon.query(production, "SELECT FROM notes")).rejects.toThrow("does not exist");
 
   await answer("CREATE TABLE live (id int)");
+  const { id: messageId } = (await chat.load()).messages.at(-1)!;
+  await host.window.request(proposalContracts.approveProposal, { chatId: chat.id, messageId });
   expect((await undo()).message).toContain("database of production stays as it is");
   await neon.query(production, "SELECT FROM live");
   expect(loadApp(app.id).neonActiveBranchId).toBe(production);
