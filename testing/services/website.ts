@@ -46,7 +46,8 @@ export const website: LocalService = {
     const form = new URLSearchParams(await request.text());
     return page(
       `Welcome ${form.get("name")} (${form.get("plan")})`,
-      "<a href=cookies>Cookies</a>",
+      // A test can wait until another page is drawn: the browser drops clicks on one that isn't yet.
+      "<style>html { background: lime }</style><a href=cookies>Cookies</a>",
       [
         ["Set-Cookie", `user=${encodeURIComponent(form.get("name") ?? "")}; Max-Age=3600`],
         ["Set-Cookie", "visit=1"],
