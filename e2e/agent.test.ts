@@ -89,6 +89,8 @@ test("a new app: questions, a blueprint, then the agent looks round", async () =
     },
     { tools: { spawn_subagent: { role: "explorer", description: "Find the routes" } } },
     "They are in src/App.tsx.",
+    // An open task would let the turn go on, with the replies to the next prompt.
+    { tools: todos("completed") },
     "I know my way.",
   );
   await button("Approve Plan").click();
