@@ -333,6 +333,8 @@ test("a refusal is no summary, and after two failures the user is told", async (
     await chat.send(prompt);
   }
   expect(await chat.answer()).toMatch(/could not be summarized.*returned no summary.*Fine$/s);
+  // Many models refuse to continue an answer of their own.
+  expect(sentText()).toContain("Third");
   model.reply("Still fine");
   await chat.send("Fourth");
   expect(await chat.answer()).toBe("Still fine");

@@ -105,7 +105,11 @@ async function buildMessages(
     mentionedApps.length > 0 && referencedAppsPrompt(mentionedApps, codebase !== undefined),
     changedFiles(turn.userMessageId),
   ].filter(Boolean);
-  const history = await buildHistory(loadMessagesSinceCompaction(turn.chatId), {
+  // The answer may already hold a notice.
+  const rows = loadMessagesSinceCompaction(turn.chatId).filter(
+    ({ id }) => id !== turn.assistantMessageId,
+  );
+  const history = await buildHistory(rows, {
     mode,
     withPictures: takesPictures(turn),
     textRoom,
