@@ -44,22 +44,16 @@ function withoutOverlap(cut: string, more: string): string {
   if (shown.length > shownCutLength / 2 && start.startsWith(shown))
     return start.slice(shown.length);
   const cutLine = cut.slice(cut.lastIndexOf("\n") + 1).trimStart();
-  const written = cut.trimEnd();
-  const lastLine = written.slice(written.lastIndexOf("\n") + 1).trimStart();
-  const isBetweenLines = cutLine === "" && start.startsWith(`${lastLine}\n`);
-  if (isBetweenLines && isRepeated(written, lastLine.length)) {
-    const indentation = cut.slice(cut.lastIndexOf("\n") + 1);
-    const rest = start.slice(lastLine.length + 1);
-    return rest.startsWith(indentation) ? rest.slice(indentation.length) : rest.trimStart();
+  // Whoever ends the line does not begin it again: the next one may be the same, such as a closing tag.
+  const least = cutLine.length >= 3 && !/^\s*\n/.test(more) ? cutLine.length : 200;
+  for (const text of [more, start]) {
+    for (let length = Math.min(cut.length, text.length); length >= 3; length--) {
+      if (!cut.endsWith(text.slice(0, length))) continue;
+      // Without its indentation, only a line can begin again: "flex flex-col" is no slip.
+      const mayRepeat = text === more || /(?:^|\n)[^\S\n]*$/.test(cut.slice(0, -length));
+      if (length >= least || (mayRepeat && isRepeated(cut, length))) return text.slice(length);
+    }
   }
-  // Whole lines may well follow each other twice, such as closing tags.
-  const least = cutLine.length >= 3 ? cutLine.length : 200;
-  for (const text of [more, more.trimStart()]) {
-    for (let length = Math.min(cut.length, text.length); length >= least; length--)
-      if (cut.endsWith(text.slice(0, length))) return text.slice(length);
-  }
-  for (let length = Math.min(cutLine.length, more.length); length >= 3; length--)
-    if (cut.endsWith(more.slice(0, length)) && isRepeated(cut, length)) return more.slice(length);
   return more;
 }
 
@@ -73,5 +67,5 @@ function isRepeated(cut: string, length: number): boolean {
   if (before.endsWith(end)) return false;
   const words = new Set(end.replaceAll(/<\/[^>]*>/g, "").match(/\p{L}{3,}/gu));
   // Nothing else than the rest of a word can follow a part of one.
-  return words.size >= (word.test(end.slice(-1)) ? 1 : 2);
+  return words.size >= (/[\p{L}\p{N}_\n]\s*$/u.test(end) ? 1 : 2);
 }

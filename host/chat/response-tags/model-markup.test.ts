@@ -193,6 +193,14 @@ test.each([
     "<ul>\n  {orders.map((one) => (\n    <li>",
   ],
   [
+    "repeats more lines before the cut",
+    "const a = 1;\n<ul>\n  {orders.map((one) => (\n    ",
+    "<ul>\n  {orders.map((one) => (\n    <li>",
+    "const a = 1;\n<ul>\n  {orders.map((one) => (\n    <li>",
+  ],
+  ["goes on with an equal line", "  </b>\n</div>", "\n</div>", "  </b>\n</div>\n</div>"],
+  ["goes on with a similar word", '<p className="flex', " flex-col", '<p className="flex flex-col'],
+  [
     "repeats a closing tag that may stand twice",
     "</div>\n",
     "</div>\n</p>",
