@@ -146,7 +146,9 @@ function passOn(
   // Some servers listen, and then answer with an error until their parts have started.
   if (isPage && isAppStarting && incoming.statusCode === 503) response.setHeader("refresh", "1");
   else if (isPage) isAppStarting = false;
-  if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
+  // A document that the user saves, such as an invoice, stays as the app has made it.
+  const isSaved = /^attachment/i.test(incoming.headers["content-disposition"] ?? "");
+  if (isPage && !isSaved && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
     sendInjected(incoming, response, options).catch((error: unknown) =>
       sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
     );

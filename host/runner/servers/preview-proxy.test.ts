@@ -31,6 +31,7 @@ const app = createServer(({ url = "", headers }, response) => {
     ...(location !== null && { location }),
     ...(cache !== null && { "cache-control": cache }),
     ...(query.has("gzip") && { "content-encoding": "gzip" }),
+    ...(query.has("saved") && { "content-disposition": "attachment; filename=a.html" }),
     ...(query.has("asks") && { "www-authenticate": query.get("asks") ?? "" }),
   });
   if (query.has("break")) response.write("half", () => response.destroy());
@@ -139,6 +140,10 @@ test("a page without a head keeps its doctype in front", async () => {
 test("a comment that speaks of the head stays whole", async () => {
   const { body } = await page("<!-- For the <head> --><html><head><title>A");
   expect(body).toMatch(/^<!-- For the <head> --><html><head>\n<script .*<\/script><title>A$/s);
+});
+
+test("a document that is saved stays as it is", async () => {
+  expect((await page("<head><title>A", "&saved")).body).toBe("<head><title>A");
 });
 
 test("what an app fetches stays as it is", async () => {
