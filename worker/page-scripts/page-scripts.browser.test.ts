@@ -373,17 +373,20 @@ test("tells that a box of the browser stops the page, while it is open", async (
   await next("morvint-page-responds");
 });
 
-test("a list that the app empties stays if the app fails to show it", async () => {
+test.each([
+  ['[{"id":1}]', "[]"],
+  ['{"orders":[{"id":1}],"clients":[]}', '{"orders":[],"clients":[]}'],
+])("%s, which the app empties, stays if the app fails to show it", async (list, none) => {
   const empty = (then: string) =>
     page.evaluate(`new Promise((resolve) => {
-      localStorage.setItem("orders", '[{"id":1}]');
-      localStorage.setItem("orders", "[]");
+      localStorage.setItem("orders", '${list}');
+      localStorage.setItem("orders", '${none}');
       setTimeout(() => { resolve(); ${then} });
     })`);
   await empty("");
-  expect(await page.evaluate("localStorage.getItem('orders')")).toBe("[]");
+  expect(await page.evaluate("localStorage.getItem('orders')")).toBe(none);
   await empty("throw new Error('Trash is not defined');");
-  expect(await page.evaluate("localStorage.getItem('orders')")).toBe('[{"id":1}]');
+  expect(await page.evaluate("localStorage.getItem('orders')")).toBe(list);
 });
 
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {

@@ -1,5 +1,8 @@
-/** React draws what an effect has loaded a moment later, and fails then. */
-const drawMs = 500;
+/** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
+const drawMs = 3000;
+
+/** Lists without entries, also several in one object. */
+const empty = /^[[{](?:[[\]{},]|"\w+":)*$/;
 
 /**
  * Many apps save an empty list before they have loaded that of the user. If they then fail to show its
@@ -9,7 +12,7 @@ export function keepStoredLists(): void {
   const emptied = new Map<string, string>();
   const { setItem } = Storage.prototype;
   Storage.prototype.setItem = function (this: Storage, key: string, value: string) {
-    const former = /^(?:\[\]|\{\})$/.test(value) && this === localStorage && this.getItem(key);
+    const former = empty.test(value) && this === localStorage && this.getItem(key);
     setItem.call(this, key, value);
     if (!former || former.length <= value.length) return;
     emptied.set(key, former);
@@ -18,6 +21,6 @@ export function keepStoredLists(): void {
   window.addEventListener("error", ({ error }) => {
     if (!(error instanceof Error)) return;
     for (const [key, list] of emptied)
-      if (localStorage.getItem(key)?.length === 2) setItem.call(localStorage, key, list);
+      if (empty.test(localStorage.getItem(key) ?? "")) setItem.call(localStorage, key, list);
   });
 }
