@@ -11,7 +11,7 @@ afterEach(() => void vi.unstubAllEnvs());
 const lock = (sqlite: string) =>
   JSON.stringify({
     packages: {
-      "": { hasInstallScript: true },
+      "": { hasInstallScript: true, dependencies: { "better-sqlite3": "12", sharp: "0.33" } },
       "node_modules/better-sqlite3": { version: sqlite, hasInstallScript: true },
       "node_modules/a/node_modules/@swc/core": { version: "1.0.0", hasInstallScript: true },
       "node_modules/odd": { version: "1.0.0", hasInstallScript: true },
@@ -28,9 +28,10 @@ test.each([
     "12.2.3",
     {
       "node_modules/.package-lock.json": lock("12.0.0"),
-      "package.json": '{"dependencies":{"better-sqlite3":"12","bcrypt":"6","odd":"1","new":"1"}}',
+      "package.json":
+        '{"dependencies":{"better-sqlite3":"12","sharp":"0.34","bcrypt":"6","new":"1"}}',
     },
-    ["bcrypt"],
+    ["sharp", "bcrypt"],
   ],
   ["11.19.1", {}, []],
 ])("with npm %s and %o, an install leaves %o unbuilt", async (version, files, expected) => {

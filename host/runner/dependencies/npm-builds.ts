@@ -10,16 +10,21 @@ import { findNpmVersion } from "../pnpm/probes.ts";
 /** The arguments with which npm builds the packages that follow. */
 export const npmRebuildArgs = ["rebuild", "--dangerously-allow-all-scripts"];
 
+const table = z.record(z.string(), z.unknown()).catch({});
+const declaredSchema = z.object({ dependencies: table, devDependencies: table });
 const packagesSchema = z.record(
   z.string(),
-  z.object({ version: z.string().optional(), hasInstallScript: z.boolean().optional() }),
+  declaredSchema.extend({
+    version: z.string().optional(),
+    hasInstallScript: z.boolean().optional(),
+  }),
 );
 const lockSchema = z.object({ packages: packagesSchema });
-const table = z.record(z.string(), z.unknown()).catch({});
-const manifestSchema = z.object({
-  allowScripts: table,
-  dependencies: table,
-  devDependencies: table,
+const manifestSchema = declaredSchema.extend({ allowScripts: table });
+
+const rangesOf = (declared: z.infer<typeof declaredSchema> | undefined) => ({
+  ...declared?.dependencies,
+  ...declared?.devDependencies,
 });
 
 const readJson = async (appPath: string, file: string) =>
@@ -40,10 +45,15 @@ export async function findNpmBuilds(
   wanted: z.infer<typeof packagesSchema>,
 ): Promise<string[]> {
   const { data } = manifestSchema.safeParse(await readJson(appPath, "package.json"));
-  // Who writes a package into package.json leaves the lock file to the next install.
-  const unlocked = Object.keys({ ...data?.dependencies, ...data?.devDependencies })
-    .map((name) => `node_modules/${name}`)
-    .filter((path) => !(path in wanted || path in before));
+  // Who writes a package or another version into package.json leaves the lock file to the next install. That
+  // file keeps a copy of what it was written for.
+  const { "": project } = wanted;
+  const locked = rangesOf(project);
+  const unlocked = Object.entries(rangesOf(data)).flatMap(([name, range]) => {
+    const path = `node_modules/${name}`;
+    const isLocked = project ? locked[name] === range : path in wanted || path in before;
+    return isLocked ? [] : path;
+  });
   const coming = Object.entries(wanted).flatMap(([path, one]) =>
     one.hasInstallScript && one.version !== before[path]?.version ? path : [],
   );
