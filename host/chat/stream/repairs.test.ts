@@ -313,11 +313,15 @@ test("an answer that reaches the output limit between two files is continued", a
   expect(await chat.answer()).toContain("Now the second:");
 });
 
-test("an answer that repeats one sentence up to the output limit is not continued", async () => {
+test.each([
+  ["one sentence", 1, () => "You can delete rows now. "],
+  ["only markup", 2, (id: number) => `<li>${id}${"</div>".repeat(15)}</li>\n`],
+])("an answer that repeats %s up to the output limit takes %i", async (_name, requests, lineOf) => {
   const { chat } = await openChat();
-  model.stream("You can delete rows now. ".repeat(50)).end("length");
+  model.stream(Array.from({ length: 50 }, (_, id) => lineOf(id)).join("")).end("length");
+  if (requests > 1) model.reply("That is all.");
   await chat.send("Write");
-  expect(model.requests).toHaveLength(1);
+  expect(model.requests).toHaveLength(requests);
 });
 
 test("a continuation that begins the file again replaces the first try", async () => {
