@@ -119,6 +119,13 @@ test("a start leaves out an install that would find nothing to do", async () => 
   rmSync(join(packages, ".pnpm", inner), { recursive: true });
   expect(await isFinished()).toBe(false);
 
+  // As after a copy by a stick, whose file system has no links.
+  const entries = readdirSync(packages, { recursive: true, withFileTypes: true });
+  for (const entry of entries.filter((each) => each.isSymbolicLink()))
+    rmSync(join(entry.parentPath, entry.name));
+  await app.restart();
+  expect(await app.get()).toContain("Hello");
+
   const dateInstall = (day: string) => {
     const record = join(packages, ".pnpm-workspace-state-v1.json");
     utimesSync(record, new Date(day), new Date(day));

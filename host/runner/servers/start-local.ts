@@ -4,6 +4,7 @@ import { startingAgain } from "#bridge/shared/machines/app-run.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { noteNpmEnd, prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
@@ -118,6 +119,10 @@ const refusesOption =
 const lacksModule =
   /\bCannot find (?:module|package)\b|\bMODULE_NOT_FOUND\b|: (?:command )?not found\b|\bnot recognized as an internal\b/;
 
+/** A package itself misses one. So the project names all that it needs, and the installation is damaged. */
+const isDamaged =
+  /\bCannot find (?:module|package) .*(?: imported from |\s+Require stack:\s+- ).*[\\/]node_modules[\\/]/;
+
 const locksYoungPackage = /MINIMUM_RELEASE_AGE_VIOLATION\W+\d+ lockfile entries/;
 
 /** What another try of a failed start should do differently; null where none makes sense. */
@@ -155,8 +160,13 @@ async function findRemedy(
       "The lock file names packages that are younger than a day. Installing exactly these...";
     return { takesLockedPackages: true, message };
   }
-  if (dev.isInstalled && !tried.installs && lacksModule.test(output))
+  const isPnpmDamaged = mode === "host" && dev.packageManager === "pnpm" && isDamaged.test(output);
+  if (!tried.installs && (isPnpmDamaged || (dev.isInstalled && lacksModule.test(output)))) {
+    // Many ways to copy a folder to another machine lose its links. By this record, pnpm would find
+    // nothing to do all the same.
+    if (isPnpmDamaged) await removeProjectEntry(appPath, "node_modules/.pnpm/lock.yaml");
     return { installs: true, message: "A package is missing. Installing all of them..." };
+  }
   // Our own pnpm command does not fail on undecided builds.
   if (dev.packageManager !== null || tried.decidesBuilds) return null;
   if (!(await selfHealIgnoredBuilds({ appPath, error: output }))) return null;
