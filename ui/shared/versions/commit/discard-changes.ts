@@ -1,4 +1,5 @@
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -18,10 +19,7 @@ export async function discardChanges(appId: number, shown: readonly UncommittedF
     showSuccess(phrase("home:shared.versions.allChangesDiscarded"));
   if (branch !== null) showWarning(phrase("home:shared.versions.rebaseGivenUp", { branch }));
   if (changedSince.length > 0)
-    showWarning(phrase("home:shared.versions.changedSince", { files: someOf(changedSince) }));
+    showWarning(phrase("home:shared.versions.changedSince", { files: nameSome(changedSince) }));
   if (stillIgnored.length > 0)
-    showWarning(phrase("home:shared.versions.stillIgnored", { files: someOf(stillIgnored) }));
+    showWarning(phrase("home:shared.versions.stillIgnored", { files: nameSome(stillIgnored) }));
 }
-
-const someOf = (files: readonly string[]) =>
-  files.slice(0, 5).join(", ") + (files.length > 5 ? ", ..." : "");
