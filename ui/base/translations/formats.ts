@@ -44,7 +44,10 @@ function localeOf(language: string): string {
   if (isVariant(system) || shown !== "en")
     return [system, ...navigator.languages].find(isVariant) ?? shown;
   // Whose own language has no texts here reads English ones, but has the dates of his country.
-  return `en-${new Intl.Locale(system).maximize().region}`;
+  const english = `en-${new Intl.Locale(system).maximize().region}`;
+  // For countries that it lacks, the browser takes American dates, and 3/1 would be read as 3 January.
+  const isLacking = new Intl.DateTimeFormat(english).resolvedOptions().locale === "en";
+  return isLacking ? "en-001" : english;
 }
 
 const made = new Map<string, Formats>();

@@ -23,10 +23,14 @@ test("texts show their values as given, count in words, and reach other namespac
   expect(t("chat:transcribing", "Transcribing...")).toBe("Transcribing...");
 });
 
-test.each(["en-KE", "nl"])("English dates have the form of the system's country: %s", (locale) => {
+test.each([
+  ["en-KE", "30/12/2026, 02:10:00"],
+  ["nl", "30/12/2026, 02:10:00"],
+  ["fr-TN", "30/12/2026, 2:10:00 am"],
+])("English dates have the form of the system's country: %s", (locale, expected) => {
   const options = { ...new Intl.NumberFormat().resolvedOptions(), locale };
   const system = vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(options);
-  expect(formatsOf("en").date(new Date(2026, 11, 30, 2, 10))).toBe("30/12/2026, 02:10:00");
+  expect(formatsOf("en").date(new Date(2026, 11, 30, 2, 10))).toBe(expected);
   system.mockRestore();
 });
 
