@@ -45,7 +45,8 @@ export function RepositoryNotices({ appId }: { appId: number }) {
       {branch && branch !== "main" && branch !== noBranch && (
         <BranchNotice appId={appId} branch={branch} hasMain={branchInfo?.hasMain ?? false} />
       )}
-      {branch && branchInfo?.isDetached && !isStale && !viewed && (
+      {/* After a crash, a toast offers the way back from the version that was shown. */}
+      {branch && branchInfo?.isDetached && !isStale && !viewed && !("error" in state) && (
         <Banner variant="warn" className="mx-3 mt-2">
           {t("chat:header.noBranch")}
         </Banner>
