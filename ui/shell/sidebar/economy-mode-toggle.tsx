@@ -13,10 +13,11 @@ export function EconomyModeToggle() {
   const isOn = settings?.economyMode ?? false;
 
   const toggle = () => {
-    // A failure shows up as a toast of its own.
-    updateSettings({ economyMode: !isOn }).catch(() => {});
-    showInfo(
-      isOn ? t("shell.sidebar.economyModeDisabled") : t("shell.sidebar.economyModeEnabledMorvint"),
+    const message = isOn ? "economyModeDisabled" : "economyModeEnabledMorvint";
+    updateSettings({ economyMode: !isOn }).then(
+      () => showInfo(t(`shell.sidebar.${message}`)),
+      // A failure shows up as a toast of its own.
+      () => {},
     );
   };
 
