@@ -233,6 +233,21 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   expect(read("b.txt")).toBe("b");
 });
 
+test("an agent takes its own edit of a long file back without reading all of it", async () => {
+  const long = "line\n".repeat(500);
+  const { app, call, read } = open({ "a.txt": `one\n${long}` });
+  const edit = () => call("search_replace", { file_path: "a.txt", search: "one", replace: "two" });
+  const restore = () => call("git_restore_file", { revision: "HEAD", file_path: "a.txt" });
+  await edit();
+  await restore();
+  expect(read("a.txt")).toBe(`one\n${long}`);
+
+  app.write({ "a.txt": `one\n${long}mine` });
+  await edit();
+  expect(await restore()).toContain("nothing was written");
+  expect(read("a.txt")).toBe(`two\n${long}mine`);
+});
+
 test("a page gets the encoding that it names, and an edit says when a file gets another one", async () => {
   const { app, call } = open({});
   writeFileSync(join(app.folder, "axis.st"), Buffer.from("(* für Säge *)\n", "latin1"));

@@ -15,6 +15,7 @@ import {
   showHistoricalText,
 } from "#host/git/inspection/historical-files.ts";
 import { readGitStatus } from "#host/git/inspection/status.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
@@ -135,6 +136,15 @@ async function planReturn(folder: string, revision: string, filePath: string) {
   return reversal;
 }
 
+/** Whether a file, without what this answer has changed in it, is as the last commit holds it. */
+async function wasCommitted(folder: string, path: string, answer: string): Promise<boolean> {
+  const file = { path: folder, filepath: path };
+  if (await gitIsPathClean(file).catch(() => false)) return true;
+  const former = await planReturn(folder, `before-${answer}`, path).catch(() => null);
+  const committed = await gitResolveRef({ path: folder, ref: `HEAD:./${path}` }).catch(() => null);
+  return committed !== null && former?.steps[0]?.target?.id === committed;
+}
+
 export const gitShowFileTool = defineTool({
   name: "git_show_file",
   effect: "reads",
@@ -189,10 +199,10 @@ export const gitRestoreFileTool = defineTool({
         if (busy.length > 0) throw preconditionError("Another program is changing the file.");
         return { paths: changed, result: `Restored ${relativePath} to ${revision}.` };
       }
-      const file = { path: folder, filepath: relativePath };
-      const isCommitted = await gitIsPathClean(file).catch(() => false);
       const text = { path: relativePath, written: "" };
-      const refusal = !isCommitted && (await describeUnseenText(call.knownFiles, folder, text));
+      const refusal =
+        !(await wasCommitted(folder, relativePath, call.requestId)) &&
+        (await describeUnseenText(call.knownFiles, folder, text));
       if (refusal) throw new ToolFailure(refusal);
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
       return { paths: [path], result: `Restored ${path} to ${revision}.` };
