@@ -101,10 +101,8 @@ export async function copyIntoApp(
   to: string,
 ): Promise<string> {
   const source = typeof from === "string" ? await readCopySource(appPath, from) : from;
-  const name = basename(
-    typeof from === "string" ? from.replace(/^attachments:/, "") : from.realPath,
-  );
-  const { relativePath } = await locateCopy(appPath, to, name);
+  const name = typeof from === "string" ? from : from.realPath;
+  const { relativePath } = await locateCopy(appPath, name, to);
   assertStaysSecret(source.realPath, relativePath);
   assertStaysText(source.realPath, relativePath);
   await writeProjectFile(appPath, relativePath, source.content);
@@ -113,9 +111,10 @@ export async function copyIntoApp(
 }
 
 /** Models also name the folder into which the file is to come. */
-async function locateCopy(appPath: string, to: string, name: string): Promise<ProjectEntry> {
+export async function locateCopy(appPath: string, from: string, to: string): Promise<ProjectEntry> {
   const entry = await locateFile(appPath, to);
   const isFolder = to.endsWith("/") || (await findEntry(entry.fullPath))?.isDirectory();
+  const name = basename(from.replace(/^attachments:/, ""));
   return isFolder ? locateFile(appPath, `${to}/${name}`) : entry;
 }
 

@@ -1,8 +1,7 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
-import { executeCopyTag, readCopySource } from "#host/chat/applier/copy-file.ts";
-import { locateFile } from "#host/chat/applier/locate.ts";
+import { executeCopyTag, locateCopy, readCopySource } from "#host/chat/applier/copy-file.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
@@ -26,7 +25,7 @@ export const copyFileTool = defineTool({
   run: ({ from, to }, call) =>
     announceChange(call, async () => {
       await call.inFolder(async (folder) => {
-        const target = await locateFile(folder, to);
+        const target = await locateCopy(folder, from, to);
         await assertHoldsNoMission(folder, target);
         const path = target.relativePath;
         // With an attachment, the user himself replaces a file: a long list need not be read for that.
