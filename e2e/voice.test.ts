@@ -23,6 +23,8 @@ const journey = startJourney(() => ({
   settings: { selectedModel: scriptedModelSelection },
   browserFlags: [
     "--use-fake-device-for-media-stream",
+    // The recognizer of the service knows Dutch alone.
+    "--accept-lang=en-US,nl-BE",
     `--use-file-for-fake-audio-capture=${recording}%noloop`,
     // Nothing but this machine can be reached, so all of the runtime has to be in the build.
     "--proxy-server=127.0.0.1:1",

@@ -37,7 +37,7 @@ export class SpeechModelService implements LocalService {
 }
 
 function recognizerFiles(): Record<string, object> {
-  const special = ["endoftext", "startoftranscript", "en", "transcribe", "notimestamps"];
+  const special = ["endoftext", "startoftranscript", "nl", "transcribe", "notimestamps"];
   const words = ["[BLANK_AUDIO]", ...recognizedWords.split(" "), "(music)"];
   // Special tokens come last: what follows "notimestamps" counts as a time.
   const tokens = [...words, ...special.map((name) => `<|${name}|>`)];
@@ -66,7 +66,7 @@ function recognizerFiles(): Record<string, object> {
       eos_token_id: end,
       no_timestamps_token_id: promptEnd,
       is_multilingual: true,
-      lang_to_id: { "<|en|>": id("en") },
+      lang_to_id: { "<|nl|>": id("nl") },
       task_to_id: { transcribe: id("transcribe") },
       max_length: 20,
     },
@@ -92,11 +92,16 @@ function recognizerFiles(): Record<string, object> {
       constants: {
         always: table((token, next) => Number(next === successorOf(token))),
         whenLoud: table((token, next) => (token === promptEnd && next === firstWord ? 100 : 0)),
+        // Without a language that it knows it makes nothing of a sound.
+        isLanguage: table((token) => Number(token === id("nl"))),
       },
       nodes: [
         ["scores", "Gather", "always", "input_ids"],
         ["weights", "Gather", "whenLoud", "input_ids"],
-        ["bonus", "Mul", "weights", "encoder_hidden_states"],
+        ["languages", "Gather", "isLanguage", "input_ids"],
+        ["hasLanguage", "ReduceMax", "languages"],
+        ["loudness", "Mul", "encoder_hidden_states", "hasLanguage"],
+        ["bonus", "Mul", "weights", "loudness"],
         ["logits", "Add", "scores", "bonus"],
       ],
       outputs: ["logits"],

@@ -4,7 +4,7 @@ import { phrase } from "#ui/base/translations/translator.ts";
 
 export type SpeechJob =
   | { type: "load-recognizer" | "load-synthesizer" }
-  | { type: "transcribe"; samples: Float32Array; language?: string }
+  | { type: "transcribe"; samples: Float32Array; languages: readonly string[] }
   | { type: "synthesize"; text: string };
 
 export interface SpeechRequest {
@@ -40,9 +40,9 @@ class SpeechRuntime {
     this.#modelHub = modelHub.replace(/\/*$/, "/");
   }
 
-  /** Takes mono samples at 16 kHz. */
-  transcribe(samples: Float32Array, language?: string): Promise<string> {
-    return this.#run({ type: "transcribe", samples, language }) as Promise<string>;
+  /** Takes mono samples at 16 kHz, and tags such as "nl-BE", of which the first known one counts. */
+  transcribe(samples: Float32Array, languages: readonly string[]): Promise<string> {
+    return this.#run({ type: "transcribe", samples, languages }) as Promise<string>;
   }
 
   synthesize(text: string): Promise<Blob> {

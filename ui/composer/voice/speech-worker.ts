@@ -102,11 +102,21 @@ const loadVoice = loadOnce("voice", voicePath, async () => {
   return new Float32Array(await copy.arrayBuffer());
 });
 
+interface RecognizerLanguages {
+  /** By tokens such as "<|nl|>". */
+  lang_to_id: Record<string, number>;
+}
+
 async function run(job: SpeechJob): Promise<string | Blob | null> {
   if (job.type === "transcribe") {
     const recognize = await loadSpeechRecognizer();
+    const known = recognize.model.generation_config as unknown as RecognizerLanguages;
+    // The runtime detects none: without this it would write down English words for any speech.
+    const language = job.languages
+      .map((tag) => tag.toLowerCase().split("-", 1)[0]!)
+      .find((code) => `<|${code}|>` in known.lang_to_id);
     // The model takes 30 seconds at a time, and would drop the rest of a longer dictation.
-    const options = { task: "transcribe", language: job.language, chunk_length_s: 30 };
+    const options = { task: "transcribe", language, chunk_length_s: 30 };
     return (await recognize(job.samples, options)).text;
   }
   if (job.type === "synthesize") {

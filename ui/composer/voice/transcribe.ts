@@ -1,28 +1,14 @@
 import { speechRuntime } from "./speech-runtime.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
-const languages = new Map([
-  ["en", "english"],
-  ["es", "spanish"],
-  ["pt", "portuguese"],
-  ["ko", "korean"],
-  ["zh", "chinese"],
-  ["fr", "french"],
-  ["de", "german"],
-  ["it", "italian"],
-  ["ja", "japanese"],
-  ["ru", "russian"],
-]);
-
 /** What the recognizer writes where it hears no words. */
 const nonSpeech =
   /\[(?:blank_audio|silence|music|noise)\]|\((?:blank audio|silence|music|noise)\)/gi;
 
-/** Resolves to the words of a recording, in the system's language; empty when it has none. */
+/** Resolves to the words of a recording, in the user's language; empty when it has none. */
 export async function transcribeRecording(recording: Blob): Promise<string> {
   const samples = await decodeAudioTo16kMono(recording);
-  const [subtag = ""] = navigator.language.toLowerCase().split("-");
-  const text = await speechRuntime.transcribe(samples, languages.get(subtag));
+  const text = await speechRuntime.transcribe(samples, navigator.languages);
   return text.replaceAll(nonSpeech, "").trim();
 }
 
