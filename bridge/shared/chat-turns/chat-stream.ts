@@ -62,7 +62,7 @@ export const chatStreamIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({
     type: z.enum(["PAUSE_QUEUE", "RESUME_QUEUE"]),
     /** One of several pauses, which then ends alone. Without it, the user presses the button. */
-    reason: z.literal("edit").optional(),
+    reason: z.enum(["edit", "answer"]).optional(),
     ...queueEdit,
   }),
   z.strictObject({ type: z.literal("CLEAR_QUEUE"), ...queueEdit }),

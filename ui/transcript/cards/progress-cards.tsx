@@ -128,7 +128,9 @@ function ContinueButton() {
         setSending(false);
         // The queue has moved on since this render, so its state is read again.
         if (success && !pausedByStepLimit && manager.getSnapshot(chatId).queuePaused)
-          manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" }).catch(showError);
+          manager
+            .dispatchQueueEvent(chatId, { type: "RESUME_QUEUE", reason: "answer" })
+            .catch(showError);
       },
     });
   };
