@@ -9,6 +9,8 @@ export const shownCutLength = 80;
 const markdownFile = /\.mdx?$/i;
 /** With what models say before it. */
 const openingFence = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]*\n/;
+/** In an answer, one without a language ends the block that was cut off. */
+const openingFenceInCode = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]+\n/;
 
 /**
  * What the beginning of a continuation adds to an element that was cut off, and how much of that is `kept`.
@@ -21,8 +23,9 @@ export function joinContinuation(cut: string, more: string): { kept: number; tex
   if (restart && restart.attributes.path === opened?.attributes.path)
     return { kept: 0, text: more.slice(again) };
 
-  const mayHoldFences = markdownFile.test(opened?.attributes.path ?? "") && cut.endsWith("\n");
-  const code = mayHoldFences ? more : more.replace(openingFence, "");
+  const code = markdownFile.test(opened?.attributes.path ?? "")
+    ? more
+    : more.replace(openingFence, "");
   const text = cut.slice(opened?.end).trimStart();
   const beginning = text.slice(0, shownCutLength);
   // A single line may well stand twice.
@@ -34,7 +37,7 @@ export function joinContinuation(cut: string, more: string): { kept: number; tex
 
 /** As `joinContinuation`, for what is no element. */
 export function joinProse(cut: string, more: string, isInCode: boolean): string {
-  return withoutOverlap(cut, isInCode ? more.replace(openingFence, "") : more);
+  return withoutOverlap(cut, isInCode ? more.replace(openingFenceInCode, "") : more);
 }
 
 /** Models begin again with the line, the sentence or the word in which they were cut off. */
@@ -51,7 +54,8 @@ function withoutOverlap(cut: string, more: string): string {
       if (!cut.endsWith(text.slice(0, length))) continue;
       // Without its indentation, only a line can begin again: "flex flex-col" is no slip.
       const mayRepeat = text === more || /(?:^|\n)[^\S\n]*$/.test(cut.slice(0, -length));
-      if (length >= least || (mayRepeat && isRepeated(cut, length))) return text.slice(length);
+      if (length >= least || (mayRepeat && isRepeated(cut, text, length)))
+        return text.slice(length);
     }
   }
   return more;
@@ -60,12 +64,13 @@ function withoutOverlap(cut: string, more: string): string {
 const word = /[\p{L}\p{N}_]/u;
 
 /** Whether the end of a text that comes once more is a slip, and not the second of two equal things. */
-function isRepeated(cut: string, length: number): boolean {
+function isRepeated(cut: string, more: string, length: number): boolean {
   const before = cut.slice(0, -length);
   const end = cut.slice(-length);
   if (word.test(before.slice(-1)) && word.test(end.slice(0, 1))) return false;
   if (before.endsWith(end)) return false;
   const words = new Set(end.replaceAll(/<\/[^>]*>/g, "").match(/\p{L}{3,}/gu));
-  // Nothing else than the rest of a word can follow a part of one.
-  return words.size >= (/[\p{L}\p{N}_\n]\s*$/u.test(end) ? 1 : 2);
+  // Nothing else than its rest can follow a part of a word, and few lines stand twice.
+  const isInWord = word.test(end.slice(-1)) && word.test(more.charAt(length));
+  return words.size >= (isInWord || /\n\s*$/.test(end) ? 1 : 2);
 }

@@ -199,7 +199,7 @@ test.each([
     "const a = 1;\n<ul>\n  {orders.map((one) => (\n    <li>",
   ],
   ["goes on with an equal line", "  </b>\n</div>", "\n</div>", "  </b>\n</div>\n</div>"],
-  ["goes on with a similar word", '<p className="flex', " flex-col", '<p className="flex flex-col'],
+  ["goes on with a similar word", '<p class="p-3 flex', " flex-col", '<p class="p-3 flex flex-col'],
   [
     "repeats a closing tag that may stand twice",
     "</div>\n",
@@ -257,6 +257,12 @@ test.each([
   ["Hello. It opens at ni", "opens at nine.", "Hello. It opens at nine."],
   ["Hello. It opens", " at nine.", "Hello. It opens at nine."],
   [`Run:\n${fence}\nnpm install`, `${fence}\nnpm install x`, `Run:\n${fence}\nnpm install x`],
+  [`Run:\n${fence}js\nlet a`, `Then:\n${fence}js\n = 1;`, `Run:\n${fence}js\nlet a = 1;`],
+  [
+    `Run:\n${fence}js\nlet a`,
+    ` = 1;\n${fence}\nDone.`,
+    `Run:\n${fence}js\nlet a = 1;\n${fence}\nDone.`,
+  ],
 ])("joins prose that was cut off after %j", (cut, more, whole) => {
   const answer = new Answer();
   const markup = new ModelMarkup(answer);
