@@ -614,7 +614,7 @@ test("picks a button and edits its text without using it", async () => {
   expect(await page.evaluate("used")).toEqual([]);
 });
 
-test("edits the instance that was clicked, and reports its text as it was typed", async () => {
+test("shows a style on all uses of a component, and reports a text as it was typed", async () => {
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();
   await page.click("text=Second");
@@ -634,7 +634,7 @@ test("edits the instance that was clicked, and reports its text as it was typed"
   await post({ type: "cleanup-all-text-editing" });
   expect((await next("velkrin-studio-text-finalized")).text).toBe("Earlier\nedit");
   const borders = `[...document.querySelectorAll("p")].map((p) => getComputedStyle(p).borderTopWidth)`;
-  expect(await page.evaluate(borders)).toEqual(["0px", "2px"]);
+  expect(await page.evaluate(borders)).toEqual(["2px", "2px"]);
 
   const swap = (src: string): PanelMessage => ({
     type: "modify-velkrin-studio-image-src",

@@ -1,6 +1,12 @@
 // Shows the visual editor's changes in the live page. The host writes them to the source.
 import type { ElementTarget } from "#bridge/shared/preview-page/messages.ts";
-import { findByAttribute, idAttribute, runtimeIdAttribute, viewportBox } from "../dom.ts";
+import {
+  findAllByAttribute,
+  findByAttribute,
+  idAttribute,
+  runtimeIdAttribute,
+  viewportBox,
+} from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { applyStyles, readStyles } from "./styles.ts";
 import { editedElement, endTextEditing, readText, startTextEditing } from "./text-editing.ts";
@@ -20,7 +26,7 @@ onPanelMessages({
     const element = findElement(data.elementId, data.runtimeId);
     if (!element) return;
     console.debug("[VelkrinStudio Visual Editor] Applying styles:", data.styles);
-    applyStyles(element, data.styles);
+    for (const use of usesOf(element)) applyStyles(use, data.styles);
     reportCoordinates(element);
   },
   "modify-velkrin-studio-image-src": ({ data }) => swapImage(data),
@@ -50,6 +56,13 @@ function findElement(componentId: string, runtimeId?: string): HTMLElement | nul
   return instance ?? findByAttribute(idAttribute, componentId);
 }
 
+/**
+ * All elements that come from its place in the source, as the cards of one list do. A save changes
+ * each of them, which the user should see before.
+ */
+const usesOf = (element: HTMLElement): HTMLElement[] =>
+  findAllByAttribute(idAttribute, element.getAttribute(idAttribute) ?? "");
+
 function reportStyles(element: Element): void {
   reading.abort();
   reading = new AbortController();
@@ -72,23 +85,27 @@ function reportCoordinates(element: Element): void {
 }
 
 function swapImage({ elementId, runtimeId, src }: ElementTarget & { src: string }): void {
-  const element = findElement(elementId, runtimeId);
-  const image = element instanceof HTMLImageElement ? element : element?.querySelector("img");
-  if (!element || !image) return;
-  if (!swaps.has(image)) awaitItsFile(image);
-  swaps.get(image)?.abort();
-  const swap = new AbortController();
-  swaps.set(image, swap);
-  const onSettled = ({ type }: Event) => {
-    swap.abort();
-    reportCoordinates(element);
-    if (type === "error") postToPanel({ type: "velkrin-studio-image-load-error", elementId, src });
-  };
-  for (const type of ["load", "error"])
-    image.addEventListener(type, onSettled, { signal: swap.signal });
-  // The browser would go on showing one of these.
-  image.removeAttribute("srcset");
-  image.src = src;
+  const picked = findElement(elementId, runtimeId);
+  for (const element of picked ? usesOf(picked) : []) {
+    const image = element instanceof HTMLImageElement ? element : element.querySelector("img");
+    if (!image) continue;
+    if (!swaps.has(image)) awaitItsFile(image);
+    swaps.get(image)?.abort();
+    const swap = new AbortController();
+    swaps.set(image, swap);
+    const onSettled = ({ type }: Event) => {
+      swap.abort();
+      if (element !== picked) return;
+      reportCoordinates(element);
+      if (type === "error")
+        postToPanel({ type: "velkrin-studio-image-load-error", elementId, src });
+    };
+    for (const type of ["load", "error"])
+      image.addEventListener(type, onSettled, { signal: swap.signal });
+    // The browser would go on showing one of these.
+    image.removeAttribute("srcset");
+    image.src = src;
+  }
 }
 
 /** Once saved, the source names a new file, which the app's server may notice only after that. */
