@@ -6,6 +6,7 @@ import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { postToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import {
@@ -74,7 +75,8 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
         >
           {save.isPending ? t("common:saving") : t("composer.strips.saveChanges")}
         </Button>
-        <Button size="sm" disabled={save.isPending} onClick={reset}>
+        {/* It comes under the mouse when the strip below goes, as by a double click on its last component. */}
+        <Button size="sm" disabled={save.isPending} onClick={onFirstClick(reset)}>
           {t("composer.strips.discard")}
         </Button>
       </span>
