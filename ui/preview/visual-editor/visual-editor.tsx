@@ -20,6 +20,7 @@ import {
   initialStyleValues,
   mergeStyles,
   type StyleName,
+  type StyleValues,
   toStyleEdit,
   toStyleValues,
 } from "./style-values.ts";
@@ -62,10 +63,12 @@ function VisualEditorPanel({
   const edited = editOf(component, analysis);
   const pending = useAtomValue(pendingVisualEditsAtom).get(visualEditKey(edited));
   const record = useSetAtom(recordVisualEditAtom);
-  const [values, setValues] = useState(initialStyleValues);
+  const [measured, setMeasured] = useState(initialStyleValues);
+  // The page may measure in the middle of a number, when the mouse leaves the component.
+  const [typed, setTyped] = useState<Partial<StyleValues>>({});
 
   usePreviewPageMessages({
-    "velkrin-studio-component-styles": ({ data }) => setValues(toStyleValues(data)),
+    "velkrin-studio-component-styles": ({ data }) => setMeasured(toStyleValues(data)),
   });
   useEffect(
     () => post({ type: "get-velkrin-studio-component-styles", data: { elementId, runtimeId } }),
@@ -74,9 +77,9 @@ function VisualEditorPanel({
   useEffect(() => post({ type: "update-component-coordinates", coordinates }), [post, coordinates]);
 
   const applyStyleEdit = (name: StyleName, value: string) => {
-    const next = { ...values, [name]: value };
-    setValues(next);
-    const styles = toStyleEdit(name, next);
+    const edits = { ...typed, [name]: value };
+    setTyped(edits);
+    const styles = toStyleEdit(name, { ...measured, ...edits });
     if (!styles) return;
     post({
       type: "modify-velkrin-studio-component-styles",
@@ -115,7 +118,7 @@ function VisualEditorPanel({
             </span>
           ) : (
             <StyleTools
-              values={values}
+              values={{ ...measured, ...typed }}
               hasStaticText={analysis.hasStaticText}
               onChange={applyStyleEdit}
             />
