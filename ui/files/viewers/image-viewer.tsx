@@ -22,7 +22,7 @@ export function ImageViewer(file: StreamedFile) {
           draggable={false}
           style={{ scale }}
           className={cn(
-            "transition-transform select-none",
+            "picture-ground transition-transform select-none",
             isFitted ? "max-h-full max-w-full object-contain" : "max-w-none shrink-0",
           )}
         />

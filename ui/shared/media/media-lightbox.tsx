@@ -2,6 +2,7 @@ import { Dialog } from "@base-ui/react/dialog";
 import { ExternalLink, FileX, X } from "lucide-react";
 import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Picture } from "#ui/kit/picture.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -86,7 +87,13 @@ function MediaContent({
     case "audio":
       return <audio {...props} title={alt} controls autoPlay />;
     case "image":
-      return <Picture {...props} alt={alt} />;
+      return (
+        <Picture
+          {...props}
+          alt={alt}
+          className={cn(props.className, "[&:is(img)]:picture-ground")}
+        />
+      );
     default: {
       const src = /\.pdf$/i.test(imageUrl) ? imageUrl : `${imageUrl}?text=1`;
       return (
