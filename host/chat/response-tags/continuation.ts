@@ -7,8 +7,8 @@ export const continuationStart = { ofElement: 2000, ofProse: 300 };
 export const shownCutLength = 80;
 
 const markdownFile = /\.mdx?$/i;
-/** With what models say before it. */
-const openingFence = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]*\n/;
+/** With what models say before it. Below the end of the element, another block begins or ends. */
+const openingFence = /^(?:[^\n`<]{0,200}\n){0,3}\s*```[\w-]*\n/;
 /** In an answer, one without a language ends the block that was cut off. */
 const openingFenceInCode = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]+\n/;
 

@@ -274,3 +274,14 @@ test.each([
   markup.pause();
   expect(answer.text).toBe(whole);
 });
+
+test("keeps the end of a file above a code fence", () => {
+  const answer = new Answer();
+  const markup = new ModelMarkup(answer);
+  write(markup, full(`${opened}const a`), 7);
+  markup.resume();
+  const more = ` = 1;\n</v-write>\n${fence}\n\nThat is all.`;
+  write(markup, full(more), 7);
+  markup.pause();
+  expect(short(answer.text)).toBe(`${opened}const a${more}`);
+});
