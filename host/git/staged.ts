@@ -10,12 +10,10 @@ const announced = "announced";
 
 /** What the user has staged. Conflicts are not: they are in the index only until they are resolved. */
 export async function listStaged(path: string): Promise<TreeEntry[]> {
+  const all = await listIndex(path);
+  if (all.length === 0) return all;
   // Git takes an announced file for an empty one, unless it is told to leave them out.
-  const [all, files] = await Promise.all([
-    listIndex(path),
-    listIndex(path, "--ita-invisible-in-index"),
-  ]);
-  const staged = new Set(namesOf(files));
+  const staged = new Set(namesOf(await listIndex(path, "--ita-invisible-in-index")));
   return all.map(({ state, file }) => ({ state: staged.has(file) ? state : announced, file }));
 }
 

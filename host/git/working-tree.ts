@@ -9,6 +9,7 @@ import { withoutBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { describeHookOutput } from "./hook-output.ts";
+import { readHead } from "./head.ts";
 import { gitResolveRef } from "./refs.ts";
 import { excludePackagesAndData } from "./local-excludes.ts";
 import { makeOwnCommit } from "./own-commits.ts";
@@ -185,6 +186,7 @@ export async function gitIsBackAt({
 }: Repository & { commit: string }): Promise<boolean> {
   const leadsTo = async (one: string, other: string) =>
     (await runGit(["merge-base", "--is-ancestor", one, other], path)).exitCode === 0;
+  if ((await readHead(path))?.commit === commit) return false;
   // Whoever rewrites the history keeps the later changes under other names.
   if (!(await leadsTo(commit, "HEAD"))) return false;
   let version = "HEAD";
