@@ -1,3 +1,5 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
@@ -75,6 +77,7 @@ export async function executeAddDependency(
   const outputs: string[] = [];
   try {
     const specs = parsePackageSpecs(packages);
+    await refuseWithoutManifest(appPath);
     const declared = await readDeclaredPackages(appPath);
     const { installer, warnings } = await chooseInstaller(appPath, run);
     warningMessages.push(...warnings);
@@ -136,6 +139,33 @@ export async function executeAddDependency(
       installResults,
     });
   }
+}
+
+/**
+ * The folders of a project that are installed by themselves, such as one of a client and one of a
+ * server. A build writes a package.json, too, which names no packages.
+ */
+export async function listFoldersWithPackages(appPath: string): Promise<string[]> {
+  const names = readdirSync(appPath).filter((name) => !/^(?:\.|node_modules$)/.test(name));
+  const read = (name: string) => readProjectText(appPath, `${name}/package.json`).catch(() => null);
+  const manifests = await Promise.all(names.map(read));
+  return names
+    .filter((_name, index) => manifests[index]?.includes('ependencies"'))
+    .map((name) => `${name}/`);
+}
+
+/**
+ * A package manager would write a new package.json. Programs in the folders below find its packages,
+ * too, so all works until one of these folders is installed without it, as on a server.
+ */
+async function refuseWithoutManifest(appPath: string): Promise<void> {
+  if (existsSync(join(appPath, "package.json"))) return;
+  const folders = await listFoldersWithPackages(appPath);
+  if (folders.length === 0) return;
+  throw new VelkrinStudioError(
+    `Nothing was installed: the project has no package.json of its own, only ${folders.join(" and ")} have one. Packages are added to the folder that uses them, as with "npm --prefix ${folders[0]} install".`,
+    ErrorKind.Precondition,
+  );
 }
 
 /** pnpm prints dozens of these lines, and the model would be sent them in every later turn. */

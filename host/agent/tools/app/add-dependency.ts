@@ -7,6 +7,7 @@ import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import {
   executeAddDependency,
   installOperation,
+  listFoldersWithPackages,
 } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { fitLastLines } from "#bridge/shared/fit-lines.ts";
@@ -16,8 +17,7 @@ import { announceChange } from "../files/change-files.ts";
 /** pnpm's progress, and the boxes in which it advises commands that only we may run. */
 const decoration = /^(?:\++|[╭│╰].*)$/;
 
-const addedToRoot =
-  "They are in the root's package.json. Where only one part of this workspace uses them, move them into that part's own.";
+const addedToRoot = "They are in the root's package.json.";
 
 /** Packages and registries write into it what they like, as a reason why a version is outdated. */
 const markOutput = (text: string) => markOutsideText(text, "the package manager");
@@ -48,7 +48,7 @@ export const addDependencyTool = defineTool({
             const { result, changes } = await recordChange(place, wholeProject, install);
             const manifest = changes.filter(({ path }) => path === "package.json");
             await call.knownFiles.follow(manifest, "the change");
-            return { ...result, note: (await hasParts(folder)) ? `\n${addedToRoot}` : "" };
+            return { ...result, note: await notePlace(folder) };
           },
         );
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");
@@ -65,11 +65,22 @@ export const addDependencyTool = defineTool({
     }),
 });
 
+/** Tells the model when the packages may belong elsewhere. */
+async function notePlace(folder: string): Promise<string> {
+  if (await isWorkspace(folder))
+    return `\n${addedToRoot} Where only one part of this workspace uses them, move them into that part's own.`;
+  const others = (await listFoldersWithPackages(folder)).join(" or ");
+  return (
+    others &&
+    `\n${addedToRoot} If only ${others} uses them, remove them from it, and install them in that folder.`
+  );
+}
+
 /**
  * Whether the packages of several programs lie in it. pnpm also keeps the settings of a single one in its file, which
  * then names only the folder itself, as in every new app.
  */
-async function hasParts(folder: string): Promise<boolean> {
+async function isWorkspace(folder: string): Promise<boolean> {
   const read = async (file: string) => (await findTextForPrompt(folder, file)) ?? "";
   const [, parts = ""] = /^packages:((?:\s+-.*)*)/m.exec(await read("pnpm-workspace.yaml")) ?? [];
   const hasOthers = parts.split("\n").some((line) => !/^\s*(?:-\s*["']?\.["']?\s*)?$/.test(line));

@@ -376,8 +376,8 @@ test("add_dependency installs a package, and passes on why it could not", async 
     /^Error adding dependency: <outside-text [^]*404/,
   );
   await call("add_dependency", { packages: ["tide-tables"], dev: true });
-  const manifest: unknown = JSON.parse(readFileSync(join(app.folder, "package.json"), "utf8"));
-  expect(manifest).toEqual({ devDependencies: { "tide-tables": "^1.2.0" } });
+  const written: unknown = JSON.parse(readFileSync(join(app.folder, "package.json"), "utf8"));
+  expect(written).toEqual({ devDependencies: { "tide-tables": "^1.2.0" } });
   expect(onFilesChanged).toHaveBeenCalledOnce();
 
   const add = () => call("add_dependency", { packages: ["tide-tables"] });
@@ -387,6 +387,17 @@ test("add_dependency installs a package, and passes on why it could not", async 
   expect(await add()).toContain("root's package.json");
   app.write({ "package.json": '{"workspaces":["apps/*"]}' });
   expect(await add()).toContain("root's package.json");
+
+  const manifest = '{"dependencies":{}}';
+  app.write({
+    "package.json": manifest,
+    "pnpm-workspace.yaml": "",
+    "client/package.json": manifest,
+  });
+  expect(await add()).toContain("If only client/ uses them");
+  unlinkSync(join(app.folder, "package.json"));
+  expect(await add()).toContain("Nothing was installed");
+  expect(existsSync(join(app.folder, "package.json"))).toBe(false);
 });
 
 /** Everything in it that a package manager obeys leaves a file beside it. */
