@@ -8,6 +8,8 @@ const nonSpeech =
 /** Resolves to the words of a recording, in the user's language; empty when it has none. */
 export async function transcribeRecording(recording: Blob): Promise<string> {
   const samples = await decodeAudioTo16kMono(recording);
+  // For silence the recognizer makes up words, such as the thanks at the end of a film.
+  if (!holdsSpeech(samples)) return "";
   const text = await speechRuntime.transcribe(samples, navigator.languages);
   return text.replaceAll(nonSpeech, "").trim();
 }
@@ -29,6 +31,20 @@ async function decodeAudioTo16kMono(recording: Blob): Promise<Float32Array> {
     (_, index) =>
       channels.reduce((sum, channel) => sum + (channel[index] ?? 0), 0) / channels.length,
   );
+}
+
+/**
+ * Whether anything is as loud as a voice for a tenth of a second. Browsers raise a quiet voice far above
+ * this level, and leave noise far below.
+ */
+function holdsSpeech(samples: Float32Array): boolean {
+  const [frame, level, fewest] = [sampleRate / 50, 0.015, 5];
+  let loud = 0;
+  for (let start = 0; start < samples.length && loud < fewest; start += frame) {
+    const squares = samples.subarray(start, start + frame).reduce((sum, one) => sum + one * one, 0);
+    if (Math.sqrt(squares / frame) > level) loud++;
+  }
+  return loud === fewest;
 }
 
 const failWith = (message: string) => (cause: unknown) => {

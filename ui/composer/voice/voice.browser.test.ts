@@ -3,6 +3,7 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { createEndOfSpeechDetector } from "./silence.ts";
 import { speechRuntime } from "./speech-runtime.ts";
+import { transcribeRecording } from "./transcribe.ts";
 import { VoiceCall } from "./voice-call.ts";
 
 // The real microphone and the real speech runtime are in the voice journey.
@@ -18,6 +19,29 @@ test.each([
   while (!isOver(levelAt(ms), ms)) ms += 20;
   expect(ms).toBe(endMs);
 });
+
+test("only a recording with a voice in it goes to the recognizer, which finds words in silence, too", async () => {
+  const recognize = vi.spyOn(speechRuntime, "transcribe").mockResolvedValue("Thank you.");
+  expect(await transcribeRecording(soundOf((second) => (second < 0.02 ? 0.5 : 0.004)))).toBe("");
+  expect(recognize).not.toHaveBeenCalled();
+  const word = soundOf((second) => (second > 1 && second < 1.2 ? 0.03 : 0.004));
+  expect(await transcribeRecording(word)).toBe("Thank you.");
+});
+
+/** A WAV file: two seconds of a tone that is as loud as `levelAt` says. */
+function soundOf(levelAt: (second: number) => number): Blob {
+  const rate = 16_000;
+  const samples = Int16Array.from({ length: 2 * rate }, (_, index) => {
+    const second = index / rate;
+    return 32_767 * levelAt(second) * Math.sin(2 * Math.PI * 220 * second);
+  });
+  const text = (letters: string) => new TextEncoder().encode(letters);
+  const size = samples.byteLength;
+  // The length of the format, PCM in one channel, samples and bytes a second, 16 bits a sample.
+  const format = Uint32Array.of(16, 0x1_0001, rate, 2 * rate, 0x10_0002);
+  const [riff, data] = [Uint32Array.of(36 + size), Uint32Array.of(size)];
+  return new Blob([text("RIFF"), riff, text("WAVEfmt "), format, text("data"), data, samples]);
+}
 
 /** Each request for the microphone, which the test grants or refuses. */
 let microphones: PromiseWithResolvers<MediaStream>[];
