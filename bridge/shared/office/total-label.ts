@@ -1,4 +1,6 @@
 const names = [
+  // As spreadsheet programs call the last row of a pivot table.
+  "total g[eé]n[eé]ral|total geral|totale complessivo|общий итог|suma końcowa|eindtotaal|genel toplam",
   "total(?:s|es?|i|t)?|totaal|sum|summ[ae]|suma|somm[ae]|soma|(?:ins)?gesamt\\p{L}*|i alt",
   "razem|ogółem|celkem|spolu|összesen|ukupno|skupaj|yhteensä|kokku|kopā|iš viso|toplam|cəmi|jami",
   "итого|всего|разом|всього|усього|общо|укупно|барлығы|σύνολο|ընդամենը|სულ|ჯამი",

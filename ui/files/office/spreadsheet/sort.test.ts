@@ -45,7 +45,7 @@ test.each([[["Report", "As of:", "1/31/2026"]], [["As of:", "1/31/2026"]], [["",
       ["Name", "City", "Cost"],
       ["b", "x", "2"],
       ["a", "", "1"],
-      ["Итого", "", "3"],
+      ["Общий итог", "", "3"],
     ]);
     expect(findTableRows(sheet.grid, { row: 3, col: 0 })).toMatchObject({ from: 2, to: 3 });
   },
