@@ -56,7 +56,7 @@ export const isSealedFile = operation<Uint8Array, boolean>(
   },
 );
 
-/** The merge fields of a document become the texts «Name», which are filled like any other. */
+/** The merge fields of a document become the texts {{Name}}, which are filled like any other. */
 export const writeMergeFieldsAsTexts = operation<Uint8Array, MergeTexts>(
   "Not a readable DOCX file",
   async () => (await import("./docx/merge-fields.ts")).writeMergeFieldsAsTexts,

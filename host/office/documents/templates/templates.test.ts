@@ -138,19 +138,16 @@ test("the merge fields of an own document are filled, and no longer fields", asy
   const simple = `<w:fldSimple w:instr=" MERGEFIELD Ort "><w:r><w:t>«Ort»</w:t></w:r></w:fldSimple>`;
   parts["word/document.xml"] = parts["word/document.xml"]!.replace(
     "<w:body>",
-    `<w:body><w:p>${run("<w:t>An </w:t>")}${complex}${simple}</w:p>`,
+    `<w:body><w:p>${run("<w:t>An «Lux» </w:t>")}${complex}${simple}</w:p>`,
   );
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const template = await openFileTemplate("docx", zipSync(Object.fromEntries(entries)));
-  expect(template.placeholders).toContain("«Kunde Nr»");
-
-  const values = new Map([
-    ["«Kunde Nr»", "Ann"],
-    ["«Ort»", ", Köln"],
-  ]);
+  const given = { "«Kunde Nr»": "Ann", Ort: ", Köln" };
+  const values = matchValues(template.placeholders, new Map(Object.entries(given)));
+  expect(template.describeLeftovers(values)).not.toContain("Lux");
   const filled = await template.generate(values);
   const [first] = (await officeParsers.docx(filled)).sections[0]!.children;
-  expect(collectOfficeText(first).join("")).toBe("An Ann, Köln");
+  expect(collectOfficeText(first).join("")).toBe("An «Lux» Ann, Köln");
   expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
 });
 

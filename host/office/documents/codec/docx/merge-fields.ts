@@ -15,8 +15,8 @@ export interface MergeTexts {
 }
 
 /**
- * Writes the merge fields of a document as the texts «Name» that they show. Filled as fields, they would
- * lose their texts again as soon as a word processor updates them.
+ * Writes the merge fields of a document as the texts {{Name}}: «Name», which they show, may also be a name in
+ * quotes. Filled as fields, they would lose their texts again as soon as a word processor updates them.
  */
 export function writeMergeFieldsAsTexts(source: Uint8Array): MergeTexts {
   const archive = OfficePackage.open(source);
@@ -76,9 +76,9 @@ function writeAsText(
 
 /** One value may be shown as a date here and as a year there. Spaces at its end change no name. */
 function placeholderFor(name: string, format: string, formats: Map<string, string>): string {
-  let placeholder = `«${name}»`;
+  let placeholder = `{{${name}}}`;
   while ((formats.get(placeholder) ?? format) !== format)
-    placeholder = placeholder.replace(/»$/, " »");
+    placeholder = placeholder.replace(/\}\}$/, " }}");
   formats.set(placeholder, format);
   return placeholder;
 }
