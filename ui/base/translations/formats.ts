@@ -45,9 +45,14 @@ function localeOf(language: string): string {
     return [system, ...navigator.languages].find(isVariant) ?? shown;
   // Whose own language has no texts here reads English ones, but has the dates of his country.
   const english = `en-${new Intl.Locale(system).maximize().region}`;
-  // For countries that it lacks, the browser takes American dates, and 3/1 would be read as 3 January.
+  // For a country that it lacks, the browser takes American dates: 3/1 would be read as 3 January there.
   const isLacking = new Intl.DateTimeFormat(english).resolvedOptions().locale === "en";
-  return isLacking ? "en-001" : english;
+  return isLacking && beginsWithDay(system) ? "en-001" : english;
+}
+
+function beginsWithDay(locale: string): boolean {
+  const date = new Intl.DateTimeFormat(locale, { month: "numeric", day: "numeric" });
+  return date.formatToParts().find(({ type }) => type !== "literal")?.type === "day";
 }
 
 const made = new Map<string, Formats>();

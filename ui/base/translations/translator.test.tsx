@@ -27,6 +27,7 @@ test.each([
   ["en-KE", "30/12/2026, 02:10:00"],
   ["nl", "30/12/2026, 02:10:00"],
   ["fr-TN", "30/12/2026, 2:10:00 am"],
+  ["ko-KR", "12/30/26, 2:10:00 AM"],
 ])("English dates have the form of the system's country: %s", (locale, expected) => {
   const options = { ...new Intl.NumberFormat().resolvedOptions(), locale };
   const system = vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(options);
