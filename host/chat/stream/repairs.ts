@@ -81,7 +81,7 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
 };
 
 /** Weak models say one sentence until the limit ends that, and would only go on with it. */
-const repeatsItself = (text: string) => /([^]{80,800}?)\1{4}$/.test(text.slice(-4000));
+const repeatsItself = (text: string) => text.slice(-4000, -1).includes(text.slice(-800));
 
 /** Asks for changes again, and goes on where the model's answer to that is cut off. */
 async function askAgain(answering: Answering, conversation: ModelMessage[]): Promise<CallEnd> {
