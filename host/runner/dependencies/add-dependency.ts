@@ -1,8 +1,9 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
+import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
@@ -141,17 +142,10 @@ export async function executeAddDependency(
   }
 }
 
-/**
- * The folders of a project that are installed by themselves, such as one of a client and one of a
- * server. A build writes a package.json, too, which names no packages.
- */
+/** The folders right in a project that have packages of their own, such as that of a client. */
 export async function listFoldersWithPackages(appPath: string): Promise<string[]> {
-  const names = readdirSync(appPath).filter((name) => !/^(?:\.|node_modules$)/.test(name));
-  const read = (name: string) => readProjectText(appPath, `${name}/package.json`).catch(() => null);
-  const manifests = await Promise.all(names.map(read));
-  return names
-    .filter((_name, index) => manifests[index]?.includes('ependencies"'))
-    .map((name) => `${name}/`);
+  const folders = await listPackageFolders(appPath);
+  return folders.filter((folder) => !folder.includes("/")).map((folder) => `${folder}/`);
 }
 
 /**
