@@ -146,6 +146,19 @@ test("a file that the user mentions is shown whatever it is, unless it holds sec
   expect(read.map(({ content }) => content).toSorted()).toEqual(["Brötchen;0,45", "bbb", "{1}"]);
 });
 
+test("a minified library takes no tokens, unless the user mentions it", async () => {
+  const library = `/* v3 */\n${"a(b);".repeat(2000)}`;
+  const plain = "const price = 12;\n".repeat(500);
+  const { folder } = host.addApp({ "public/vendor.js": library, "public/shop.js": plain });
+  const shownWith = async (prompts: string) => {
+    const request = { appPath: folder, chatContext: parseChatContext(null), prompts };
+    const { shown } = await extractCodebase(request);
+    return shown.filter(({ content }) => content !== omitted).map(({ path }) => path);
+  };
+  expect(await shownWith("")).toEqual(["public/shop.js"]);
+  expect(await shownWith("@file:public/vendor.js")).toHaveLength(2);
+});
+
 test("a model without room for all files gets only the names of the largest", async () => {
   const files = {
     "a.ts": "a",

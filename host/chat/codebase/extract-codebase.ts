@@ -154,7 +154,10 @@ export async function extractCodebase({
     const all = [
       ...news.map(({ path, content }) => ({
         path,
-        content: isBoilerplate(path) && !isMentioned(path) ? OMITTED_CONTENT_MARKER : content,
+        content:
+          (isBoilerplate(path) || isMinified(path, content)) && !isMentioned(path)
+            ? OMITTED_CONTENT_MARKER
+            : content,
       })),
       ...unread.map(({ path }) => ({ path, content: OMITTED_CONTENT_MARKER })),
     ];
@@ -291,6 +294,15 @@ function showsContents(path: string): boolean {
 }
 
 const isBoilerplate = (path: string) => boilerplateMarkers.some((marker) => path.includes(marker));
+
+/**
+ * A library or a build that somebody has put among the sources: no model changes it, and one alone may
+ * have more tokens than all the rest. A short line of data is none.
+ */
+const isMinified = (path: string, content: string) =>
+  /\.(?:[cm]?js|css)$/i.test(path) &&
+  content.length > 5000 &&
+  content.length > 500 * content.split("\n").length;
 
 const formatFile = ({ path, content }: ShownFile) =>
   `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`;
