@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { contextContracts } from "#bridge/contracts/context.ts";
 import { startTestHost } from "#testing/host.ts";
 import { parseChatContext } from "./chat-context.ts";
-import { extractCodebase } from "./extract-codebase.ts";
+import { extractCodebase, measureCodebase } from "./extract-codebase.ts";
 
 const host = startTestHost();
 const omitted = "// File contents excluded from context";
@@ -147,8 +147,8 @@ test("a file that the user mentions is shown whatever it is, unless it holds sec
 });
 
 test("a minified library takes no tokens, unless the user mentions it", async () => {
-  const library = `/* v3 */\n${"a(b);".repeat(2000)}`;
-  const plain = "const price = 12;\n".repeat(500);
+  const library = `/* v3 */\n${"a(b);".repeat(5000)}`;
+  const plain = "const price = 12;\n".repeat(2000);
   const { folder } = host.addApp({ "public/vendor.js": library, "public/shop.js": plain });
   const shownWith = async (prompts: string) => {
     const request = { appPath: folder, chatContext: parseChatContext(null), prompts };
@@ -157,6 +157,7 @@ test("a minified library takes no tokens, unless the user mentions it", async ()
   };
   expect(await shownWith("")).toEqual(["public/shop.js"]);
   expect(await shownWith("@file:public/vendor.js")).toHaveLength(2);
+  expect(await measureCodebase(folder, parseChatContext(null))).toBeLessThan(plain.length / 3);
 });
 
 test("a model without room for all files gets only the names of the largest", async () => {

@@ -179,7 +179,7 @@ export async function extractCodebase({
 const measures = new Map<string, Promise<number>>();
 
 /**
- * About as many tokens as the text for the model has. It reads no file: a project may hold a gigabyte.
+ * About as many tokens as the text for the model has. It reads hardly a file: a project may hold a gigabyte.
  * A window asks several times after each change; those who ask while a measure waits share it.
  */
 export function measureCodebase(appPath: string, chatContext: AppChatContext): Promise<number> {
@@ -191,9 +191,13 @@ export function measureCodebase(appPath: string, chatContext: AppChatContext): P
     const files = await collectCodebaseFiles(appPath, chatContext);
     const isRead = ({ path, isIncluded }: SelectedFile) =>
       isIncluded && showsContents(path) && !isBoilerplate(path);
-    const lengthOf = ({ path, size }: SelectedFile) =>
-      formatFile({ path, content: "" }).length + size;
-    return files.filter(isRead).reduce((sum, file) => sum + Math.ceil(lengthOf(file) / 4), 0);
+    const tokens = await mapConcurrently(files.filter(isRead), filesAtOnce, async (file) => {
+      const { path, size } = file;
+      if (mayBeMinified(path, size) && isMinified(path, await readFileCached(appPath, file)))
+        return 0;
+      return Math.ceil((formatFile({ path, content: "" }).length + size) / 4);
+    });
+    return tokens.reduce((sum, each) => sum + each, 0);
   });
   measures.set(key, measure);
   return measure;
@@ -295,14 +299,15 @@ function showsContents(path: string): boolean {
 
 const isBoilerplate = (path: string) => boilerplateMarkers.some((marker) => path.includes(marker));
 
+const mayBeMinified = (path: string, length: number) =>
+  length > 20_000 && /\.(?:[cm]?js|css)$/i.test(path);
+
 /**
  * A library or a build that somebody has put among the sources: no model changes it, and one alone may
- * have more tokens than all the rest. A short line of data is none.
+ * have more tokens than all the rest.
  */
 const isMinified = (path: string, content: string) =>
-  /\.(?:[cm]?js|css)$/i.test(path) &&
-  content.length > 5000 &&
-  content.length > 500 * content.split("\n").length;
+  mayBeMinified(path, content.length) && content.length > 500 * content.split("\n").length;
 
 const formatFile = ({ path, content }: ShownFile) =>
   `<velkrin-studio-file path="${quoteVelkrinTags(path)}">\n${quoteVelkrinTags(content)}\n</velkrin-studio-file>\n\n`;
