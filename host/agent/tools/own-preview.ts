@@ -1,5 +1,5 @@
-import { statSync } from "node:fs";
-import { join } from "node:path";
+import { realpathSync, statSync } from "node:fs";
+import { resolve } from "node:path";
 import { validationError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
@@ -31,20 +31,24 @@ export async function findServedSecret({ port, pathname }: URL): Promise<string 
     const folder = folderOfApp(appId);
     const file = findServedFile(folder, pathname);
     if (file === undefined) continue;
-    if (isSecretPath(file)) return file;
+    // The server follows a link, whatever its name is.
+    if ([file, realpathSync(resolve(folder, file))].some(isSecretPath)) return file;
     const text = code.test(file) ? "" : await readProjectText(folder, file).catch(() => "");
     if (text && maskSecrets(text) !== text) return file;
   }
   return undefined;
 }
 
-/** The path may begin with the app's base path, or name the file by its whole place on the disk. */
+/**
+ * The path may begin with the app's base path, or name the file by its whole place on the disk. So a server
+ * also sends those of the other projects in a workspace.
+ */
 function findServedFile(folder: string, pathname: string): string | undefined {
   const names = decodePath(pathname).split(/[\\/]/).filter(Boolean);
   const paths = names.map((_, index) => names.slice(index).join("/"));
   return paths
-    .flatMap((path) => [path, `public/${path}`])
-    .find((path) => statSync(join(folder, path), { throwIfNoEntry: false })?.isFile());
+    .flatMap((path) => [path, `public/${path}`, `/${path}`])
+    .find((path) => statSync(resolve(folder, path), { throwIfNoEntry: false })?.isFile());
 }
 
 function decodePath(path: string): string {

@@ -1,6 +1,8 @@
 import { once } from "node:events";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { dirname, join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
 import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
@@ -403,7 +405,12 @@ describe("the agent's tool", () => {
       expect(await turn.run("go_to_url", { url: service })).toContain("or in its network");
     expect(await turn.result("go_to_url", { url: preview })).toEqual({ url: preview });
     const secret = `${preview}credentials.json`;
-    expect(await turn.run("go_to_url", { url: secret })).toContain("holds secrets");
+    const ofWorkspace = join(app.folder, "../api/credentials.json");
+    mkdirSync(dirname(ofWorkspace));
+    writeFileSync(ofWorkspace, "{}");
+    symlinkSync("credentials.json", join(app.folder, "notes.txt"));
+    for (const url of [secret, `${preview}notes.txt`, `${preview}@fs${ofWorkspace}`])
+      expect(await turn.run("go_to_url", { url })).toContain("holds secrets");
 
     await turn.run("go_to_url", { url: preview });
     const code = (url: string) => `fetch("${url}").then((response) => response.text())`;
