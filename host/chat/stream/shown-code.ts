@@ -10,7 +10,7 @@ const treeOfFiles = /[├└]/;
 /** Shown as an example of what goes in or out, unless the answer names such a file. */
 const data = /^\s*(json|csv|env|http)\b/i;
 const dots = /^\W*(?:\.{3}|…)\W*$/;
-const filePath = /[\w@.-]+(?:\/[\w@.-]+)+\.[a-z]{2,5}\b/g;
+const filePath = /(?<![\w@.-])[\w@.-]+(?:\/[\w@.-]+)+\.[a-z]{2,5}\b/g;
 
 /**
  * Whether an answer names files of the project and shows code that is in none of them. Models write one

@@ -34,3 +34,8 @@ test.each([
 ])("%s is none", (text) => {
   expect(hasWrittenCall(text)).toBe(false);
 });
+
+test("the blank lines with which some models go on and on are read at once", () => {
+  expect(hasWrittenCall(`It is ready.${"\n".repeat(20_000)}`)).toBe(false);
+  expect(hasWrittenCall(`It is ready.${"\n".repeat(20_000)}<tool_call>`)).toBe(true);
+});

@@ -23,7 +23,10 @@ const languageOfPages = /^(?:[jt]sx?|html|vue|svelte|astro|php)$/i;
  * tags of Build mode as those of other programs.
  */
 export function hasWrittenCall(answer: string): boolean {
-  const markup = stripModelMarkup(answer).replaceAll("\r\n", "\n");
+  // Some models end with blank lines until the limit. The patterns would take hours for a few thousand.
+  const markup = stripModelMarkup(answer).replaceAll(/\s+/g, (gap) =>
+    gap.includes("\n") ? "\n" : " ",
+  );
   const blocks = Array.from(markup.matchAll(block), ([, , , text = ""]) => text);
   const outside = markup.replace(block, (whole, fence, language: string, text, next?: string) =>
     // What follows a block explains it.
