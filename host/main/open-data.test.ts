@@ -45,7 +45,10 @@ test("a database that was emptied or lost is replaced, and the user is told", as
   ]);
 });
 
-test("a backup in place of a killed run's database is opened as it is", async () => {
+test.each([
+  ["a backup", copyLiveDatabase],
+  ["the database of another machine", async (from: string, to: string) => cpSync(from, to)],
+])("%s in place of a killed run's database is opened as it is", async (_name, copy) => {
   const backup = join(userData, "backup.db");
   const addApps = (name: string) =>
     db.transaction(() => {
@@ -54,7 +57,7 @@ test("a backup in place of a killed run's database is opened as it is", async ()
   await openData(dialogs);
   addApps("Old");
   closeDatabase();
-  await copyLiveDatabase(file, backup);
+  await copy(file, backup);
 
   await openData(dialogs);
   addApps("New");

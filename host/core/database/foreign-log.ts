@@ -15,8 +15,8 @@ export function declareWithoutLog(file: string): void {
 }
 
 /**
- * A user may put a backup in place of a database whose log is still there, because the application
- * was killed. SQLite would apply that log to the backup, and so destroy it.
+ * A user may put a backup, or the database of his former machine, in place of one whose log is still
+ * there, because the application was killed. SQLite would apply that log to it, and so destroy it.
  */
 export function removeForeignLog(file: string): void {
   if (!existsSync(file) || !existsSync(`${file}-wal`)) return;

@@ -25,9 +25,15 @@ function getDatabase(): Database {
 }
 
 export function closeDatabase(): void {
-  const closing = handle;
+  const closing = handle?.$client;
   handle = null;
-  closing?.$client.close();
+  try {
+    // Notes in the file that it has no log, for `removeForeignLog` on another machine.
+    closing?.pragma("journal_mode = DELETE");
+  } catch (error) {
+    logger.warn("Another program uses the database:", error);
+  }
+  closing?.close();
 }
 
 /** The host's database; any use before it is open throws. `db.$client` is the bare connection. */
