@@ -256,6 +256,13 @@ test("text, styles and an image are written to the source; a failed save keeps t
   await see(frame().getByRole("heading")).toHaveCSS("padding-left", "12px");
   await page.keyboard.press("Escape");
 
+  await button("Refresh preview").click();
+  await see(frame().getByRole("heading")).toHaveText("Hot rooms");
+  await button("Select component").click();
+  await frame().getByRole("heading").click();
+  await see(frame().getByRole("heading")).toHaveText("Cold water");
+  await see(frame().getByRole("heading")).toHaveCSS("padding-left", "12px");
+
   await frame().getByRole("img").click();
   await button("Swap Image").click();
   await page.getByRole("tab", { name: "Upload" }).click();

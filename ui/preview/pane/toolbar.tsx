@@ -1,4 +1,3 @@
-import { useSetAtom } from "jotai";
 import { ArrowLeft, ArrowRight, Cloud, RotateCw } from "lucide-react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -9,7 +8,6 @@ import {
   usePreviewIframeSend,
 } from "#ui/shared/preview/frame/provider.ts";
 import { canGoBack, canGoForward } from "#ui/shared/preview/frame/state.ts";
-import { discardVisualEditsAtom } from "#ui/shared/preview/state.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { PreviewRecorder } from "../extensions.ts";
 import { AddressBox } from "./address-box.tsx";
@@ -31,7 +29,6 @@ interface PreviewToolbarProps {
 export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: PreviewToolbarProps) {
   const { t } = useTranslator("home");
   const send = usePreviewIframeSend(appId);
-  const discardVisualEdits = useSetAtom(discardVisualEditsAtom);
   const hasPageBehind = usePreviewIframeSelector(appId, canGoBack);
   const hasPageAhead = usePreviewIframeSelector(appId, canGoForward);
   const path = usePreviewIframeSelector(appId, (state) => previewPathForUrl(state.currentUrl));
@@ -99,10 +96,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
           label={t("preview.pane.refreshPreview")}
           data-testid="preview-refresh-button"
           disabled={hasNoPage}
-          onClick={() => {
-            discardVisualEdits();
-            send({ type: "RELOAD_REQUESTED" });
-          }}
+          onClick={() => send({ type: "RELOAD_REQUESTED" })}
         >
           <RotateCw />
         </IconButton>

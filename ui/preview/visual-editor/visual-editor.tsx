@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { X } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { ComponentAnalysis, VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
@@ -70,10 +70,19 @@ function VisualEditorPanel({
   usePreviewPageMessages({
     "velkrin-studio-component-styles": ({ data }) => setMeasured(toStyleValues(data)),
   });
-  useEffect(
-    () => post({ type: "get-velkrin-studio-component-styles", data: { elementId, runtimeId } }),
-    [post, elementId, runtimeId],
-  );
+  // A page that was loaded anew has lost what is not saved.
+  const showPendingEdit = useEffectEvent(() => {
+    if (!pending) return;
+    const { styles, imageSrc, imageUpload } = pending;
+    const target = { elementId, runtimeId };
+    post({ type: "modify-velkrin-studio-component-styles", data: { ...target, styles } });
+    const src = imageUpload?.base64Data ?? imageSrc;
+    if (src) post({ type: "modify-velkrin-studio-image-src", data: { ...target, src } });
+  });
+  useEffect(() => {
+    showPendingEdit();
+    post({ type: "get-velkrin-studio-component-styles", data: { elementId, runtimeId } });
+  }, [post, elementId, runtimeId]);
   useEffect(() => post({ type: "update-component-coordinates", coordinates }), [post, coordinates]);
 
   const applyStyleEdit = (name: StyleName, value: string) => {
