@@ -27,7 +27,9 @@ export const editorOptions = {
   // Monaco would offer to remove them from the file, in a dialog of the browser.
   unusualLineTerminators: "off",
   // Monaco knows "fr", but not the "fr-CA" of the system, and would frame each ’ of a French text as suspicious.
+  // Of many languages, such as Slovenian, it knows nothing at all.
   unicodeHighlight: {
+    allowedCharacters: { "–": true, "‘": true, "’": true },
     allowedLocales: Object.fromEntries(navigator.languages.map((language) => [language, true])),
   },
 } satisfies monaco.editor.IEditorOptions;
