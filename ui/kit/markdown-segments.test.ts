@@ -18,6 +18,18 @@ test("cuts between blocks, and never in a list or a fence", () => {
   ]);
 });
 
+const table = `| Nr | Name |\n|---:|---|\n${"| 1 | Ebb - tide |\n| - | - |\n".repeat(800)}`;
+
+test("every segment of a long table has its head", () => {
+  const segments = splitMarkdown(`${paragraph}${table}\n${paragraph}`);
+  const heads = segments.map((segment) =>
+    withDefinitions(segment, segments).split("\n").slice(0, 3),
+  );
+  const rows = ["| Nr | Name |", "|---:|---|", "| 1 | Ebb - tide |"];
+  expect(heads.slice(1, -1)).toEqual([rows, rows]);
+  expect(segments.at(-1)?.text).toBe(paragraph);
+});
+
 test("a text that grows is cut like the whole text", () => {
   const text = [paragraph, list, fence, fence, paragraph, "12. x\n\n", paragraph, "```a```"].join(
     "",

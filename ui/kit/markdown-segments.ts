@@ -7,6 +7,8 @@ export interface MarkdownSegment {
   fence?: { language: string | undefined };
   /** The addresses and footnotes that others may refer to, such as "[1]: https://..." by "[1]". */
   definitions?: ReadonlyMap<string, string>;
+  /** The first two lines of the table in which the segment starts. Without them its rows are prose. */
+  tableHead?: string;
 }
 
 // A segment ends at the best kind of boundary that its length allows.
@@ -19,15 +21,22 @@ const closingFence = /^ {0,3}(`{3,}|~{3,})\s*$/;
 /** A footnote, which ends before a blank line, or the address of links and pictures. */
 const definitionLines =
   /^ {0,3}\[(?:(\^[^\]\n]+)\]:.*(?:\n(?! {0,3}\[).*\S.*)*|([^\]\n^][^\]\n]*)\]:[ \t]*\S+(?:[ \t]+["'(].*)?$)/gm;
+/** The line below the head of a table. */
+const tableRule = /^(?=.*\|)(?=.*-)[\s>|:-]+$/;
 const continuesBlock = /^(?:\s|[-*+>]|\d+[.)])/;
 
 /**
  * Cuts a text into segments, so that a growing text is rendered again only at its end. The result
- * does not depend on `from`, as long as a segment starts there.
+ * does not depend on which of its segments is the `first` to be read.
  */
-export function splitMarkdown(text: string, from = 0): MarkdownSegment[] {
+export function splitMarkdown(
+  text: string,
+  first: Pick<MarkdownSegment, "start" | "tableHead"> = { start: 0 },
+): MarkdownSegment[] {
   const segments: MarkdownSegment[] = [];
-  let start = from;
+  let { start, tableHead } = first;
+  /** Of the table to which the line before belongs. */
+  let currentHead = tableHead;
   const endProse = (end: number) => {
     const prose = text.slice(start, end);
     const definitions = new Map(
@@ -37,17 +46,25 @@ export function splitMarkdown(text: string, from = 0): MarkdownSegment[] {
       ]),
     );
     if (prose.trim())
-      segments.push({ start, text: prose, ...(definitions.size > 0 && { definitions }) });
+      segments.push({
+        start,
+        text: prose,
+        ...(definitions.size > 0 && { definitions }),
+        ...(tableHead && { tableHead }),
+      });
     start = end;
+    tableHead = currentHead;
   };
 
-  let followsBlankLine = false;
-  for (let at = from; at < text.length;) {
+  let lastLine: string | undefined;
+  for (let at = start; at < text.length;) {
+    const followsBlankLine = lastLine?.trim() === "";
     let next = startOfNextLine(text, at);
     const line = text.slice(at, next);
     const [, indent, backticks, tildes, language] = openingFence.exec(line) ?? [];
     const mark = backticks ?? tildes;
     if (mark) {
+      currentHead = undefined;
       const codeEnd = findClosingFence(text, next, mark);
       const code = text.slice(next, codeEnd);
       next = startOfNextLine(text, codeEnd);
@@ -65,17 +82,20 @@ export function splitMarkdown(text: string, from = 0): MarkdownSegment[] {
           ? cutAtBlankLine
           : cutAtAnyLine;
       if (at - start >= limit) endProse(at);
+      if (line.trim() === "") currentHead = undefined;
+      else if (lastLine && !followsBlankLine && tableRule.test(line))
+        currentHead ??= lastLine + line;
     }
-    followsBlankLine = line.trim() === "";
+    lastLine = line;
     at = next;
   }
   endProse(text.length);
   return segments;
 }
 
-/** The text of a segment, with the definitions of the others to which it refers. */
+/** The text of a segment, with what it needs of the others: the head of its table, and definitions. */
 export function withDefinitions(
-  { text, definitions: own }: MarkdownSegment,
+  { text, definitions: own, tableHead = "" }: MarkdownSegment,
   segments: readonly MarkdownSegment[],
 ): string {
   const all = new Map(segments.flatMap(({ definitions = [] }) => [...definitions]));
@@ -83,7 +103,7 @@ export function withDefinitions(
   const needed = [...all].filter(
     ([reference]) => !own?.has(reference) && lowerText.includes(reference),
   );
-  return [text, ...needed.map(([, definition]) => definition)].join("\n\n");
+  return [tableHead + text, ...needed.map(([, definition]) => definition)].join("\n\n");
 }
 
 function startOfNextLine(text: string, at: number): number {
@@ -109,7 +129,7 @@ export function createMarkdownSplitter(): (text: string) => readonly MarkdownSeg
     // The last boundary can still move: it may have been found in half a line.
     const resume = text.slice(0, lastText.length) === lastText ? segments.at(-2) : undefined;
     segments = resume
-      ? [...segments.slice(0, -2), ...splitMarkdown(text, resume.start)]
+      ? [...segments.slice(0, -2), ...splitMarkdown(text, resume)]
       : splitMarkdown(text);
     lastText = text;
     return segments;
