@@ -209,6 +209,10 @@ async function handled(): Promise<void> {
 
 const overlays = () => page.locator(".__velkrin_studio_overlay__").count();
 
+test("leaves a document as its server has made it, or React would not take it over", async () => {
+  expect(await page.evaluate(() => document.head.innerHTML)).toBe("");
+});
+
 test("reports loads and history calls, and follows only the panel, only to the web", async () => {
   await next("velkrin-studio-document-loaded");
   await page.evaluate(`history.pushState(null, "", "?tab=2")`);

@@ -52,6 +52,13 @@ const scripts: InjectedScript[] = [
   },
 ];
 
+/**
+ * Takes our elements away once they have run. An app that React renders as a whole document would find others
+ * there than it expects, and give up the server's page together with its styles.
+ */
+const leaveNoTrace =
+  "{ const own = document.currentScript; while (own.previousSibling) own.previousSibling.remove(); own.remove(); }";
+
 /** Many pages leave out their head. With anything before its doctype, a page shows as in old browsers. */
 const places = [/<head(?=[\s>])[^>]*>/i, /<html(?=[\s>])[^>]*>/i, /<!doctype[^>]*>/i];
 
@@ -76,8 +83,11 @@ export function createInjector(
     const attribute = tokenAttribute ? ` ${tokenAttribute}="${escapeAttribute(token)}"` : "";
     return `<script nonce="${nonce}"${attribute}>${text}</script>`;
   };
-  const elementsOf = (chosen: InjectedScript[]) =>
-    Buffer.from(chosen.map(element).join("\n")).toString("latin1");
+  const elementsOf = (chosen: InjectedScript[]) => {
+    const elements = chosen.map(element).join("\n");
+    const last = `<script nonce="${nonce}">${leaveNoTrace}</script>`;
+    return Buffer.from(elements + last).toString("latin1");
+  };
   const forAnyPage = elementsOf(scripts);
   const forLegacyPage = elementsOf(scripts.filter((script) => !script.isInLegacyPage));
 
