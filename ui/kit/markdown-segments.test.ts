@@ -18,6 +18,12 @@ test("cuts between blocks, and never in a list or a fence", () => {
   ]);
 });
 
+test("a long list is cut between its items, since a line of one would be code on its own", () => {
+  const item = `1. Step\n\n    - ${"Look at the tide. ".repeat(20)}\n\n    Then go.\n\n`;
+  const segments = splitMarkdown(item.repeat(60));
+  expect(segments.map(({ text }) => text.slice(0, 7))).toEqual(["1. Step", "1. Step", "1. Step"]);
+});
+
 const table = `| Nr | Name |\n|---:|---|\n${"| 1 | Ebb - tide |\n| - | - |\n".repeat(800)}`;
 
 test("every segment of a long table has its head", () => {

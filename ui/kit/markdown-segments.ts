@@ -15,6 +15,8 @@ export interface MarkdownSegment {
 const cutBetweenBlocks = 1500;
 const cutAtBlankLine = 8000;
 const cutAtAnyLine = 16_000;
+/** Such a line belongs to a list item. On its own it may be code. */
+const cutAtIndentedLine = 20_000;
 
 const openingFence = /^( {0,3})(?:(`{3,})(?=[^`]*$)|(~{3,}))\s*([\w+#-]*)/;
 const closingFence = /^ {0,3}(`{3,}|~{3,})\s*$/;
@@ -78,9 +80,11 @@ export function splitMarkdown(
       const isNewBlock = followsBlankLine && !continuesBlock.test(line);
       const limit = isNewBlock
         ? cutBetweenBlocks
-        : followsBlankLine
-          ? cutAtBlankLine
-          : cutAtAnyLine;
+        : /^[ \t]/.test(line)
+          ? cutAtIndentedLine
+          : followsBlankLine
+            ? cutAtBlankLine
+            : cutAtAnyLine;
       if (at - start >= limit) endProse(at);
       if (line.trim() === "") currentHead = undefined;
       else if (lastLine && !followsBlankLine && tableRule.test(line))
