@@ -35,7 +35,7 @@ test.each([
   expect(hasWrittenCall(text)).toBe(false);
 });
 
-test("the blank lines with which some models go on and on are read at once", () => {
-  expect(hasWrittenCall(`It is ready.${"\n".repeat(20_000)}`)).toBe(false);
+test.each(["\n", "```\n"])("%j, with which some models go on and on, takes no time", (text) => {
+  expect(hasWrittenCall(`It is ready.\n${text.repeat(20_000)}.`)).toBe(false);
   expect(hasWrittenCall(`It is ready.${"\n".repeat(20_000)}<tool_call>`)).toBe(true);
 });

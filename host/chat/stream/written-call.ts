@@ -8,11 +8,13 @@ const name = /"(?:name|tool|tool_name|function)"\s*:\s*"[\w-]+"/.source;
 const input =
   /"(?:arguments|parameters|args|input)"\s*:\s*(?:\{(?!\s*"(?:type"\s*:\s*"object"|properties"))|"\s*\{)/
     .source;
-const json = String.raw`\s*(?:\[TOOL_CALLS\]\s*)?\[?\s*\{\s*${around}${name}\s*,\s*${input}`;
-const startsWithJson = new RegExp(`^${json}[^]*\\}\\s*\\]?\\s*$`);
-const hasJsonLine = new RegExp(`(?:^|\\n)${json}`);
+// Some models end with blank lines until the limit. Where two parts of a pattern could take these, a few
+// thousand of them would keep the application busy for hours.
+const json = String.raw`(?:\[TOOL_CALLS\]\s*)?(?:\[\s*)?\{\s*${around}${name}\s*,\s*${input}`;
+const startsWithJson = new RegExp(`^\\s*${json}[^]*\\}\\s*(?:\\]\\s*)?$`);
+const hasJsonLine = new RegExp(String.raw`^[^\S\n]*${json}`, "m");
 const ownForm =
-  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|\[[a-z]+_[a-z_]+\(\w+=|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/;
+  /^[^\S\n]*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|\[[a-z]+_[a-z_]+\(\w+=|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/m;
 
 const block = /^[^\S\n]*(```|~~~)([\w-]*)[^`\n]*\n([^]*?)(?:\n[^\S\n]*\1(?=\s*(\S?))|(?![^]))/gm;
 /** In which tags are the elements of a page. */
@@ -23,10 +25,7 @@ const languageOfPages = /^(?:[jt]sx?|html|vue|svelte|astro|php)$/i;
  * tags of Build mode as those of other programs.
  */
 export function hasWrittenCall(answer: string): boolean {
-  // Some models end with blank lines until the limit. The patterns would take hours for a few thousand.
-  const markup = stripModelMarkup(answer).replaceAll(/\s+/g, (gap) =>
-    gap.includes("\n") ? "\n" : " ",
-  );
+  const markup = stripModelMarkup(answer).replaceAll("\r\n", "\n");
   const blocks = Array.from(markup.matchAll(block), ([, , , text = ""]) => text);
   const outside = markup.replace(block, (whole, fence, language: string, text, next?: string) =>
     // What follows a block explains it.
