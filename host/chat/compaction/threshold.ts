@@ -19,9 +19,12 @@ export async function checkCompactionThreshold(
 ): Promise<void> {
   try {
     if (totalTokens === undefined || readSettings().enableContextCompaction === false) return;
+    const isFull = totalTokens >= fullShare * (await getModelContextWindow(model));
+    // A chat that could not be summarized may fit again, as after an undo.
+    if (!isFull) overfullChats.delete(chatId);
     const threshold = await compactionThresholdOf(model);
     if (totalTokens < threshold) return;
-    if (totalTokens >= fullShare * (await getModelContextWindow(model))) overfullChats.add(chatId);
+    if (isFull) overfullChats.add(chatId);
     updateChatRow(chatId, { pendingCompaction: true });
     logger.info(
       `Compaction triggered for chat ${chatId}: ${totalTokens} tokens (threshold: ${threshold})`,

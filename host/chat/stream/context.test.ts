@@ -307,6 +307,19 @@ test("an answer that ends because the window is full is continued after a compac
   expect(sentText()).toMatch(/^<earlier.*- None\n.*Continue/s);
 });
 
+test("a chat that fits again is continued, although it could not be summarized", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 5000 } });
+  const { chat } = await openChat();
+  const full = { prompt_tokens: 130_000, completion_tokens: 1072 };
+  model.stream("x".repeat(9000)).end("length", full);
+  await chat.send("First");
+  model.fail(400, "No summary today");
+  model.stream("Cut ").end("length", { prompt_tokens: 4000, completion_tokens: 1 });
+  model.reply("off");
+  await chat.send("Second");
+  expect(await chat.answer()).toBe("Cut off");
+});
+
 test("the files that an agent has read count as history", async () => {
   useSettings({ defaultChatMode: "local-agent", compactionConfig: { tokenThreshold: 5000 } });
   const { chat } = await openChat({ "a.ts": "line\n".repeat(2000), "b.ts": "" });
