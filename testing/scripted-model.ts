@@ -23,6 +23,7 @@ export interface ModelRequest {
   messages: { role: string; content: string | object[] }[];
   tools?: { function: { name: string } }[];
   max_tokens?: number;
+  temperature?: number;
 }
 
 const completions = /POST .*\/chat\/completions$/;

@@ -9,7 +9,7 @@ import { fieldOf, httpStatusOf } from "#host/models/clients/error-fields.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
-import { getModelContextWindow } from "#host/models/limits.ts";
+import { getModelContextWindow, getModelTemperature } from "#host/models/limits.ts";
 import {
   cancelOrphanedStreamBranch,
   describeEarlyEnd,
@@ -160,7 +160,8 @@ async function summarize(turn: Turn, transcript: string): Promise<string> {
     model: modelClient.model,
     instructions: compactionSummaryPrompt(),
     prompt: `Please summarize the following conversation:\n\n${transcript}`,
-    temperature: 0,
+    // Some models refuse any other.
+    temperature: await getModelTemperature(model),
     maxRetries: 2,
     output: lengthOnlyTextOutput(),
     headers: { [INTERNAL_REQUEST_ID_HEADER]: requestId },

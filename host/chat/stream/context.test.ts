@@ -267,6 +267,8 @@ test("a chat that reached the threshold is compacted before its next new task", 
   model.reply(summary, { text: "Short", usage: { input: 400, output: 99 } });
   await chat.send("Fourth");
   expect(sentHistory()).toEqual([expect.stringMatching(/- We chose <Cart>\n.*\n\nFourth$/s)]);
+  const [forSummary, forAnswer] = model.requests.slice(-2);
+  expect(forSummary!.temperature).toBe(forAnswer!.temperature);
   const { compactionBackupPath, pendingCompaction } = loadChatWithApp(chat.id);
   expect(pendingCompaction).toBe(false);
   expect(host.window.received(miscEvents.chatCompactionComplete.channel)).toEqual([
