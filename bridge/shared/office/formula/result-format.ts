@@ -1,6 +1,14 @@
 import { localDateFormat, userForms } from "../local-forms.ts";
 import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
-import { formatKind, general, textFormat, widestFormat, withDecimals } from "./number-formats.ts";
+import { areOthers, currenciesIn, currenciesOf } from "../currency-names.ts";
+import {
+  decimalsOf,
+  formatKind,
+  general,
+  textFormat,
+  widestFormat,
+  withDecimals,
+} from "./number-formats.ts";
 import { type FormulaNode, parseFormula } from "./parser.ts";
 import { FormulaError } from "./values.ts";
 
@@ -33,11 +41,26 @@ export function formatOfSum(format: string | undefined): string | undefined {
   return /s/i.test(format ?? "") ? "[h]:mm:ss" : "[h]:mm";
 }
 
-/** The format for a formula that is typed into a cell without one: dates stay dates, and so on. */
-export function resultFormat(text: string, formatAt: FormatAt): string | undefined {
+/**
+ * The format for a formula that is typed into a cell without one: dates stay dates, and so on. The labels are
+ * those of its row and its column.
+ */
+export function resultFormat(
+  text: string,
+  formatAt: FormatAt,
+  labels: readonly string[],
+): string | undefined {
   const root = parseFormula({ text });
   const format = root instanceof FormulaError ? undefined : formatOf(root, formatAt);
-  return format === general ? undefined : format;
+  return format === undefined || format === general ? undefined : formatUnder(labels, format);
+}
+
+/** Under "Price, €" stands no price in dollars, though it was calculated from one. */
+export function formatUnder(labels: readonly string[], format: string): string {
+  const named = labels.map(currenciesIn).find(({ length }) => length > 0) ?? [];
+  return areOthers(named, currenciesOf(format))
+    ? withDecimals("#,##0", decimalsOf(format))
+    : format;
 }
 
 function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | undefined {

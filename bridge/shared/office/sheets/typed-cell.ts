@@ -1,11 +1,13 @@
-import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
+import { constantOf, formatForUser, isFormula, readTypedCell } from "../formula/cell-values.ts";
 import { formatKind, general, isNumberFormat, withDecimals } from "../formula/number-formats.ts";
+import { areOthers, currenciesOf } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
 import type { TypedText } from "../typed-text.ts";
+import type { CellPosition } from "../formula/addresses.ts";
 import { toLocalFormula } from "../formula/typed-formula.ts";
 import { parseFormula } from "../formula/parser.ts";
 import { malformed } from "../formula/tokenize.ts";
-import { resultFormat } from "../formula/result-format.ts";
+import { formatUnder, resultFormat } from "../formula/result-format.ts";
 import {
   cellAt,
   type Grid,
@@ -29,13 +31,35 @@ function withLatinDigits(typed: string, code: string): string {
   return isValue && !["general", "text"].includes(formatKind(code)) ? latin : typed;
 }
 
+/**
+ * What was typed, without the words that the format adds by itself: among amounts such as "1,320.00 lv.",
+ * people type "1,400.00 lv.", which would be a text and missing in a total.
+ */
+function withoutWords(typed: string, code: string): string {
+  if (!isNumberFormat(code) || typeof readTypedCell(typed).value === "number") return typed;
+  const [, before = "", one = "", after = ""] =
+    /^(\D*)(\d.*\d|\d)(\D*)$/.exec(formatForUser(code, 1)) ?? [];
+  const number = [before, after]
+    .map((word) => word.trim().replace(/\.$/, ""))
+    .filter(Boolean)
+    .reduce((text, word) => text.replace(`${word}.`, "").replace(word, ""), typed)
+    .trim();
+  // Another format may show thousands.
+  const isShownWhole = readTypedCell(one).value === 1;
+  return isShownWhole && typeof readTypedCell(number).value === "number" ? number : typed;
+}
+
 /** The text of a cell as the user edits, searches and replaces it. */
 export const textToEdit = (cell: SheetCell): string =>
   isFormula(cell) && parseFormula(cell) !== malformed ? toLocalFormula(cell.text) : cell.text;
 
-/** Where amounts stand, a date brings its own format: it would be a number in theirs. */
+/**
+ * Where amounts stand, a date brings its own format: it would be a number in theirs. So does an amount in
+ * another currency.
+ */
 export const fitsFormat = ({ format = "" }: TypedText, code: string): boolean =>
-  !(isNumberFormat(code) && /[yh]/.test(format));
+  !(isNumberFormat(code) && /[yh]/.test(format)) &&
+  !areOthers(currenciesOf(format), currenciesOf(code));
 
 /** The number 12, typed where a date was before, does not mean 12 January 1900. */
 const isTooSmallForDate = ({ value, format = "" }: TypedText, code: string): boolean =>
@@ -43,6 +67,17 @@ const isTooSmallForDate = ({ value, format = "" }: TypedText, code: string): boo
   value < 10_000 &&
   !/[yh]/.test(format) &&
   ["date", "datetime"].includes(formatKind(code));
+
+const isLabel = (cell: SheetCell) =>
+  /\p{L}|\p{Sc}/u.test(cell.text) && !isFormula(cell) && typeof constantOf(cell) === "string";
+
+/** What stands before a cell in its row, and above it in its column. */
+export function labelsOf(grid: Grid, { row, col }: CellPosition, cells = grid[row]): string[] {
+  const before = cells?.slice(0, col).findLast(isLabel);
+  let above = row - 1;
+  while (above >= 0 && !isLabel(cellAt(grid, { row: above, col }))) above--;
+  return [before?.text ?? "", cellAt(grid, { row: above, col }).text];
+}
 
 /**
  * The cell after a text was typed into it, or a formula as files hold it. Without a number format it gets the
@@ -53,13 +88,18 @@ export function withTypedText(
   typed: string,
   grid: Grid,
   workbook: Workbook = [],
+  labels: readonly string[] = [],
 ): SheetCell {
   const code = cell.style?.numberFormat;
   if (isFormulaText(typed)) {
-    const format = resultFormat(typed, (sheet, at) =>
-      formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),
-    );
-    if (!format || code) return { ...cell, text: typed };
+    const format = code
+      ? formatUnder(labels, code)
+      : resultFormat(
+          typed,
+          (sheet, at) => formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),
+          labels,
+        );
+    if (format === code) return { ...cell, text: typed };
     return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
   }
   const read = readTypedCell(typed);
@@ -68,7 +108,8 @@ export function withTypedText(
     !isClockTooShort(code, typed) &&
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
-  if (isKept) return { ...cell, text: inPercent(withLatinDigits(typed, code), code) };
+  if (isKept)
+    return { ...cell, text: inPercent(withLatinDigits(withoutWords(typed, code), code), code) };
   if (!code && !read.format) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }

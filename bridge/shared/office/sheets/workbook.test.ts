@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { SheetRow, WorkbookTree } from "../workbook-tree.ts";
 import { parseCellAddress } from "../formula/addresses.ts";
+import { constantOf } from "../formula/cell-values.ts";
 import { cellAt, placeCells, type SheetCell } from "../formula/sheet.ts";
 import { computeWorkbook, openWorkbook } from "../formula/recalculate.ts";
 import { withTypedText } from "./typed-cell.ts";
@@ -116,4 +117,16 @@ test("what is typed below a list of texts stays one, and no other empty cell is 
   expect(writeSheets(texts, loaded, workbook, values).worksheets[0]?.rows).toEqual([
     { rowNumber: 5, cells: [{ reference: "B5", value: "1.10", style: 1 }] },
   ]);
+});
+
+test.each([
+  ['#,##0.00 "лв."', "1,400.50 лв.", 1400.5, '#,##0.00 "лв."'],
+  ['#,##0.00 "лв."', "680 €", "680 €", '#,##0.00 "лв."'],
+  ['#,##0.00 "лв."', "$680", 680, "$#,##0.00"],
+  ['0 "pcs."', "12 pcs", 12, '0 "pcs."'],
+  ['#,##0, "thousand"', "5 thousand", "5 thousand", '#,##0, "thousand"'],
+  ['0 "pcs."', "2.5.", "2.5.", '0 "pcs."'],
+])("among numbers like %s, %s is %s", (code, typed, value, numberFormat) => {
+  const cell = withTypedText({ text: "", style: { numberFormat: code } }, typed, []);
+  expect([constantOf(cell), cell.style?.numberFormat]).toEqual([value, numberFormat]);
 });

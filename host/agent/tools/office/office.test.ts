@@ -264,7 +264,7 @@ test.each([
       "xl/worksheets/sheet2.xml",
     ],
     texts: [
-      "A6: Versicherung | B6: 12 | C6: 45.5 | D6: =B6*C6 -> 546",
+      "A6: Versicherung | B6: 12 | C6: 45.5 € | D6: =B6*C6 -> 546 €",
       "D7: =SUM(D2:D6) -> 20555.8",
       "A1: Für alle",
     ],
@@ -327,7 +327,7 @@ test("rows are changed by their numbers only in the sheet that the model has rea
   );
   expect(await edit({ cell: "C4", value: 1 })).toContain("has changed since you last saw it");
   expect(await edit({ cell: "C4", value: 1 })).toContain("was: A4: Porto | B4: 40 | C4: 0.85");
-  expect(await edit({ cell: "C4", value: 2 })).toContain("was: A4: Porto | B4: 40 | C4: 1 |");
+  expect(await edit({ cell: "C4", value: 2 })).toContain("was: A4: Porto | B4: 40 | C4: 1 €");
   expect(await call("edit_spreadsheet", { filename: "Kosten.xls", csv: "a\n1" })).toBe(
     "Nothing was changed: Kosten.xls is no .xlsx file.",
   );

@@ -385,6 +385,18 @@ describe("workbooks", () => {
     expect(price!.value).toBe(1.5);
   });
 
+  test.each([
+    ["Price, €", "#,##0.00"],
+    ["Price in euros", "#,##0.00"],
+    ["Price (USD)", "$#,##0.00"],
+    ["Price", "$#,##0.00"],
+  ])("under %s, a price converted from dollars has the format %s", (header, numFmt) => {
+    const rows = [["Bread", "$1.50", "=ROUND(B2/1.0842,2)"]];
+    const sheets = [{ headers: ["Item", "Old", header], rows }];
+    const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
+    expect(sheet!.rows[1]!.cells[2]!.style).toMatchObject({ numFmt });
+  });
+
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
     const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];
     const sheets = [

@@ -216,10 +216,14 @@ function withFormats(
   for (const cells of result)
     for (const [column, cell] of cells.entries()) {
       if (!cell.formula || typeof cell.value !== "number") continue;
-      const format = resultFormat(`=${cell.formula}`, (sheet, position) =>
-        sheet === null
-          ? formatIn(rowLike(position.row + 1 - firstRow)?.[position.col])
-          : formatElsewhere(sheet, position),
+      const label = cells.slice(0, column).findLast(({ value }) => typeof value === "string");
+      const format = resultFormat(
+        `=${cell.formula}`,
+        (sheet, position) =>
+          sheet === null
+            ? formatIn(rowLike(position.row + 1 - firstRow)?.[position.col])
+            : formatElsewhere(sheet, position),
+        [textOf(label?.value), headers[column] ?? ""],
       );
       // Under "% of sales", 0.27 would be read as less than one percent.
       const isShare = isHeadingOfShares(headers[column]) && !cell.formula.includes("100");

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
+import { buildXlsxFromToolInput } from "../builders/xlsx.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
 import { readForeignFile } from "../test-support/office-files.ts";
@@ -24,17 +25,17 @@ test("all changes count rows as in the file that was read, and tell what the row
   );
   expect(result).toEqual({
     lines: [
-      "A2: Miete | B2: 12 | C2: 1450.5 | D2: =B2*C2 -> 17406",
-      "A3: Heizung | B3: 1 | C3: =C2+B7 -> 1450.5 | D3: =B3*C3 -> 1450.5",
-      "A4: Software | B4: 3 | C4: 300 | D4: =B4*C4 -> 900",
-      "A5: Wasser | B5: 12 | C5: 45.5 | D5: =B5*C5 -> 546",
-      "A6: Gas | B6: 2 | C6: 10 | D6: =B6*C6/D5 -> 0.0366300366300366",
-      "A7: Gesamt | D7: =SUM(D2:D6) -> 20302.5366300366",
+      "A2: Miete | B2: 12 | C2: 1450.5 € | D2: =B2*C2 -> 17406 €",
+      "A3: Heizung | B3: 1 | C3: =C2+B7 -> 1450.5 € | D3: =B3*C3 -> 1450.5 €",
+      "A4: Software | B4: 3 | C4: 300 € | D4: =B4*C4 -> 900 €",
+      "A5: Wasser | B5: 12 | C5: 45.5 € | D5: =B5*C5 -> 546 €",
+      "A6: Gas | B6: 2 | C6: 10 € | D6: =B6*C6/D5 -> 0.0366300366300366 €",
+      "A7: Gesamt | D7: =SUM(D2:D6) -> 20302.5366300366 €",
     ],
     replaced: [
-      'Row 3 of "Kosten 2026" is gone: A3: Strom | B3: 12 | C3: 89.9 | D3: =B3*C3 -> 1078.8',
-      'Row 4 of "Kosten 2026" is gone: A4: Porto | B4: 40 | C4: 0.85 | D4: =B4*C4 -> 34',
-      'Row 5 of "Kosten 2026" was: A5: Software | B5: 3 | C5: 299 | D5: =B5*C5 -> 897',
+      'Row 3 of "Kosten 2026" is gone: A3: Strom | B3: 12 | C3: 89.9 € | D3: =B3*C3 -> 1078.8 €',
+      'Row 4 of "Kosten 2026" is gone: A4: Porto | B4: 40 | C4: 0.85 € | D4: =B4*C4 -> 34 €',
+      'Row 5 of "Kosten 2026" was: A5: Software | B5: 3 | C5: 299 € | D5: =B5*C5 -> 897 €',
     ],
     movesPlaces: true,
   });
@@ -42,13 +43,13 @@ test("all changes count rows as in the file that was read, and tell what the row
 
 test("a first row below the header goes on with the formulas below it, and is summed up", async () => {
   const { lines } = await change({ after_row: 1, cells: ["Gas", 2, 10] });
-  expect(lines[0]).toBe("A2: Gas | B2: 2 | C2: 10 | D2: =B2*C2 -> 20");
-  expect(lines.at(-1)).toBe("A7: Gesamt | D7: =SUM(D2:D6) -> 19435.8");
+  expect(lines[0]).toBe("A2: Gas | B2: 2 | C2: 10 € | D2: =B2*C2 -> 20 €");
+  expect(lines.at(-1)).toBe("A7: Gesamt | D7: =SUM(D2:D6) -> 19435.8 €");
 });
 
 test.each([
-  ["Zwischensumme", "=SUM(D2:D5)", "A7: Gesamt | D7: =SUM(D2:D5) -> 19415.8"],
-  ["Rabatt", "=-SUM(D2:D5)*0.5", "A7: Gesamt | D7: =SUM(D2:D6) -> 9707.9"],
+  ["Zwischensumme", "=SUM(D2:D5)", "A7: Gesamt | D7: =SUM(D2:D5) -> 19415.8 €"],
+  ["Rabatt", "=-SUM(D2:D5)*0.5", "A7: Gesamt | D7: =SUM(D2:D6) -> 9707.9 €"],
 ])("in the total, %s (%s) counts as it has to", async (name, formula, total) => {
   const { lines } = await change({ after_row: 5, cells: [name, null, null, formula] });
   expect(lines.at(-1)).toBe(total);
@@ -111,4 +112,23 @@ test.each([
   [{ sheet: "Kosten", cell: "A1", value: 1 }, /Those of the file: "Kosten 2026", "Hinweise"/],
 ])("the change %j is refused", async (refused, message) => {
   await expect(change(refused)).rejects.toThrow(message);
+});
+
+test("a price in another currency shows it, and one converted to it does not show the old one", async () => {
+  const headers = ["Item", "Price"];
+  const old = buildXlsxFromToolInput({ sheets: [{ headers, rows: [["Bread", "2 лв."]] }] });
+  const file = await generateOfficeWorkbook(old);
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [
+    { cell: "C1", value: "Price, €" },
+    { cell: "C2", value: "=B2/2" },
+    { after_row: 2, cells: ["Rolls", 3, 1.5] },
+    { after_row: 2, cells: ["Cake", "4 €", ""] },
+    { after_row: 2, cells: ["All in dollars", "=SUM(B2:B3)/2", ""] },
+  ]);
+  expect(officeTreeToText(tree).split("\n").slice(2)).toEqual([
+    "A2: Bread | B2: 2 лв. | C2: =B2/2 -> 1",
+    "A3: Rolls | B3: 3 лв. | C3: 1.5",
+    "A4: Cake | B4: 4 €",
+    "A5: All in dollars | B5: =SUM(B2:B3)/2 -> 2.5",
+  ]);
 });

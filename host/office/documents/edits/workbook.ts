@@ -32,7 +32,7 @@ import {
 import { inFormOf } from "#bridge/shared/letter-forms.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
-import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { labelsOf, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
@@ -153,7 +153,7 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     cellAt(sheet.grid, position),
     value,
     sheet,
-    position.col,
+    position,
     computed.workbook,
   );
   return place(computed, index, [{ ...position, cell: written }]);
@@ -237,12 +237,19 @@ const changeCell = (
   cell: SheetCell,
   value: Value,
   sheet: SheetModel,
-  column: number,
+  at: CellPosition,
   workbook: Workbook,
+  cells = sheet.grid[at.row],
 ) =>
   typeof value === "string" && isFormulaText(value)
-    ? withTypedText(cell, toFileFormula(value), sheet.grid, workbook)
-    : withValue(cell, value, sheet, column);
+    ? withTypedText(
+        cell,
+        toFileFormula(value),
+        sheet.grid,
+        workbook,
+        labelsOf(sheet.grid, at, cells),
+      )
+    : withValue(cell, value, sheet, at.col);
 
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
 function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
@@ -280,6 +287,7 @@ function insertRow(
   const list = regionAround(sheet.grid, { row: model, col: Math.max(0, start) });
   const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins }, like);
   const grid = moved.workbook[index]?.grid ?? [];
+  const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
     const isContinued =
@@ -291,9 +299,9 @@ function insertRow(
       return [
         { row, col, cell: { ...shiftCell(formula, isFirst ? -1 : 1, 0), style: cell.style } },
       ];
-    return value === null
-      ? []
-      : [{ row, col, cell: changeCell(cell, value, sheet, col, computed.workbook) }];
+    if (value === null) return [];
+    const at = { row, col };
+    return [{ ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) }];
   });
   return place(moved, index, placed);
 }

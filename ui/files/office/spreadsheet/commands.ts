@@ -52,7 +52,7 @@ import { defaultColumnWidth, type SpreadsheetSession as Session } from "./sessio
 export function clearSelection(session: Session): void {
   const { grid, range } = session;
   const withoutText = (cell: SheetCell) =>
-    cell.text === "" ? cell : session.typed(cell, "", range.minRow);
+    cell.text === "" ? cell : session.typed(cell, "", firstOfRange(range));
   session.updateGrid(mapRange(grid, range, withoutText));
 }
 
@@ -174,11 +174,11 @@ export async function paste(session: Session, areResults = false): Promise<void>
       ? copied.results.flatMap((line, row) =>
           line.map((result, col) => {
             const at = { row: start.row + row, col: start.col + col };
-            return { ...at, cell: session.typed(cellAt(grid, at), result, at.row) };
+            return { ...at, cell: session.typed(cellAt(grid, at), result, at) };
           }),
         )
       : cellsToPaste(text, copied, start, (typed, at) =>
-          session.typed(cellAt(grid, at), asTyped(typed), at.row, among),
+          session.typed(cellAt(grid, at), asTyped(typed), at, among),
         );
   const read = (among: Grid) => {
     const block = blockAt(firstOfRange(range), among);
@@ -209,7 +209,7 @@ export function replaceAll(session: Session, find: string, replacement: string):
     const value = values[position.row]?.[position.col] ?? null;
     const text = replaceInCell(cell, value, find, replacement);
     if (text === textToEdit(cell)) return [];
-    return [{ ...position, cell: session.typed(cell, text, position.row) }];
+    return [{ ...position, cell: session.typed(cell, text, position) }];
   });
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
 }

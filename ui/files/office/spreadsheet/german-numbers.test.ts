@@ -104,7 +104,7 @@ test("conditions, formats and marks count as the user writes them", () => {
     session.setText({ row, col: 0 }, text);
   expect(session.values.slice(2, 5).map(([value]) => value)).toEqual(["0049", "12", 1]);
   const isText = { text: "", style: { numberFormat: "@" } };
-  const column = ["80333", "1.10"].map((text) => session.typed(isText, text, 0));
+  const column = ["80333", "1.10"].map((text) => session.typed(isText, text, { row: 0, col: 0 }));
   expect(column.map((cell) => shownText(cell, constantOf(cell)))).toEqual(["80333", "1.10"]);
 });
 

@@ -31,7 +31,7 @@ import { phrase } from "#ui/base/translations/translator.ts";
 import type { CopiedCells } from "./clipboard.ts";
 import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
-import { textToEdit, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { labelsOf, textToEdit, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
 interface SpreadsheetOptions {
@@ -330,12 +330,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const cell = cellAt(this.grid, position);
     if (textToEdit(cell) !== text)
       this.updateGrid(
-        placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position.row) }]),
+        placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position) }]),
       );
   }
 
   /** The cell with a text that was typed, pasted or replaced. */
-  typed(cell: SheetCell, text: string, row: number, grid = this.grid): SheetCell {
+  typed(cell: SheetCell, text: string, at: CellPosition, grid = this.grid): SheetCell {
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
     if (!this.options.allowFormatting && !isFormulaText(text))
       return { ...cell, text, style: undefined };
@@ -345,11 +345,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const read = isFormulaText(text) ? fromLocalFormula(text) : text;
     // What is wrong stays as it was typed, also where the signs of files would make sense of it.
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
-    const typed = withTypedText(look, read, grid, this.workbook);
+    const labels = isFormulaText(text) ? labelsOf(grid, at) : [];
+    const typed = withTypedText(look, read, grid, this.workbook, labels);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no
     // count, and leaves them where they are.
     const isMoved = this.workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
-    return isMoved ? typed : withPlainFormula(typed, names, { sheet: loadedName, row });
+    return isMoved ? typed : withPlainFormula(typed, names, { sheet: loadedName, row: at.row });
   }
 
   /** Begins an edit of the focused cell, or changes the value of the running one. */
