@@ -14,7 +14,7 @@ const rules = [
   {
     category: "external_communication",
     flag: "blockExternalCommunication",
-    name: /email|^(?:gmail|sendgrid|resend)|slack_post|send_message|^submit_to_website$/,
+    name: /email|^(?:gmail|resend)|slack_post|(?<![a-z])send|^submit_to_website$/,
     args: (text: string) => text.includes("webhook"),
   },
   {

@@ -143,6 +143,8 @@ test("a mission can have any title, and two of them share no folder", () => {
 
 test.each([
   ["gmail__send", "", "external_communication"],
+  ["send_sms", "", "external_communication"],
+  ["slack_send_message", "", "external_communication"],
   ["web_fetch", "https://example.com/webhook", "external_communication"],
   ["run", "git push origin main", "git_push"],
   ["run", "/usr/bin/git -C app --no-pager push", "git_push"],
