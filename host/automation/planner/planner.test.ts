@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { plannerContracts, type PlannerTaskStatus } from "#bridge/contracts/planner.ts";
 import {
@@ -44,6 +44,8 @@ test("a move makes room in its own app's column, and an update keeps the positio
 });
 
 test("the agent works on its own app's board, and its changes reach the mission", async () => {
+  vi.stubEnv("TZ", "Asia/Karachi");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const app = host.addApp();
   const { call, onToolCallFailed } = startTestTurn(host, app, {
     usesPlanner: true,
@@ -69,6 +71,8 @@ test("the agent works on its own app's board, and its changes reach the mission"
   expect(onToolCallFailed).toHaveBeenLastCalledWith("create_planner_task", {});
   await call("update_planner_task", { taskId: id, dueAt: "2030-01-02" });
   expect(findCard(id)?.dueAt).toEqual(new Date(2030, 0, 2, 23, 59));
+  await call("update_planner_task", { taskId: id, dueAt: "2030-01-02T10:00:00Z" });
+  expect(findCard(id)?.dueAt).toEqual(new Date(2030, 0, 2, 10));
   for (const dueAt of ["tomorrow", "05.06.2030", "2030-02-30", "2030"])
     expect(await call("update_planner_task", { taskId: id, status: "done", dueAt })).toBe(
       `Invalid dueAt date: ${dueAt}`,

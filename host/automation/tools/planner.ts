@@ -24,10 +24,13 @@ const optionalText = (description: string) => z.string().describe(description).o
 const statusOf = (text?: string) => plannerTaskStatusSchema.safeParse(text).data;
 const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).data;
 
-/** `Date` would take 05.06.2026 for a day in May, and the 30th of February for one in March. */
+/**
+ * `Date` would take 05.06.2026 for a day in May, and the 30th of February for one in March. Small models
+ * write what the user has said, "at ten", with the sign of Greenwich.
+ */
 function dateOf(text: string): Date | null {
   if (!text) return null;
-  const date = dueDateOf(text);
+  const date = dueDateOf(text.replace(/(?:Z|[+-]00:00)$/i, ""));
   const hasDay = z.iso.date().safeParse(text.slice(0, 10)).success;
   if (!hasDay || Number.isNaN(date.getTime())) throw new ToolFailure(`Invalid dueAt date: ${text}`);
   return date;
