@@ -238,6 +238,7 @@ export const queryKeys = {
     all: ["migration"],
     /** The key of the mutation that changes production. */
     run: ({ appId }: App) => ["migration", appId] as const,
+    remainder: ({ appId }: App) => ["migration", "remainder", appId] as const,
   },
   neon: {
     all: ["neon"],

@@ -24,6 +24,7 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
   const [dialog, setDialog] = useState<"review" | "confirm" | null>(null);
   const preview = useMutation({ mutationFn: () => ipcClient.migration.preview({ appId: app.id }) });
   const migration = useMigration(app.id);
+  const { remainder } = migration;
   const { data: result, error, status } = migration.latest ?? {};
 
   const startReview = () => {
@@ -62,13 +63,15 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
       {isProductionActive && (
         <p className="text-small text-2">{t("integrations.migration.switchBranchHint")}</p>
       )}
-      {result?.isBehind && <Banner variant="warn">{t("integrations.migration.isBehind")}</Banner>}
+      {remainder?.isBehind && (
+        <Banner variant="warn">{t("integrations.migration.isBehind")}</Banner>
+      )}
       {result && !result.isBehind && (
         <Banner variant={result.noChanges ? "info" : "ok"}>
           {t(`integrations.migration.${result.noChanges ? "alreadyInSync" : "success"}`)}
         </Banner>
       )}
-      {result?.notes && <MigrationNotes notes={result.notes} />}
+      {remainder?.notes && <MigrationNotes notes={remainder.notes} />}
       {error && (
         <MigrationFailure
           message={error.message || t("integrations.migration.errorMessage")}

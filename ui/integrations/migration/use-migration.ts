@@ -1,8 +1,10 @@
 import {
   type MutationState,
   type QueryClient,
+  skipToken,
   useMutation,
   useMutationState,
+  useQuery,
   useQueryClient,
 } from "@tanstack/react-query";
 import { useEffect, useRef } from "react";
@@ -12,8 +14,9 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
+type Result = ContractOutput<typeof migrationContracts.migrate>;
 type Migration = MutationState<
-  ContractOutput<typeof migrationContracts.migrate>,
+  Result,
   Error,
   /** The id of its plan. */
   string
@@ -34,15 +37,20 @@ export function useMigration(appId: number) {
       isShown.current = false;
     };
   }, []);
+  // What asks the user to do more stays until the next one. The success may not be true for as long.
+  const { data: remainder } = useQuery<Pick<Result, "isBehind" | "notes">>({
+    queryKey: queryKeys.migration.remainder({ appId }),
+    queryFn: skipToken,
+    gcTime: Infinity,
+  });
   const mutationKey = queryKeys.migration.run({ appId });
   const { mutate } = useMutation({
     mutationKey,
     gcTime: Infinity,
     mutationFn: (migrationId: string) => ipcClient.migration.migrate({ appId, migrationId }),
-    onSuccess({ isBehind, notes = [] }, migrationId) {
-      // What asks the user to do more stays until the next one.
-      if (!isBehind && notes.length === 0)
-        setTimeout(() => forget(queryClient, appId, migrationId), resultShownMs);
+    onSuccess({ isBehind, notes }, migrationId) {
+      queryClient.setQueryData(queryKeys.migration.remainder({ appId }), { isBehind, notes });
+      setTimeout(() => forget(queryClient, appId, migrationId), resultShownMs);
     },
     onError(error) {
       if (!isShown.current) showError(error.message);
@@ -52,7 +60,15 @@ export function useMigration(appId: number) {
     filters: { mutationKey },
     select: ({ state }) => state as Migration,
   });
-  return { latest: migrations.at(-1), mutate, forget: () => forget(queryClient, appId) };
+  return {
+    latest: migrations.at(-1),
+    remainder,
+    mutate,
+    forget() {
+      forget(queryClient, appId);
+      queryClient.setQueryData(queryKeys.migration.remainder({ appId }), {});
+    },
+  };
 }
 
 function forget(queryClient: QueryClient, appId: number, migrationId?: string): void {

@@ -163,8 +163,8 @@ test("whoever leaves while production is migrated learns that it has failed", as
   await expect.poll(failures).toBe(2);
 });
 
-test("what production still needs is shown after a migration", async () => {
-  const { button, shows } = await openPanel({
+test("only what production still needs stays after a migration", async () => {
+  const { screen, button, shows } = await openPanel({
     ...onNeon,
     selectedDatabaseBranchType: "production",
   });
@@ -173,7 +173,9 @@ test("what production still needs is shown after a migration", async () => {
   await button("Migrate to production").click();
   await button("Continue").click();
   await button("Migrate to production").click();
-  await shows("The production schema is up to date.");
+  const upToDate = screen.getByText("The production schema is up to date.");
+  await expect.element(upToDate).toBeVisible();
+  await expect.element(upToDate).not.toBeInTheDocument();
   await shows("Run UPDATE a");
 });
 
