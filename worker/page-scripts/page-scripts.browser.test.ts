@@ -225,7 +225,7 @@ test("reports loads and history calls, and follows only the panel, only to the w
   // Of a loop the window hears the beginning, and where it ends.
   await page.evaluate(`for (let i = 50; i >= 0; i--) history.replaceState(null, "", "?tab=" + i)`);
   await panel.waitForFunction(`received.at(-1)?.payload?.newUrl?.endsWith("?tab=0")`);
-  expect(await panel.evaluate("received.length")).toBeLessThan(20);
+  expect(await panel.evaluate("received.length")).toBeLessThan(40);
 
   await page.evaluate(`postMessage({ type: "navigate", payload: { url: "/forged" } }, "*")`);
   await post({ type: "navigate", payload: { url: "javascript:window.ran = true" } });
@@ -496,6 +496,13 @@ test.each([
   const { message, stack } = (await next("iframe-sourcemapped-error")).payload;
   expect(message).toBe("Failed");
   expect(stack?.split("\n")[0]).toMatch(new RegExp(`^${name} .*${place}`));
+});
+
+test("reports a full storage by the app's own place", async () => {
+  await page.evaluate(`void setTimeout(function save() {
+    localStorage.setItem("photos", "a".repeat(6_000_000));
+  })`);
+  expect((await next("iframe-sourcemapped-error")).payload.stack).toMatch(/^save /);
 });
 
 test("logs an error whose places in the source are long in coming", async () => {

@@ -13,7 +13,13 @@ export function keepStoredLists(): void {
   const { setItem } = Storage.prototype;
   Storage.prototype.setItem = function (this: Storage, key: string, value: string) {
     const former = empty.test(value) && this === localStorage && this.getItem(key);
-    setItem.call(this, key, value);
+    try {
+      setItem.call(this, key, value);
+    } catch (error) {
+      // The storage is full: the error tells the app's place, and not this one.
+      Error.captureStackTrace(error as Error, Storage.prototype.setItem);
+      throw error;
+    }
     if (!former || former.length <= value.length) return;
     emptied.set(key, former);
     setTimeout(() => emptied.delete(key), drawMs);
