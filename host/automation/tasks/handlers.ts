@@ -11,7 +11,7 @@ import {
   sumChatTokens,
   updateTask,
 } from "./records.ts";
-import { runTask } from "./run-task.ts";
+import { runTaskNow } from "./run-task.ts";
 
 export function registerTaskHandlers(): void {
   registerContractHandler(taskContracts.listTasks, (_event, { page, pageSize }) => ({
@@ -38,7 +38,7 @@ export function registerTaskHandlers(): void {
   );
   registerContractHandler(taskContracts.deleteTask, (_event, taskId) => deleteTask(taskId));
   registerContractHandler(taskContracts.runTaskNow, async (_event, taskId) => {
-    const { chatId, appId } = await runTask(taskId);
+    const { chatId, appId } = await runTaskNow(taskId);
     return { chatId, appId };
   });
 }

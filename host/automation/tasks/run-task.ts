@@ -11,6 +11,7 @@ import {
   findLastTurnCompletion,
   waitForChatActorIdle,
 } from "#host/chat/turns/dispatch.ts";
+import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
@@ -49,6 +50,17 @@ export const openRuns = new Set<number>();
 function forgetRun(chatId: number): void {
   openRuns.delete(chatId);
   missionWorkers.delete(chatId);
+}
+
+/** A run may take longer than its interval. The next one waits, or both would do the same work. */
+export const isAtWork = ({ lastStatus, lastChatId }: TaskRow): boolean =>
+  lastStatus === "running" || (lastChatId !== null && streamsOfChat(lastChatId).length > 0);
+
+/** For whoever wants a run at once. He may not have seen that there is one. */
+export async function runTaskNow(taskId: number): Promise<TaskRun> {
+  if (isAtWork(loadTask(taskId)))
+    throw new VelkrinStudioError("This task is at work already.", ErrorKind.Conflict);
+  return runTask(taskId);
 }
 
 interface RunOptions {

@@ -1,10 +1,9 @@
 import { isNotNull } from "drizzle-orm";
 import { createLogger } from "#host/base/logging.ts";
-import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { hasPassed, RecurringPass } from "../recurring-pass.ts";
 import { findTask, updateTaskIfExists } from "./records.ts";
-import { findUnansweredChat, runTask } from "./run-task.ts";
+import { findUnansweredChat, isAtWork, runTask } from "./run-task.ts";
 
 const log = createLogger("task_scheduler");
 
@@ -27,10 +26,6 @@ const mayTryAgain = (task: TaskRow): boolean =>
   findUnansweredChat(task) !== undefined;
 
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
-
-/** A run may take longer than its interval. The next one waits, or both would do the same work. */
-export const isAtWork = ({ lastChatId }: TaskRow): boolean =>
-  lastChatId !== null && streamsOfChat(lastChatId).length > 0;
 
 /** A task whose run fails stays due, so the next pass tries it again. */
 async function runDueTasks(stopped: AbortSignal): Promise<void> {

@@ -134,7 +134,7 @@ test("after a failure, a run takes the project and the default model of now", as
   expect(loadChat(chatId).appId).toBe(now);
 });
 
-test("a scheduled run waits until the one before has ended", async () => {
+test("a scheduled run waits until the one before has ended, and no click begins another", async () => {
   const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 5 });
   const answer = model.stream("Sending");
   const scheduler = createTaskScheduler();
@@ -143,6 +143,9 @@ test("a scheduled run waits until the one before has ended", async () => {
   const chatId = loadTask(id).lastChatId!;
   updateTask(id, { lastRunAt: new Date(0) });
   await scheduler.run();
+  await expect(host.window.request(taskContracts.runTaskNow, id)).rejects.toThrow(
+    "at work already",
+  );
   expect(loadTask(id).lastChatId).toBe(chatId);
 
   answer.end();

@@ -15,8 +15,7 @@ import {
   type NewTask,
   withSoundSchedule,
 } from "../tasks/records.ts";
-import { openRuns, runTask } from "../tasks/run-task.ts";
-import { isAtWork } from "../tasks/scheduler.ts";
+import { isAtWork, openRuns, runTaskNow } from "../tasks/run-task.ts";
 import { noteChange } from "../turn-changes.ts";
 
 const maxListedBots = 100;
@@ -141,9 +140,7 @@ const runCoworkerBotTool = defineTool({
   input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot to run.") }),
   failure: () => "Error running coworker bot",
   async run({ bot_id }) {
-    const bot = findTask(bot_id);
-    if (bot && isAtWork(bot)) throw new ToolFailure(`Coworker bot #${bot_id} is at work already.`);
-    const { chatId } = await runTask(bot_id);
+    const { chatId } = await runTaskNow(bot_id);
     return `Coworker bot #${bot_id} mission triggered successfully! It runs in chat #${chatId}; get_coworker_report has its result later.`;
   },
 });

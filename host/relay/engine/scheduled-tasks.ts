@@ -6,7 +6,7 @@ import {
   listNewestTasks,
   updateTaskIfExists,
 } from "#host/automation/tasks/records.ts";
-import { runTask } from "#host/automation/tasks/run-task.ts";
+import { runTaskNow } from "#host/automation/tasks/run-task.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
 import { optional, optionalText, rowNumber } from "./ids.ts";
 
@@ -57,7 +57,7 @@ export function deleteScheduledTask(payload: Record<string, unknown>) {
 /** Returns once the turn is accepted; the agent works on. */
 export async function runScheduledTask(payload: Record<string, unknown>) {
   const taskId = readTaskId(payload);
-  const { chatId, appId } = await runTask(taskId);
+  const { chatId, appId } = await runTaskNow(taskId);
   return {
     taskId: `task_${taskId}`,
     chatId: `chat_${chatId}`,
