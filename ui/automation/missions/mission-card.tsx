@@ -17,7 +17,7 @@ import { Card } from "#ui/kit/card.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Progress } from "#ui/kit/progress.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
+import { useChatConsents, useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
@@ -49,6 +49,7 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
   } = mission;
   const { icon, tone } = status === "BLOCKED" || status === "DONE" ? looks[status] : ordinaryLook;
   const isAsking = useChatConsents(mission.activeChatId).length > 0;
+  const isWaiting = useIsWaitingForUser(mission.activeChatId);
   const percent = total === 0 ? 0 : Math.round((done * 100) / total);
   return (
     <Card role="article" aria-label={title} className="flex flex-col gap-2 p-3">
@@ -57,6 +58,7 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
           {icon}
           <h2 className="own-direction truncate font-semibold">{title}</h2>
           <MissionStatusBadge status={status} />
+          {isWaiting && <Badge variant="ask">{t("chat:waitingForYou")}</Badge>}
           <Badge variant="line">{mission.projectName}</Badge>
         </div>
         <MissionActions mission={mission} onOpenDetails={onOpenDetails} />
