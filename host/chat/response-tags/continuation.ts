@@ -18,7 +18,9 @@ const openingFenceInCode = /^(?:[^\n`]{0,200}\n){0,3}\s*```[\w-]+\n/;
  */
 export function joinContinuation(cut: string, more: string): { kept: number; text: string } {
   const opened = readOpeningTag(cut, 0, true);
-  const again = more.search(new RegExp(`<velkrin-studio-${opened?.kind}[\\s>]`, "i"));
+  const [, slash] = /<(\/?)velkrin-studio-/i.exec(more) ?? [];
+  // Below the end of the element, another change of the same file may follow.
+  const again = slash ? -1 : more.search(new RegExp(`<velkrin-studio-${opened?.kind}[\\s>]`, "i"));
   const restart = again < 0 ? undefined : readOpeningTag(more, again, true);
   if (restart && restart.attributes.path === opened?.attributes.path)
     return { kept: 0, text: more.slice(again) };
@@ -46,7 +48,8 @@ function withoutOverlap(cut: string, more: string): string {
   const start = more.trimStart();
   if (shown.length > shownCutLength / 2 && start.startsWith(shown))
     return start.slice(shown.length);
-  const cutLine = cut.slice(cut.lastIndexOf("\n") + 1).trimStart();
+  const line = cut.slice(cut.lastIndexOf("\n") + 1);
+  const cutLine = line.trimStart();
   // Whoever ends the line does not begin it again: the next one may be the same, such as a closing tag.
   const least = cutLine.length >= 3 && !/^\s*\n/.test(more) ? cutLine.length : 200;
   for (const text of [more, start]) {
@@ -54,7 +57,9 @@ function withoutOverlap(cut: string, more: string): string {
       if (!cut.endsWith(text.slice(0, length))) continue;
       // Without its indentation, only a line can begin again: "flex flex-col" is no slip.
       const mayRepeat = text === more || /(?:^|\n)[^\S\n]*$/.test(cut.slice(0, -length));
-      if (length >= least || (mayRepeat && isRepeated(cut, text, length)))
+      // By its indentation even a line of one letter is known again.
+      const isLine = text === more && length === line.length && cutLine !== "";
+      if (isLine || length >= least || (mayRepeat && isRepeated(cut, text, length)))
         return text.slice(length);
     }
   }
@@ -70,7 +75,8 @@ function isRepeated(cut: string, more: string, length: number): boolean {
   if (word.test(before.slice(-1)) && word.test(end.slice(0, 1))) return false;
   if (before.endsWith(end)) return false;
   const words = new Set(end.replaceAll(/<\/[^>]*>/g, "").match(/\p{L}{3,}/gu));
-  // Nothing else than its rest can follow a part of a word, and few lines stand twice.
-  const isInWord = word.test(end.slice(-1)) && word.test(more.charAt(length));
-  return words.size >= (isInWord || /\n\s*$/.test(end) ? 1 : 2);
+  // Nothing else than its rest can follow a part of a word, and no word comes twice without a blank.
+  const isInWord =
+    word.test(end.slice(-1)) && (word.test(more.charAt(length)) || word.test(end.slice(0, 1)));
+  return words.size >= (isInWord ? 1 : 2);
 }

@@ -149,6 +149,14 @@ test.each([
   );
 });
 
+test("a tag whose name was cut off is written once more", () => {
+  const answer = new Answer();
+  const markup = new ModelMarkup(answer);
+  write(markup, "First:\n<velkrin-stu", 7);
+  markup.pause();
+  expect([answer.text, markup.isCut]).toEqual(["First:\n", true]);
+});
+
 test("a tool call in the middle of a file takes the file out of the answer", () => {
   const answer = new Answer();
   const markup = new ModelMarkup(answer);
@@ -174,6 +182,8 @@ test.each([
     "if (front) return;",
     "a\n  if (front) return;",
   ],
+  ["repeats a line of one letter", "{\n    r", "    return;", "{\n    return;"],
+  ["repeats a whole word", "<p>{t(menu", 'menu["a"])', '<p>{t(menu["a"])'],
   [
     "repeats more lines",
     "const a = 1;\nconst b",
@@ -199,6 +209,7 @@ test.each([
     "const a = 1;\n<ul>\n  {orders.map((one) => (\n    <li>",
   ],
   ["goes on with an equal line", "  </b>\n</div>", "\n</div>", "  </b>\n</div>\n</div>"],
+  ["goes on with an equal element", "<a>\n  <div>\n", "    <div>\n", "<a>\n  <div>\n    <div>\n"],
   ["goes on with a similar word", '<p class="p-3 flex', " flex-col", '<p class="p-3 flex flex-col'],
   [
     "repeats a closing tag that may stand twice",
@@ -275,12 +286,15 @@ test.each([
   expect(answer.text).toBe(whole);
 });
 
-test("keeps the end of a file above a code fence", () => {
+test.each([
+  ["a code fence", `${fence}\n\nThat is all.`],
+  ["another change of it", `${opened}const b = 1;\n</v-write>`],
+])("keeps the end of a file above %s", (_, next) => {
   const answer = new Answer();
   const markup = new ModelMarkup(answer);
   write(markup, full(`${opened}const a`), 7);
   markup.resume();
-  const more = ` = 1;\n</v-write>\n${fence}\n\nThat is all.`;
+  const more = ` = 1;\n</v-write>\n${next}`;
   write(markup, full(more), 7);
   markup.pause();
   expect(short(answer.text)).toBe(`${opened}const a${more}`);

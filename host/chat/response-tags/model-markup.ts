@@ -153,7 +153,14 @@ export class ModelMarkup {
   #readProse(isWhole: boolean): boolean {
     const mark = landmark.exec(this.#held);
     this.#take(mark?.index ?? startOfUndecided(this.#held));
-    if (!mark) return false;
+    if (!mark) {
+      this.#isCutInTag =
+        isWhole &&
+        this.#held !== "" &&
+        !this.#code.isOpen &&
+        "<velkrin-studio-".startsWith(this.#held);
+      return this.#isCutInTag && this.#skip(this.#held.length);
+    }
     if (this.#code.isOpen) return this.#take(mark[0].length, escapeVelkrinTags);
     if (endOfThought.test(mark[0])) return this.#readLateEndOfThought(mark[0], isWhole);
     if (mark[0].startsWith("</")) return this.#skip(orphanedEnd.exec(this.#held)?.[0].length ?? 0);
