@@ -201,21 +201,39 @@ test("a module that does not compile stays reported when another one changes", a
   await hears("morvint-page-takes-updates");
 });
 
+/** Changes a module twice, so that the server still prepares the first text when the second one comes. */
+async function changeComponentTwice(first: string, second: string): Promise<void> {
+  const asked = new Promise<() => void>((isAsked) => {
+    prepare = () => new Promise((goOn) => isAsked(() => goOn(null)));
+  });
+  await changeComponent(first);
+  const goOn = await asked;
+  prepare = undefined;
+  await changeComponent(second);
+  goOn();
+}
+
 test("a page does not stay with a text that has changed before it ran", async () => {
   await open();
   await hears("morvint-page-takes-updates");
   // More than a browser remembers by default.
   await page().evaluate(`Promise.all(Array.from({ length: 250 }, () => fetch("/title.js")))`);
-  const asked = new Promise<() => void>((isAsked) => {
-    prepare = () => new Promise((goOn) => isAsked(() => goOn(null)));
-  });
-  await changeComponent("Older");
-  const goOn = await asked;
-  prepare = undefined;
-  await changeComponent("Newer");
-  goOn();
+  await changeComponentTwice("Older", "Newer");
   await page().getByText("Newer").waitFor();
   await page().waitForLoadState();
+});
+
+test("a page keeps its state where one more edit follows such a text", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().locator("input").first().fill("Ada");
+  await changeComponentTwice("Second", "Third");
+  await page().getByText("Second").waitFor();
+  await changeComponent("Fourth");
+  await page().getByText("Fourth").waitFor();
+  await panel.evaluate("received.length = 0");
+  await hears("morvint-page-takes-updates");
+  expect(await page().locator("input").first().inputValue()).toBe("Ada");
 });
 
 test("a page that has failed loads anew with an update of which the panel has heard before", async () => {

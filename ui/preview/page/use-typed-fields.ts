@@ -19,7 +19,7 @@ export function noteFocusOf(appId: number, frame: HTMLIFrameElement | null): voi
 }
 
 /** A server such as Vite's has its pages load themselves anew. A later reload is the app's own. */
-const longestReloadMs = 3_000;
+const longestReloadMs = 4_000;
 
 /**
  * Gives a page that comes because its app has changed what the user has typed in the former one. Where

@@ -6,6 +6,9 @@ import { keepFieldsOfUpdate } from "./typed-fields.ts";
 /** The server's word on a module may come after that of Vite's client. */
 const serverDelayMs = 1_000;
 
+/** After this, the last edit of several has come. */
+const nextEditMs = 1_000;
+
 /** Next's server does not send what changes in the first moments of a connection. */
 const connectMs = 1_000;
 
@@ -107,7 +110,8 @@ const checkedUpdates = new Set<string>();
 
 /**
  * With React, a module imports itself. If its file changes again while the server still prepares the
- * text, that import names the newer text. So the older one runs last, and the page would stay with it.
+ * text, that import names the newer text. So the older one runs last, and the page would stay with it,
+ * unless a third text follows: an agent often makes several edits within a second.
  */
 async function checkUpdates(): Promise<void> {
   const updates = loadedModules().filter(
@@ -118,18 +122,26 @@ async function checkUpdates(): Promise<void> {
       checkedUpdates.add(url);
       const path = url.slice(location.origin.length);
       const text = await (await fetchModule(url)).text();
-      if (text.includes(`"${path.replace(/\d+$/, "")}`) && !text.includes(`"${path}"`))
-        noteFailure();
+      const itself = `"${path.replace(/\d+$/, "")}`;
+      if (!text.includes(itself) || text.includes(`"${path}"`)) return;
+      const newer = timeOf(text.slice(text.indexOf(itself)));
+      await new Promise((resolve) => setTimeout(resolve, nextEditMs));
+      const isReplaced = loadedModules().some(
+        (other) => withoutTime(other) === withoutTime(url) && timeOf(other) > newer,
+      );
+      if (!isReplaced) noteFailure();
     }),
   );
 }
+
+const timeOf = (address: string) => Number(/\?t=(\d+)/.exec(address)?.[1]);
 
 /**
  * Whether the page still runs the former text of a module that does not compile. The update of another
  * one has removed the error; asked for the module, the server sends it again.
  */
 async function lacksModule(): Promise<boolean> {
-  const last = new Map(moduleLoads().map((load) => [withoutTime(load), load]));
+  const last = new Map(moduleLoads().map((load) => [withoutTime(load.name), load]));
   const failed = [...last].filter(([, { responseStatus }]) => responseStatus === 500);
   const answers = await Promise.all(failed.map(([url]) => fetchModule(url, "no-cache")));
   return answers.some(({ status }) => status === 500);
@@ -140,11 +152,11 @@ function lacksNewModule(): boolean {
   const { failed = [], known = [] } = Object.groupBy(moduleLoads(), ({ responseStatus }) =>
     responseStatus === 500 ? "failed" : "known",
   );
-  const knownNames = new Set(known.map(withoutTime));
-  return failed.some((load) => !knownNames.has(withoutTime(load)));
+  const knownNames = new Set(known.map(({ name }) => withoutTime(name)));
+  return failed.some(({ name }) => !knownNames.has(withoutTime(name)));
 }
 
-const withoutTime = ({ name }: PerformanceResourceTiming) => name.replace(/\?t=\d+$/, "");
+const withoutTime = (url: string) => url.replace(/\?t=\d+$/, "");
 
 const moduleLoads = () =>
   (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(
