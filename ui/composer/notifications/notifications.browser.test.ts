@@ -139,4 +139,8 @@ test("a planner task is reminded of once at each threshold", async () => {
     "Ship: Planner task due in one hour.",
     "Ship: Planner task due in five minutes.",
   ]);
+
+  // The computer has slept until then.
+  remindOfDueTasks([{ ...task, id: 3, title: "Call" }], Number(dueAt) - 60_000);
+  expect(await shown()).toContain("Call: Planner task due in five minutes.");
 });

@@ -10,20 +10,21 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
 const minuteMs = 60_000;
+/** How long after its time each is still shown. The last one waits for a computer that sleeps. */
 const thresholds = [
   {
     key: "hour",
     beforeMs: 60 * minuteMs,
+    graceMs: 1.5 * minuteMs,
     label: phrase("chat:composer.notifications.dueInOneHour"),
   },
   {
     key: "five",
     beforeMs: 5 * minuteMs,
+    graceMs: 5 * minuteMs,
     label: phrase("chat:composer.notifications.dueInFiveMinutes"),
   },
 ];
-/** How long after a threshold its reminder is still shown. */
-const graceMs = 90_000;
 const pollIntervalMs = 30_000;
 
 /** Reminds of planner tasks that fall due soon. Once in a window. */
@@ -51,7 +52,7 @@ export function remindOfDueTasks(
   if (notificationPermission() !== "granted") return;
   for (const { id, title, status, dueAt } of tasks) {
     if (!dueAt || status === "done") continue;
-    for (const { key, beforeMs, label } of thresholds) {
+    for (const { key, beforeMs, graceMs, label } of thresholds) {
       const lateMs = beforeMs - (dueAt.getTime() - now);
       const tag = `planner-reminder:${id}:${dueAt.toISOString()}:${key}`;
       // All windows share the local storage, so only one of them reminds.
