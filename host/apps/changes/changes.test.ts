@@ -234,6 +234,16 @@ test("each step of a turn is taken back by itself, and a redo is the same once m
   );
 });
 
+test("what a turn has written and removed again overlaps with no later change", async () => {
+  write({ "page.txt": lines });
+  await change(["page.txt"], () => write({ "page.txt": lines.replace("c\n", "c\nlog\n") }));
+  await change(["page.txt", "tmp.txt"], () => write({ "page.txt": lines, "tmp.txt": "\0" }));
+  await change(["tmp.txt"], () => remove("tmp.txt"));
+  write({ "page.txt": lines.replace("c", "mine"), "tmp.txt": "mine" });
+  expect(await takeBack()).toMatchObject({ overlapping: [], changed: [] });
+  expect([read("page.txt"), read("tmp.txt")]).toEqual([lines.replace("c", "mine"), "mine"]);
+});
+
 test("what another program saves between plan and change stays", async () => {
   write({ "page.txt": "one" });
   await change(["page.txt", "new.txt"], () => write({ "page.txt": "two", "new.txt": "new" }));

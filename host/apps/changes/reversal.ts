@@ -50,13 +50,33 @@ const isAlike = (a: EntryState | null, b: EntryState | null) =>
   a?.id === b?.id && isFolder(a) === isFolder(b);
 
 /**
+ * Changes of one entry that nobody else has come between count as one. So lines that were written and removed
+ * again, as to look for a fault, touch nothing that was changed there since.
+ */
+function joinChanges(changes: readonly EntryChange[]): EntryChange[] {
+  const joined: EntryChange[] = [];
+  const last = new Map<string, EntryChange>();
+  for (const change of changes) {
+    const former = last.get(change.path);
+    if (former && isSameEntry(former.after, change.before)) former.after = change.after;
+    else {
+      const copy = { ...change };
+      last.set(change.path, copy);
+      joined.push(copy);
+    }
+  }
+  return joined.filter(({ before, after }) => !isSameEntry(before, after));
+}
+
+/**
  * Goes through the changes from the last to the first. What is still as a change has left it gets
  * its former state; a text that was changed since in other places keeps that.
  */
 export async function planReversal(
   folder: string,
-  changes: readonly EntryChange[],
+  steps: readonly EntryChange[],
 ): Promise<Reversal> {
+  const changes = joinChanges(steps);
   const paths = [...new Set(changes.map(({ path }) => path))];
   const states = await keepEntries(folder, paths, { mustKeepAll: false });
   const present = (path: string) => states.get(path) ?? null;
@@ -84,9 +104,9 @@ export async function planReversal(
     const { mode } = (before?.mode === after?.mode && current) || before || {};
     targets.set(path, before && { mode: mode ?? before.mode, id: merged ?? before.id });
   }
-  const steps = Array.from(targets, ([path, target]) => ({ path, target, present: present(path) }));
+  const plan = Array.from(targets, ([path, target]) => ({ path, target, present: present(path) }));
   return {
-    steps: steps.filter((step) => !isSameEntry(step.present, step.target)),
+    steps: plan.filter((step) => !isSameEntry(step.present, step.target)),
     overlapping: [...overlapping],
     lost: [...lost],
   };
