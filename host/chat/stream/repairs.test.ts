@@ -436,6 +436,24 @@ test.each([
   expect(app.git("status", "--porcelain")).toBe("");
 });
 
+test("findings of a security review that are only words are asked for as tags", async () => {
+  const { chat } = await openChat();
+  const finding = formatResponseTag(
+    "security-finding",
+    { title: "Leak", level: "high" },
+    "The key is public.",
+  );
+  const listed = "1. **High: leak**. The key is public.";
+  model.reply(listed, finding);
+  await chat.send("/security-review");
+  expect(await chat.answer()).toBe(`${listed}\n\n${finding}`);
+
+  const clean = "I looked at:\n- the key\n- the routes\nAll is well.";
+  model.reply(clean, "None.");
+  await chat.send("/security-review");
+  expect(await chat.answer()).toBe(clean);
+});
+
 test("a plan and its acceptance that are only words are asked for as calls", async () => {
   const { chat } = await openChat();
   const plan = { title: "Shop", plan: "Build a shop." };

@@ -26,9 +26,10 @@ import {
   removeFileChanges,
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
+import { parseSecurityFindings } from "../security/findings.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import { showsUnwrittenCode } from "./shown-code.ts";
-import { onlyReads } from "./system-prompt.ts";
+import { isSecurityReviewPrompt, onlyReads } from "./system-prompt.ts";
 import type { Turn } from "./turn.ts";
 import { hasWrittenCall } from "./written-call.ts";
 
@@ -137,8 +138,12 @@ const repeatUnread: Repair = async (answering, end) => {
   if (unread.length === 0 && !doubt) return end;
 
   logger.warn(`Asking again for ${doubt ? "code that is only text" : `${unread.length} tags`}`);
+  const otherwise =
+    doubt === findingsInText
+      ? "If it has none, answer only with the word: none."
+      : "If it is only an example or an explanation, answer only with the word: example.";
   const instruction = doubt
-    ? `${doubt} If it is only an example or an explanation, answer only with the word: example.`
+    ? `${doubt} ${otherwise}`
     : [
         "These parts of your answer could not be carried out, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
@@ -149,7 +154,8 @@ const repeatUnread: Repair = async (answering, end) => {
   const start = answer.text.length;
   const repeated = await askAgain(answering, conversation);
   const reply = answer.text.slice(start);
-  if (!doubt || markup.isCut || hasActed(reply)) return repeated;
+  if (!doubt || markup.isCut || hasActed(reply) || parseSecurityFindings(reply).length > 0)
+    return repeated;
   const isCall = canGoOn(repeated) && hasWrittenCall(reply);
   const isAboutCall = doubt === callInText || doubt === callWithoutTools;
   // In words it is the answer for which the model had wanted the tool.
@@ -173,6 +179,8 @@ const hasActed = (answer: string) =>
 async function findDoubt(turn: Turn): Promise<string | undefined> {
   const { answer, mode, inFolder } = turn;
   if (hasWrittenCall(answer.text)) return mode === "build" ? callWithoutTools : callInText;
+  if (isSecurityReviewPrompt(turn.request.prompt) && listsFindings(answer.text))
+    return findingsInText;
   if (onlyReads(turn)) return undefined;
   if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
@@ -182,6 +190,14 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
   const how = mode === "build" ? "write it as tags" : "make it with your tools";
   return `Your answer shows code that is in no file: what is only shown changes nothing. If you meant it as a change, ${how} now, and repeat nothing else.`;
 }
+
+const findingsInText =
+  "The findings of your answer are only text, so the user would take the app for safe. Write each as a `velkrin-studio-security-finding` element now, as you were told, and nothing else.";
+
+/** Small models list what they have found in words alone. */
+const listsFindings = (answer: string) =>
+  parseSecurityFindings(answer).length === 0 &&
+  /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(stripModelMarkup(answer));
 
 const callsAreText =
   "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
