@@ -23,7 +23,7 @@ import { Upstream } from "../preview-proxy/upstream.ts";
 const tag = (line: number) =>
   `data-velkrin-studio-id="src/App.tsx:${line}:0" data-velkrin-studio-name="line${line}"`;
 
-const app = `<!doctype html><html><head></head><body style="margin:0">
+const app = `<!doctype html><html><title>Shop</title><head></head><body style="margin:0">
   <header style="position:fixed;inset:0 0 auto;height:20px;background:red"></header>
   <div style="height:40px"></div>
   <a ${tag(1)} href="/next" style="display:block;position:relative;height:80px">
@@ -210,7 +210,7 @@ async function handled(): Promise<void> {
 const overlays = () => page.locator(".__velkrin_studio_overlay__").count();
 
 test("leaves a document as its server has made it, or React would not take it over", async () => {
-  expect(await page.evaluate(() => document.head.innerHTML)).toBe("");
+  expect(await page.evaluate(() => document.head.innerHTML)).toBe("<title>Shop</title>");
 });
 
 test("reports loads and history calls, and follows only the panel, only to the web", async () => {

@@ -57,7 +57,7 @@ const scripts: InjectedScript[] = [
  * there than it expects, and give up the server's page together with its styles.
  */
 const leaveNoTrace =
-  "{ const own = document.currentScript; while (own.previousSibling) own.previousSibling.remove(); own.remove(); }";
+  "{ const last = document.currentScript; while (last.previousSibling?.nonce === last.nonce) last.previousSibling.remove(); last.remove(); }";
 
 /** Many pages leave out their head. With anything before its doctype, a page shows as in old browsers. */
 const places = [/<head(?=[\s>])[^>]*>/i, /<html(?=[\s>])[^>]*>/i, /<!doctype[^>]*>/i];
@@ -84,7 +84,7 @@ export function createInjector(
     return `<script nonce="${nonce}"${attribute}>${text}</script>`;
   };
   const elementsOf = (chosen: InjectedScript[]) => {
-    const elements = chosen.map(element).join("\n");
+    const elements = chosen.map(element).join("");
     const last = `<script nonce="${nonce}">${leaveNoTrace}</script>`;
     return Buffer.from(elements + last).toString("latin1");
   };
@@ -99,16 +99,18 @@ export function createInjector(
         ? "html-to-image script injected into HTML."
         : "WARNING: html-to-image not injected!",
     );
-    // A comment may speak of these tags, and would end with the first of our scripts.
-    const searched = html.replace(/<!--[^]*?-->/g, (comment) => " ".repeat(comment.length));
+    // A comment or a script may speak of these tags, and would end with the first of our scripts.
+    const searched = html.replace(/<!--[^]*?-->|<script[\s>][^]*?<\/script/gi, (text) =>
+      " ".repeat(text.length),
+    );
     const place = places.map((tag) => tag.exec(searched)).find((found) => found !== null);
     if (!place) {
       log("Warning: <head> tag not found – scripts prepended.");
-      return `${elements}\n${html}`;
+      return elements + html;
     }
     // Sliced, since `replace` would give a "$&" in a script a meaning.
     const end = place.index + place[0].length;
-    return `${html.slice(0, end)}\n${elements}${html.slice(end)}`;
+    return html.slice(0, end) + elements + html.slice(end);
   };
   return { nonce, injectHTML };
 }

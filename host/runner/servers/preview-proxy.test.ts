@@ -92,7 +92,7 @@ test("a document gets the page scripts before its own, and is never cached", asy
     "<HEAD lang=é><script>own()</script>",
     "&status=404",
   );
-  expect(body).toMatch(/^<HEAD lang=é>\n<script nonce=".*<\/script><script>own\(\)<\/script>$/s);
+  expect(body).toMatch(/^<HEAD lang=é><script nonce=".*<\/script><script>own\(\)<\/script>$/s);
   expect(body).toContain(
     ` data-velkrin-studio-recorder-token="a&quot;&lt;b&gt;&amp;">record('$&')</script>`,
   );
@@ -106,10 +106,10 @@ test("a document gets the page scripts before its own, and is never cached", asy
 });
 
 test.each([
-  ["without a head", "<p>Hi", 10],
-  ["that brings its own error shim", "<head>window-error unhandled-rejection", 8],
+  ["without a head", "<p>Hi", 11],
+  ["that brings its own error shim", "<head>window-error unhandled-rejection", 9],
 ])("a document %s", async (_what, html, count) => {
-  expect((await page(html)).body.match(/^<script/gm)).toHaveLength(count);
+  expect((await page(html)).body.match(/<script nonce/g)).toHaveLength(count);
 });
 
 test("a page keeps its own encoding", async () => {
@@ -122,7 +122,7 @@ test("a page keeps its own encoding", async () => {
 
 test("a page that is compressed without being asked for gets the scripts, too", async () => {
   const { headers, body } = await page("<head><title>A", "&gzip");
-  expect(body).toMatch(/^<head>\n<script .*<\/script><title>A$/s);
+  expect(body).toMatch(/^<head><script .*<\/script><title>A$/s);
   expect(headers["content-encoding"]).toBeUndefined();
 });
 
@@ -134,13 +134,16 @@ test("a page that names no encoding is shown as UTF-8 if it is", async () => {
 
 test("a page without a head keeps its doctype in front", async () => {
   const { body } = await page("<!doctype html><header>Hi");
-  expect(body).toMatch(/^<!doctype html>\n<script .*<\/script><header>Hi$/s);
+  expect(body).toMatch(/^<!doctype html><script .*<\/script><header>Hi$/s);
 });
 
-test("a comment that speaks of the head stays whole", async () => {
-  const { body } = await page("<!-- For the <head> --><html><head><title>A");
-  expect(body).toMatch(/^<!-- For the <head> --><html><head>\n<script .*<\/script><title>A$/s);
-});
+test.each(["<!-- For the <head> -->", '<script>write("<head>")</script>'])(
+  "%s stays whole",
+  async (start) => {
+    const { body } = await page(`${start}<html><head><title>A`);
+    expect(body.startsWith(`${start}<html><head><script nonce`)).toBe(true);
+  },
+);
 
 test("a document that is saved stays as it is", async () => {
   expect((await page("<head><title>A", "&saved")).body).toBe("<head><title>A");
