@@ -227,11 +227,28 @@ test("a page keeps its state where one more edit follows such a text", async () 
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").first().fill("Ada");
+  // However long the edit takes, the page still waits for it.
+  await page().evaluate(`{
+    const start = setTimeout;
+    setTimeout = (run, ms) => (ms === 1000 ? (endWait = run) : start(run, ms));
+  }`);
   await changeComponentTwice("Second", "Third");
-  await page().getByText("Second").waitFor();
+  await page().waitForFunction("window.endWait");
   await changeComponent("Fourth");
   await page().getByText("Fourth").waitFor();
   await panel.evaluate("received.length = 0");
+  await page().evaluate("endWait()");
+  await hears("morvint-page-takes-updates");
+  expect(await page().locator("input").first().inputValue()).toBe("Ada");
+});
+
+test("a page keeps its state where an edit is noticed twice", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().locator("input").first().fill("Ada");
+  await panel.evaluate("received.length = 0");
+  await changeComponentTwice("Once", "Once");
+  await page().getByText("Once").waitFor();
   await hears("morvint-page-takes-updates");
   expect(await page().locator("input").first().inputValue()).toBe("Ada");
 });

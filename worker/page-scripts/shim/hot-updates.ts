@@ -111,7 +111,8 @@ const checkedUpdates = new Set<string>();
 /**
  * With React, a module imports itself. If its file changes again while the server still prepares the
  * text, that import names the newer text. So the older one runs last, and the page would stay with it,
- * unless a third text follows: an agent often makes several edits within a second.
+ * unless a third text follows: an agent often makes several edits within a second. Some edits are also
+ * noticed twice, and then both texts are the same.
  */
 async function checkUpdates(): Promise<void> {
   const updates = loadedModules().filter(
@@ -120,19 +121,25 @@ async function checkUpdates(): Promise<void> {
   await Promise.all(
     updates.map(async (url) => {
       checkedUpdates.add(url);
-      const path = url.slice(location.origin.length);
-      const text = await (await fetchModule(url)).text();
-      const itself = `"${path.replace(/\d+$/, "")}`;
-      if (!text.includes(itself) || text.includes(`"${path}"`)) return;
+      const module = withoutTime(url);
+      const text = await readModule(url);
+      const itself = `"${module.slice(location.origin.length)}?t=`;
+      if (!text.includes(itself)) return;
       const newer = timeOf(text.slice(text.indexOf(itself)));
+      if (newer === timeOf(url)) return;
+      const newerText = await readModule(`${module}?t=${newer}`);
+      if (newerText.replaceAll(times, "") === text.replaceAll(times, "")) return;
       await new Promise((resolve) => setTimeout(resolve, nextEditMs));
       const isReplaced = loadedModules().some(
-        (other) => withoutTime(other) === withoutTime(url) && timeOf(other) > newer,
+        (other) => withoutTime(other) === module && timeOf(other) > newer,
       );
       if (!isReplaced) noteFailure();
     }),
   );
 }
+
+const times = /\?t=\d+/g;
+const readModule = async (url: string) => (await fetchModule(url)).text();
 
 const timeOf = (address: string) => Number(/\?t=(\d+)/.exec(address)?.[1]);
 
