@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useAtomValue, useStore } from "jotai";
 import { History } from "lucide-react";
 import { use, useState } from "react";
+import { losesData } from "#bridge/shared/data-return.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -84,7 +85,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
             </Button>
             {hasCode && (
               <Button
-                variant="ink"
+                variant={data && losesData(data) && !leavesData ? "danger" : "ink"}
                 disabled={!canRestore}
                 busy={isFetching}
                 data-testid="confirm-restore-to-message-button"
