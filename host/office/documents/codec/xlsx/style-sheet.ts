@@ -37,6 +37,15 @@ function colorTag(name: string, color: string | null | undefined): string {
   return rgb ? tag(name, { rgb: `FF${rgb}` }) : "";
 }
 
+/**
+ * "#,##0.00 €" as spreadsheet programs write it. Where a blank parts thousands, as in France, LibreOffice saves
+ * a plain one as such a sign, and then shows 49.20 € as 0.05 €.
+ */
+const withEscapedBlanks = (code: string) =>
+  code.replaceAll(/"[^"]*"|\\.|\[[^\]]*\]|(?<=[0#?]) (?![0#?])/g, (part) =>
+    part === " " ? "\\ " : part,
+  );
+
 /** The styles of a workbook. New ones are appended, so the indexes in its cells stay true. */
 export class StyleSheet {
   readonly #archive: OfficePackage;
@@ -133,7 +142,7 @@ export class StyleSheet {
     if (known !== undefined) return known;
     const numFmtId = Math.max(firstCustomFormatId - 1, ...this.#formatIds.values()) + 1;
     this.#formatIds.set(formatCode, numFmtId);
-    this.#add("numFmts", tag("numFmt", { numFmtId, formatCode }));
+    this.#add("numFmts", tag("numFmt", { numFmtId, formatCode: withEscapedBlanks(formatCode) }));
     return numFmtId;
   }
 

@@ -282,3 +282,15 @@ test("the columns of a new sheet have room for a date in other programs", async 
   );
   expect(workbook.worksheets[0]?.properties.defaultColWidth).toBeGreaterThan("2026-12-31".length);
 });
+
+test.each([
+  ["#,##0.00 €", "#,##0.00\\ €"],
+  ['0.0 %;-0.0 "a 0 b"', '0.0\\ %;-0.0\\ "a 0 b"'],
+  ["# ?/?", "# ?/?"],
+  ["#,##0 [$Ft]", "#,##0\\ [$Ft]"],
+])("no program takes the blank in %s for a sign between thousands", async (numFmt, written) => {
+  const rows = [{ cells: [{ value: 49.2, style: { numFmt } }] }];
+  const file = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows }] });
+  const styles = new TextDecoder().decode(unzipSync(file)["xl/styles.xml"]);
+  expect(styles.replaceAll("&quot;", '"')).toContain(`formatCode="${written}"`);
+});
