@@ -357,7 +357,7 @@ export const integrations = {
     connectFailed: "Failed to connect to Neon",
     removeVercelEnvVars: "Also remove the Neon variables from Vercel",
     removeVercelEnvVarsHelp:
-      "Deletes the database variables that were copied into this app's Vercel project.",
+      "Deletes the database variables that were copied into this app's Vercel project. From its next deployment on, the published app then has no database, until you sync to Vercel again.",
     failedRemoveVercelEnvVars: "Failed to remove the Neon variables from Vercel",
     myAppDb: "my-app-db",
     neonDatabase: "Neon Database",

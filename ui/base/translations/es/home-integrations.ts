@@ -357,7 +357,7 @@ export const integrations: Translation<typeof english> = {
     connectFailed: "No se pudo conectar con Neon",
     removeVercelEnvVars: "Quitar también de Vercel las variables de Neon",
     removeVercelEnvVarsHelp:
-      "Elimina las variables de la base de datos que se copiaron al proyecto de Vercel de esta aplicación.",
+      "Elimina las variables de la base de datos que se copiaron al proyecto de Vercel de esta aplicación. A partir del próximo despliegue, la app publicada se queda sin base de datos, hasta que vuelvas a sincronizar con Vercel.",
     failedRemoveVercelEnvVars: "No se pudieron quitar de Vercel las variables de Neon",
     myAppDb: "my-app-db",
     neonDatabase: "Base de datos de Neon",

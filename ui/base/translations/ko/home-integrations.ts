@@ -347,7 +347,8 @@ export const integrations: Translation<typeof english> = {
       "Neon 계정 연결을 해제할까요? 다시 연결하려면 Neon에 다시 로그인해야 합니다.",
     connectFailed: "Neon에 연결하지 못했습니다",
     removeVercelEnvVars: "Vercel에서도 Neon 변수 제거",
-    removeVercelEnvVarsHelp: "이 앱의 Vercel 프로젝트로 복사된 데이터베이스 변수를 삭제합니다.",
+    removeVercelEnvVarsHelp:
+      "이 앱의 Vercel 프로젝트로 복사된 데이터베이스 변수를 삭제합니다. 다음 배포부터는 Vercel에 다시 동기화할 때까지 게시된 앱에 데이터베이스가 없습니다.",
     failedRemoveVercelEnvVars: "Vercel에서 Neon 변수를 제거하지 못했습니다",
     myAppDb: "my-app-db",
     neonDatabase: "Neon 데이터베이스",

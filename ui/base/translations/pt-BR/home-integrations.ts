@@ -354,7 +354,7 @@ export const integrations: Translation<typeof english> = {
     connectFailed: "Falha ao conectar ao Neon",
     removeVercelEnvVars: "Remover também da Vercel as variáveis do Neon",
     removeVercelEnvVarsHelp:
-      "Exclui as variáveis do banco de dados que foram copiadas para o projeto da Vercel deste app.",
+      "Exclui as variáveis do banco de dados que foram copiadas para o projeto da Vercel deste app. A partir da próxima implantação, o app publicado fica sem banco de dados, até você sincronizar com a Vercel de novo.",
     failedRemoveVercelEnvVars: "Falha ao remover da Vercel as variáveis do Neon",
     myAppDb: "my-app-db",
     neonDatabase: "Banco de dados Neon",

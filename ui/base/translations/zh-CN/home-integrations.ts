@@ -340,7 +340,8 @@ export const integrations: Translation<typeof english> = {
     disconnectAccountConfirmation: "确定要断开你的 Neon 账户吗？再次连接时，你需要重新登录 Neon。",
     connectFailed: "连接到 Neon 失败",
     removeVercelEnvVars: "同时从 Vercel 移除 Neon 变量",
-    removeVercelEnvVarsHelp: "删除已复制到此应用 Vercel 项目中的数据库变量。",
+    removeVercelEnvVarsHelp:
+      "删除已复制到此应用 Vercel 项目中的数据库变量。从下次部署起，已发布的应用将没有数据库，直到您重新同步到 Vercel。",
     failedRemoveVercelEnvVars: "无法从 Vercel 移除 Neon 变量",
     myAppDb: "my-app-db",
     neonDatabase: "Neon 数据库",
