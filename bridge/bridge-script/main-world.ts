@@ -4,6 +4,7 @@
 import type { LocaleFacts } from "../shared/office/locale-facts.ts";
 import type { HostBridge } from "../window/host-bridge.ts";
 import { endMessageLoops, printOnlyForUser, reportRefusedScripts } from "./frame-dialogs.ts";
+import { refusePdfScripts } from "./frame-pdf.ts";
 import { openPlainWindows } from "./frame-windows.ts";
 import { closeWebRtc } from "./frame-web-rtc.ts";
 import { createPageIpc } from "./page-ipc.ts";
@@ -53,6 +54,7 @@ function rememberDrops(): (file: File) => string {
 if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridge());
 else {
   closeWebRtc();
+  refusePdfScripts();
   openPlainWindows();
   printOnlyForUser();
   endMessageLoops();

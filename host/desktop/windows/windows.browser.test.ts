@@ -21,7 +21,7 @@ beforeAll(async () => {
   app = createServer(({ url }, response) => {
     if (url === "/refused") response.statusCode = 401;
     if (url === "/password") response.writeHead(401, { "WWW-Authenticate": "Basic" });
-    else response.setHeader("Content-Type", "text/html");
+    else response.setHeader("Content-Type", url === "/pdf" ? "application/pdf" : "text/html");
     response.end(`<!doctype html><title>App</title>
       <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
       <a href="/link" target="_blank">Link</a>
@@ -235,6 +235,23 @@ test("a previewed app can't lock the window with one message after the other", a
       Object.defineProperty(navigator, "userActivation", { value: { isActive: false } });
       Array.from({ length: 12 }, () => confirm("Again?")).lastIndexOf(true)`;
     expect(await frame.evaluate(ask)).toBe(9);
+  });
+});
+
+test("a PDF runs no scripts, which could lock the window and send on what it holds", async () => {
+  await studio.withPage(async (page) => {
+    await page.frameLocator("iframe").locator("body").evaluate(`{
+      const frame = document.createElement("iframe");
+      frame.src = "/pdf";
+      document.body.append(frame);
+    }`);
+    const findReader = () =>
+      page.frames().find((frame) => frame.url().startsWith("chrome-extension:"));
+    await eventually(async () =>
+      expect(await findReader()?.evaluate("viewer.browserApi.getStreamInfo().javascript")).toBe(
+        "block",
+      ),
+    );
   });
 });
 
