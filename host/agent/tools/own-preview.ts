@@ -1,5 +1,5 @@
 import { realpathSync, statSync } from "node:fs";
-import { resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import { validationError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
@@ -31,9 +31,12 @@ export async function findServedSecret({ port, pathname }: URL): Promise<string 
     const folder = folderOfApp(appId);
     const file = findServedFile(folder, pathname);
     if (file === undefined) continue;
-    // The server follows a link, whatever its name is.
-    if ([file, realpathSync(resolve(folder, file))].some(isSecretPath)) return file;
-    const text = code.test(file) ? "" : await readProjectText(folder, file).catch(() => "");
+    // The server follows a link, whatever its name is and wherever it leads.
+    const place = realpathSync(resolve(folder, file));
+    if ([file, place].some(isSecretPath)) return file;
+    const text = code.test(place)
+      ? ""
+      : await readProjectText(dirname(place), basename(place)).catch(() => "");
     if (text && maskSecrets(text) !== text) return file;
   }
   return undefined;

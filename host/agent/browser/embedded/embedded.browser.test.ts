@@ -409,7 +409,10 @@ describe("the agent's tool", () => {
     mkdirSync(dirname(ofWorkspace));
     writeFileSync(ofWorkspace, "{}");
     symlinkSync("credentials.json", join(app.folder, "notes.txt"));
-    for (const url of [secret, `${preview}notes.txt`, `${preview}@fs${ofWorkspace}`])
+    writeFileSync(join(ofWorkspace, "../id_rsa"), "-----BEGIN PRIVATE KEY-----");
+    symlinkSync("../api/id_rsa", join(app.folder, "code.js"));
+    const links = ["notes.txt", "code.js"].map((name) => preview + name);
+    for (const url of [secret, ...links, `${preview}@fs${ofWorkspace}`])
       expect(await turn.run("go_to_url", { url })).toContain("holds secrets");
 
     await turn.run("go_to_url", { url: preview });
