@@ -157,7 +157,7 @@ async function refuseWithoutManifest(appPath: string): Promise<void> {
   const folders = await listFoldersWithPackages(appPath);
   if (folders.length === 0) return;
   throw new VelkrinStudioError(
-    `Nothing was installed: the project has no package.json of its own, only ${folders.join(" and ")} have one. Add the packages to the one whose code uses them, and install them in that folder.`,
+    `Nothing was installed: the project has no package.json of its own, only one in ${folders.join(" and ")}. Add the packages to the one whose code uses them, and install them in that folder.`,
     ErrorKind.Precondition,
   );
 }
