@@ -16,6 +16,13 @@ export const findByAttribute = (name: string, value: string): HTMLElement | null
 export const findAllByAttribute = (name: string, value: string): HTMLElement[] =>
   Array.from(document.querySelectorAll(`[${name}="${CSS.escape(value)}"]`));
 
+/**
+ * All elements that come from its place in the source, as the cards of one list do. A save changes
+ * each of them, which the user should see before.
+ */
+export const usesOf = (element: HTMLElement): HTMLElement[] =>
+  findAllByAttribute(idAttribute, element.getAttribute(idAttribute) ?? "");
+
 export function viewportBox(element: Element): ComponentBox {
   const { top, left, width, height } = element.getBoundingClientRect();
   return { top, left, width, height };

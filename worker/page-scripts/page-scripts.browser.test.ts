@@ -625,7 +625,7 @@ test("picks a button and edits its text without using it", async () => {
   expect(await page.evaluate("used")).toEqual([]);
 });
 
-test("shows a style on all uses of a component, and reports a text as it was typed", async () => {
+test("shows a style and a text on all uses of a component, and reports what was typed", async () => {
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();
   await page.click("text=Second");
@@ -644,6 +644,7 @@ test("shows a style on all uses of a component, and reports a text as it was typ
   await post({ type: "enable-velkrin-studio-text-editing", data: earlier });
   await post({ type: "cleanup-all-text-editing" });
   expect((await next("velkrin-studio-text-finalized")).text).toBe("Earlier\nedit");
+  expect(await page.evaluate(() => document.querySelector("p")?.innerText)).toBe("EARLIER\nEDIT");
   const borders = `[...document.querySelectorAll("p")].map((p) => getComputedStyle(p).borderTopWidth)`;
   expect(await page.evaluate(borders)).toEqual(["2px", "2px"]);
 

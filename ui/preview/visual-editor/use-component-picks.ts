@@ -18,7 +18,7 @@ import { isVersionCheckedOut } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
-import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** As many as a chat tab can remember. */
@@ -36,8 +36,6 @@ export function useComponentPicks(appId: number) {
   const { getState: getVersionPreview } = useVersionPreview(appId);
   const [analysis, setAnalysis] = useState<ComponentAnalysis | null>(null);
   const [editable] = useState(() => new Map<string, ReturnType<typeof editOf>>());
-  /** The source has one text for all uses of a component. */
-  const [typedInto] = useState(() => new Map<string, string | undefined>());
 
   // The page lets the text be edited for as long as the editor is open, whoever closes it.
   useEffect(
@@ -108,10 +106,6 @@ export function useComponentPicks(appId: number) {
     "velkrin-studio-component-coordinates-updated": ({ coordinates }) =>
       store.set(visualEditingCoordinatesAtom, coordinates),
     "velkrin-studio-text-updated"({ componentId, text }) {
-      const use = store.get(visualEditingComponentAtom)?.runtimeId;
-      if (editedText(componentId) !== undefined && typedInto.get(componentId) !== use)
-        showInfo(t("preview.visualEditor.textOfAllUses"));
-      typedInto.set(componentId, use);
       recordTextEdit(componentId, text);
       // The text has changed the component's size.
       post({ type: "update-velkrin-studio-overlay-positions" });

@@ -1,15 +1,15 @@
 // Shows the visual editor's changes in the live page. The host writes them to the source.
 import type { ElementTarget } from "#bridge/shared/preview-page/messages.ts";
-import {
-  findAllByAttribute,
-  findByAttribute,
-  idAttribute,
-  runtimeIdAttribute,
-  viewportBox,
-} from "../dom.ts";
+import { findByAttribute, idAttribute, runtimeIdAttribute, usesOf, viewportBox } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { applyStyles, readStyles } from "./styles.ts";
-import { editedElement, endTextEditing, readText, startTextEditing } from "./text-editing.ts";
+import {
+  editedElement,
+  endTextEditing,
+  readText,
+  showText,
+  startTextEditing,
+} from "./text-editing.ts";
 
 /** Cancels the listeners of the latest swap of each image. */
 const swaps = new WeakMap<HTMLImageElement, AbortController>();
@@ -34,7 +34,7 @@ onPanelMessages({
     endTextEditing();
     const element = findElement(componentId, runtimeId);
     if (!element) return;
-    if (text !== undefined && text !== readText(element)) element.innerText = text;
+    if (text !== undefined) showText(usesOf(element), text);
     startTextEditing(componentId, element);
   },
   "disable-velkrin-studio-text-editing"({ data }) {
@@ -55,13 +55,6 @@ function findElement(componentId: string, runtimeId?: string): HTMLElement | nul
   const instance = runtimeId ? findByAttribute(runtimeIdAttribute, runtimeId) : null;
   return instance ?? findByAttribute(idAttribute, componentId);
 }
-
-/**
- * All elements that come from its place in the source, as the cards of one list do. A save changes
- * each of them, which the user should see before.
- */
-const usesOf = (element: HTMLElement): HTMLElement[] =>
-  findAllByAttribute(idAttribute, element.getAttribute(idAttribute) ?? "");
 
 function reportStyles(element: Element): void {
   reading.abort();

@@ -1,3 +1,4 @@
+import { usesOf } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 
 /** The text of one component at a time is editable. */
@@ -18,8 +19,12 @@ export function startTextEditing(componentId: string, element: HTMLElement): voi
     getSelection()?.selectAllChildren(element);
   }
   const { signal } = editing.listeners;
-  const reportText = () =>
-    postToPanel({ type: "velkrin-studio-text-updated", componentId, text: readText(element) });
+  const reportText = () => {
+    const text = readText(element);
+    const others = usesOf(element).filter((use) => use !== element);
+    showText(others, text);
+    postToPanel({ type: "velkrin-studio-text-updated", componentId, text });
+  };
   element.addEventListener("input", reportText, { signal });
   element.addEventListener("click", (event) => event.stopPropagation(), { signal });
   element.addEventListener("keydown", onKeyDown, { signal });
@@ -45,6 +50,10 @@ export function endTextEditing(): void {
   const selection = getSelection();
   if (element.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
   postToPanel({ type: "velkrin-studio-text-finalized", componentId, text });
+}
+
+export function showText(elements: HTMLElement[], text: string): void {
+  for (const element of elements) if (readText(element) !== text) element.innerText = text;
 }
 
 /** The text with its line breaks, as it is written and not in the capitals that CSS gives it. */

@@ -455,7 +455,6 @@ export const preview = {
     chooseFile: "Choose File",
     px: "px",
     openPicker: "Open the picker",
-    textOfAllUses: "All uses of a component share its text. The one that you type last is saved.",
     imageFailedLoadPlease: "Image failed to load. Please check the URL and try again.",
   },
 } as const;

@@ -455,8 +455,6 @@ export const preview: Translation<typeof english> = {
     chooseFile: "Elegir archivo",
     px: "px",
     openPicker: "Abrir el selector",
-    textOfAllUses:
-      "Todos los usos de un componente comparten su texto. Se guarda el último que escribas.",
     imageFailedLoadPlease: "No se pudo cargar la imagen. Revisa la URL e inténtalo de nuevo.",
   },
 };

@@ -442,8 +442,6 @@ export const preview: Translation<typeof english> = {
     chooseFile: "파일 선택",
     px: "px",
     openPicker: "선택기 열기",
-    textOfAllUses:
-      "한 컴포넌트를 사용하는 모든 곳은 텍스트를 공유합니다. 마지막으로 입력한 텍스트가 저장됩니다.",
     imageFailedLoadPlease: "이미지를 불러오지 못했습니다. URL을 확인하고 다시 시도하세요.",
   },
 };

@@ -453,8 +453,6 @@ export const preview: Translation<typeof english> = {
     chooseFile: "Escolher arquivo",
     px: "px",
     openPicker: "Abrir o seletor",
-    textOfAllUses:
-      "Todos os usos de um componente têm o mesmo texto. O último que você digitar será salvo.",
     imageFailedLoadPlease: "Falha ao carregar a imagem. Verifique a URL e tente novamente.",
   },
 };

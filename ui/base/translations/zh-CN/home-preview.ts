@@ -436,7 +436,6 @@ export const preview: Translation<typeof english> = {
     chooseFile: "选择文件",
     px: "px",
     openPicker: "打开取色器",
-    textOfAllUses: "同一组件的所有使用处共享其文本，最后输入的文本会被保存。",
     imageFailedLoadPlease: "图片加载失败。请检查 URL 后重试。",
   },
 };
