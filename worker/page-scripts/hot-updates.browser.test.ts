@@ -54,7 +54,7 @@ const componentModule = (text: string) => `import * as itself from "/component.j
 /** As React does with a component that has got a further state, a moment after the update. */
 const formModule = (label: string) => `setTimeout(() => {
     document.querySelector("form").innerHTML =
-      '<b>Anna</b><input name="customer"><input name="phone"> ${label}';
+      '<b>Anna</b><input name="customer"><input name="phone"><button>Send</button> ${label}';
   }, 16);
   import.meta.hot.accept();`;
 const changeComponent = (text: string) => change("component.js", componentModule(text));
@@ -148,6 +148,19 @@ test("fields that an update makes anew hold what the user has typed", async () =
   await expect.poll(() => customer!.inputValue()).toBe("Ada");
   expect(await phone!.inputValue()).toBe("01711");
   expect(await customer!.evaluate((field) => field === document.activeElement)).toBe(true);
+
+  // Sent, the text may be on its way. The next one is not.
+  await page().evaluate(`document.querySelector("form").onsubmit = () => false`);
+  await page().getByText("Send").click();
+  await change("form.js", formModule("Sent"));
+  await page().getByText("Sent").waitFor();
+  await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  expect(await phone!.inputValue()).toBe("");
+  await page().getByText("Send").click();
+  await phone!.fill("01713");
+  await change("form.js", formModule("Next"));
+  await page().getByText("Next").waitFor();
+  await expect.poll(() => phone!.inputValue()).toBe("01713");
 
   // What he has chosen is gone, so the text would be for another customer.
   await page().getByText("Anna").click();

@@ -46,6 +46,21 @@ const readTyped = (field: Field): TypedField => ({
 const used = new Set<Element>();
 let usedPath: string | undefined;
 
+/**
+ * The form that the user has sent last, with what he has pressed for that and all around it. Its text may
+ * be on the way until he types the next one there.
+ */
+let sent: { form: HTMLFormElement; pressed: Element[]; path: string } | null = null;
+
+/** Of the press that sends a form. */
+function findSentForm(event: Event, target: Element): HTMLFormElement | null {
+  const control = target.closest<HTMLButtonElement | HTMLInputElement>("button, input");
+  const isSending =
+    control?.type === "submit" ||
+    (event instanceof KeyboardEvent && !event.defaultPrevented && control?.matches(fields));
+  return (isSending && control?.form) || null;
+}
+
 const findStanding = <T extends Element>(all: Set<T>) => [...all].filter((one) => one.isConnected);
 
 function noteUse(event: Event): void {
@@ -58,10 +73,15 @@ function noteUse(event: Event): void {
         (target.matches("textarea") && !event.defaultPrevented)
       : target.closest(`label, textarea, select, input:not([type=file], ${buttons})`);
   if (isTyping) return;
+  const pressed = event.composedPath().filter((one) => one instanceof Element);
+  const form = findSentForm(event, target);
+  if (form) {
+    sent = { form, pressed, path: location.pathname };
+    return;
+  }
   const standing = findStanding(used);
   used.clear();
-  for (const one of [...standing, ...event.composedPath()])
-    if (one instanceof Element) used.add(one);
+  for (const one of [...standing, ...pressed]) used.add(one);
   usedPath = location.pathname;
 }
 
@@ -76,7 +96,7 @@ const longestLoadMs = 10_000;
  */
 export function keepFieldsOfUpdate(): void {
   const told = findStanding(typed).map((field) => ({ field, ...readTyped(field) }));
-  const standing = findStanding(used);
+  const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
     if (standing.every((one) => one.isConnected))
       fillFields(told.filter(({ field }) => !field.isConnected));
@@ -94,6 +114,7 @@ export function keepTypedFields(): void {
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
   const noteField = ({ isTrusted, target }: Event) => {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
+    if (sent?.form.contains(target)) sent = null;
     typed.delete(target as Field);
     typed.add(target as Field);
   };
@@ -108,7 +129,7 @@ export function keepTypedFields(): void {
     const told = [...findStanding(typed).map(readTyped), ...missing];
     const page: TypedPage = {
       url: location.href,
-      fields: usedPath === location.pathname ? [] : told,
+      fields: [usedPath, sent?.path].includes(location.pathname) ? [] : told,
     };
     port1.postMessage(page);
   });
@@ -117,7 +138,7 @@ export function keepTypedFields(): void {
     "morvint-fill-fields"({ fields: former }) {
       missing = former;
       whenParsed(function fill() {
-        if (usedPath !== undefined || fillFields(missing)) missing = [];
+        if (usedPath !== undefined || sent || fillFields(missing)) missing = [];
         // A script may still have to draw them.
         else if (performance.now() < longestLoadMs) setTimeout(fill, drawMs);
       });
