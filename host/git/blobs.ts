@@ -1,6 +1,36 @@
 import { gitListLocalBranches } from "./branches.ts";
 import { readGitPlain } from "./run.ts";
 
+/** The sizes of these blobs, without those that the repository lacks. */
+export async function gitReadBlobSizes(
+  path: string,
+  blobs: readonly string[],
+): Promise<Map<string, number>> {
+  const sizes = new Map<string, number>();
+  for (const line of (await catFile(path, "--batch-check", blobs)).toString().split("\n")) {
+    const [blob = "", type, size] = line.split(" ");
+    if (type === "blob") sizes.set(blob, Number(size));
+  }
+  return sizes;
+}
+
+/** Reads blobs of these sizes in one run of git, which can return half a gigabyte. */
+export async function gitReadSizedBlobs(
+  path: string,
+  sizes: ReadonlyMap<string, number>,
+): Promise<Map<string, Buffer>> {
+  const contents = new Map<string, Buffer>();
+  const output = await catFile(path, "--batch", [...sizes.keys()]);
+  let end = -1;
+  for (const [blob, size] of sizes) {
+    // Each content stands between a header line and a line break.
+    const start = output.indexOf("\n", end + 1) + 1;
+    end = start + size;
+    contents.set(blob, output.subarray(start, end));
+  }
+  return contents;
+}
+
 /**
  * Reads many blobs in two runs of git. A blob over `maxBytes` is null and never read;
  * one that the repository lacks is left out.
@@ -14,28 +44,13 @@ export async function gitReadBlobs({
   blobs: readonly string[];
   maxBytes: number;
 }): Promise<Map<string, Buffer | null>> {
-  const contents = new Map<string, Buffer | null>();
-  const wanted: { blob: string; size: number }[] = [];
-  for (const line of (await catFile(path, "--batch-check", blobs)).toString().split("\n")) {
-    const [blob = "", type, size] = line.split(" ");
-    if (type !== "blob") continue;
-    if (Number(size) > maxBytes) contents.set(blob, null);
-    else wanted.push({ blob, size: Number(size) });
-  }
-
-  const output = await catFile(
-    path,
-    "--batch",
-    wanted.map(({ blob }) => blob),
-  );
-  let end = -1;
-  for (const { blob, size } of wanted) {
-    // Each content stands between a header line and a line break.
-    const start = output.indexOf("\n", end + 1) + 1;
-    end = start + size;
-    contents.set(blob, output.subarray(start, end));
-  }
-  return contents;
+  const sizes = [...(await gitReadBlobSizes(path, blobs))];
+  const tooLarge = sizes.filter(([, size]) => size > maxBytes);
+  const others = new Map(sizes.filter(([, size]) => size <= maxBytes));
+  return new Map<string, Buffer | null>([
+    ...tooLarge.map(([blob]) => [blob, null] as const),
+    ...(await gitReadSizedBlobs(path, others)),
+  ]);
 }
 
 /** Which of these files any local branch but this one has in its last commit. */

@@ -160,12 +160,12 @@ test("a text that only git holds can be read, and is merged", async () => {
   const texts = (end: string) =>
     Object.fromEntries(names.map((name) => [name, `${name}\n\n\n\n${end}\n`]));
   const git = (...args: string[]) => execFileSync("git", ["-C", folder, ...args]);
-  write(texts("old"));
+  write({ "0/empty.txt": "", ...texts("old") });
   git("init", "-q");
   git("add", ".");
   // With so many, git is asked what they hold.
   await change(wholeProject, () => {
-    write(texts("new"));
+    write({ "0/empty.txt": "new", ...texts("new") });
     git("add", ".");
   });
 
@@ -174,7 +174,11 @@ test("a text that only git holds can be read, and is merged", async () => {
 
   write({ "2.txt": "mine\n\n\n\nnew\n" });
   expect(await takeBack()).toMatchObject({ overlapping: [], lost: [] });
-  expect(["2.txt", "3.txt"].map(read)).toEqual(["mine\n\n\n\nold\n", "3.txt\n\n\n\nold\n"]);
+  expect(["0/empty.txt", "2.txt", "3.txt"].map(read)).toEqual([
+    "",
+    "mine\n\n\n\nold\n",
+    "3.txt\n\n\n\nold\n",
+  ]);
 });
 
 test("a file stays once its former content was cleared away, also outside of a repository", async () => {

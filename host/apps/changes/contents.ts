@@ -19,7 +19,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { smallBytes, writeWholeFile } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
-import { gitReadBlobs } from "#host/git/blobs.ts";
+import { gitReadBlobSizes, gitReadSizedBlobs } from "#host/git/blobs.ts";
 
 /** A larger file is copied without being held in memory. */
 const maxReadBytes = 16 * 1024 * 1024;
@@ -98,21 +98,33 @@ export async function listMissing(ids: readonly string[]): Promise<Set<string>> 
   return missing;
 }
 
-const blobsAtOnce = 100;
+/** What is read from git at once: neither a thousand runs for small files, nor a gigabyte of photos. */
+const maxBytesAtOnce = 64 * 1024 * 1024;
 
 /** Copies the contents that only git has, if the folder is a repository at all. */
 export async function keepFromRepository(folder: string, ids: readonly string[]): Promise<void> {
   const missing = [...(await listMissing(ids))].filter((id) => /^\w+$/.test(id));
-  for (let start = 0; start < missing.length; start += blobsAtOnce) {
-    const blobs = missing.slice(start, start + blobsAtOnce);
-    const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity }).catch(
-      () => new Map<string, null>(),
-    );
+  if (missing.length === 0) return;
+  const sizes = await gitReadBlobSizes(folder, missing).catch(() => new Map<string, number>());
+  for (const some of inParts(sizes)) {
+    const contents = await gitReadSizedBlobs(folder, some).catch(() => new Map<string, Buffer>());
     // The disk is waited for, which takes many of them as long as one.
-    await mapConcurrently([...contents.values()], blobsAtOnce, async (bytes) => {
-      if (bytes) await keepBytes(bytes);
-    });
+    await mapConcurrently([...contents.values()], 100, (bytes) => keepBytes(bytes));
   }
+}
+
+function inParts(sizes: ReadonlyMap<string, number>): Map<string, number>[] {
+  const parts: Map<string, number>[] = [];
+  let room = -1;
+  for (const [blob, size] of sizes) {
+    if (size > room) {
+      parts.push(new Map());
+      room = maxBytesAtOnce;
+    }
+    parts.at(-1)!.set(blob, size);
+    room -= size;
+  }
+  return parts;
 }
 
 /** Returns null for a content that was cleared away. */
