@@ -7,8 +7,8 @@ const names: Record<string, string> = {
   "₴": "UAH|грн",
   "₺": "TRY|TL",
   CHF: "CHF",
-  // Not as in "Price per Sq Ft".
-  Ft: "HUF|(?<!q\\.? )Ft",
+  // Not as in "Price per Sq. Ft" and "Cable, 6 Ft".
+  Ft: "HUF|(?<![\\w./] ?)Ft",
   Kč: "CZK|Kč",
   kr: "DKK|NOK|SEK|kr",
   lei: "RON|lei",
@@ -27,7 +27,7 @@ export const currenciesIn = (text: string): string[] => [
 
 /** Those that a number format such as "#,##0.00 [$€-407]" shows. */
 export const currenciesOf = (format = ""): string[] =>
-  currenciesIn(format.replaceAll(/\[\$([^\]-]*)[^\]]*\]/g, "$1"));
+  currenciesIn(format.replaceAll(/\[\$([^\]-]*)[^\]]*\]/g, '"$1"'));
 
 /** Whether both name a currency, and none in common. */
 export const areOthers = (some: string[], others: string[]): boolean =>

@@ -390,6 +390,7 @@ describe("workbooks", () => {
     ["Price in euros", "#,##0.00"],
     ["Price (USD)", "$#,##0.00"],
     ["Price", "$#,##0.00"],
+    ["Price per Ft", "$#,##0.00"],
   ])("under %s, a price converted from dollars has the format %s", (header, numFmt) => {
     const rows = [["Bread", "$1.50", "=ROUND(B2/1.0842,2)"]];
     const sheets = [{ headers: ["Item", "Old", header], rows }];

@@ -345,7 +345,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const read = isFormulaText(text) ? fromLocalFormula(text) : text;
     // What is wrong stays as it was typed, also where the signs of files would make sense of it.
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
-    const labels = isFormulaText(text) ? labelsOf(grid, at) : [];
+    // A formula that is changed keeps its format: "Replace all" would look for thousands of headings.
+    const labels = isFormulaText(text) && !isFormulaText(cell.text) ? labelsOf(grid, at) : [];
     const typed = withTypedText(look, read, grid, this.workbook, labels);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no
     // count, and leaves them where they are.
