@@ -213,7 +213,8 @@ function withFormats(
 ): TypedValue[][] {
   const result = values.map((cells) => [...cells]);
   const rowLike = (index: number) => result[index < result.length ? index : 0];
-  for (const cells of result)
+  // Twice, since a share such as D2/D$9 reads a total that stands below it.
+  for (const cells of [...result, ...result])
     for (const [column, cell] of cells.entries()) {
       if (!cell.formula || typeof cell.value !== "number") continue;
       const label = cells.slice(0, column).findLast(({ value }) => typeof value === "string");
