@@ -67,8 +67,15 @@ export class StyleSheet {
     }
     this.#root = archive.xml(this.#path);
     this.#baseFormats = styleEntries(this.#root, "cellXfs");
-    for (const { attributes } of styleEntries(this.#root, "numFmts"))
-      this.#formatIds.set(attributes.formatCode, toNumber(attributes.numFmtId) ?? 0);
+    const formats = styleEntries(this.#root, "numFmts").map(({ attributes }) => attributes);
+    const codes = formats.map(({ formatCode = "" }) => withEscapedBlanks(formatCode));
+    for (const [index, code] of codes.entries())
+      this.#formatIds.set(code, toNumber(formats[index]?.numFmtId) ?? 0);
+    if (formats.some(({ formatCode }, index) => formatCode !== codes[index]))
+      this.#tables.set(
+        "numFmts",
+        formats.map((format, index) => tag("numFmt", { ...format, formatCode: codes[index] })),
+      );
     // Programs show these two in the order of the reader's country.
     this.#formatIds.set(localDateFormat, 14).set(`${localDateFormat} h:mm`, 22);
   }
@@ -136,13 +143,14 @@ export class StyleSheet {
     );
   }
 
-  #formatId(formatCode: string | null): number {
-    if (!formatCode) return 0;
+  #formatId(code: string | null): number {
+    if (!code) return 0;
+    const formatCode = withEscapedBlanks(code);
     const known = this.#formatIds.get(formatCode);
     if (known !== undefined) return known;
     const numFmtId = Math.max(firstCustomFormatId - 1, ...this.#formatIds.values()) + 1;
     this.#formatIds.set(formatCode, numFmtId);
-    this.#add("numFmts", tag("numFmt", { numFmtId, formatCode: withEscapedBlanks(formatCode) }));
+    this.#add("numFmts", tag("numFmt", { numFmtId, formatCode }));
     return numFmtId;
   }
 

@@ -291,6 +291,12 @@ test.each([
 ])("no program takes the blank in %s for a sign between thousands", async (numFmt, written) => {
   const rows = [{ cells: [{ value: 49.2, style: { numFmt } }] }];
   const file = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows }] });
-  const styles = new TextDecoder().decode(unzipSync(file)["xl/styles.xml"]);
+  const stylesOf = (workbook: Uint8Array) =>
+    new TextDecoder().decode(unzipSync(workbook)["xl/styles.xml"]);
+  const styles = stylesOf(file);
   expect(styles.replaceAll("&quot;", '"')).toContain(`formatCode="${written}"`);
+
+  const plain = new TextEncoder().encode(styles.replaceAll("\\ ", " "));
+  const other = zipSync({ ...unzipSync(file), "xl/styles.xml": plain });
+  expect(stylesOf(await generateOfficeWorkbook(await parseOfficeWorkbook(other)))).toBe(styles);
 });
