@@ -448,6 +448,15 @@ test("findings of a security review that are only words are asked for as tags", 
   await chat.send("/security-review");
   expect(await chat.answer()).toBe(`${listed}\n\n${finding}`);
 
+  model.reply(listed, listed);
+  await chat.send("/security-review");
+  expect(await chat.answer()).toContain(`${listed}\n\n[Response interrupted]`);
+
+  const withCode = finding.replace("public.", "public:\n```ts\nkey\n```");
+  model.reply(`Found:\n\n\`\`\`xml\n${withCode}\n${finding}\n\`\`\``);
+  await chat.send("/security-review");
+  expect(await chat.answer()).toBe(`Found:\n\n${withCode}\n${finding}`);
+
   const clean = "I looked at:\n- the key\n- the routes\nAll is well.";
   model.reply(clean, "None.");
   await chat.send("/security-review");

@@ -91,6 +91,7 @@ async function askAgain(answering: Answering, conversation: ModelMessage[]): Pro
   const end = await continueCutAnswer(answering, await answering.model.call(conversation));
   if (mode === "build" && !answering.markup.isCut)
     answer.rewrite(answer.text.slice(0, start) + readQuotedChanges(answer.text.slice(start)));
+  readQuotedFindings(answering.turn);
   return end;
 }
 
@@ -99,6 +100,15 @@ const readQuotedChanges = (reply: string) =>
   reply.replaceAll(/^```[\w-]*\n([^]*?)\n```[^\S\n]*$/gm, (block, text: string) =>
     quotesChanges(text) ? readModelText(unescapeVelkrinTags(text)) : block,
   );
+
+/** In a review, findings in a code block are no examples. What they tell may hold code blocks, too. */
+function readQuotedFindings({ answer, request }: Turn): void {
+  if (!isSecurityReviewPrompt(request.prompt)) return;
+  const block =
+    /^```[\w-]*\n(\s*＜velkrin-studio-security-finding\s[^]*?＜\/velkrin-studio-security-finding>\s*)\n```[^\S\n]*$/gm;
+  const read = (_block: string, tags: string) => readModelText(unescapeVelkrinTags(tags));
+  answer.rewrite(answer.text.replaceAll(block, read));
+}
 
 /** Undefined when the model has called a tool, or has thought, since it last said something. */
 function readLastWords(answer: string): string | undefined {
@@ -131,6 +141,7 @@ const repeatUnread: Repair = async (answering, end) => {
   const { turn, markup } = answering;
   const { answer, app, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
+  readQuotedFindings(turn);
   const isMissed = ({ text }: UnreadTag) =>
     !onlyReads(turn) || text.startsWith("<velkrin-studio-security-finding");
   const unread = markup.unread.splice(0).filter(isMissed);
@@ -161,6 +172,11 @@ const repeatUnread: Repair = async (answering, end) => {
   // In words it is the answer for which the model had wanted the tool.
   if (isAboutCall && !isCall && !isOnlyWord("example", reply)) return repeated;
   answer.truncate(start - "\n\n".length);
+  if (doubt === findingsInText) {
+    if (!canGoOn(repeated)) return repeated;
+    const isSafe = /^\W*no(?:ne)?\b/i.test(stripModelMarkup(reply)) || !listsFindings(reply);
+    return isSafe ? end : { kind: "failed", error: findingsAreText };
+  }
   // Some models show it once more.
   const isExample = /^\W*(?:[\w',]+\s+){0,8}example\b/i.test(stripModelMarkup(reply));
   return isCall && !isExample ? { kind: "failed", error: callsAreText } : end;
@@ -193,6 +209,9 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
 
 const findingsInText =
   "The findings of your answer are only text, so the user would take the app for safe. Write each as a `velkrin-studio-security-finding` element now, as you were told, and nothing else.";
+
+const findingsAreText =
+  "The model told what it has found only in words, so the security review can't list it. Another model may do better.";
 
 /** Small models list what they have found in words alone. */
 const listsFindings = (answer: string) =>
