@@ -452,10 +452,15 @@ test("findings of a security review that are only words are asked for as tags", 
   await chat.send("/security-review");
   expect(await chat.answer()).toContain(`${listed}\n\n[Response interrupted]`);
 
-  const withCode = finding.replace("public.", "public:\n```ts\nkey\n```");
-  model.reply(`Found:\n\n\`\`\`xml\n${withCode}\n${finding}\n\`\`\``);
+  const quote = (text: string) => `Found:\n\n\`\`\`xml\n${text}\n\`\`\``;
+  model.reply(quote(`${finding}\n${finding}`));
   await chat.send("/security-review");
-  expect(await chat.answer()).toBe(`Found:\n\n${withCode}\n${finding}`);
+  expect(await chat.answer()).toBe(`Found:\n\n${finding}\n${finding}`);
+
+  const withCode = finding.replace("public.", "public:\n```ts\nkey\n```\n");
+  model.reply(quote(`${withCode}\n${finding}`), withCode);
+  await chat.send("/security-review");
+  expect(await chat.answer()).toContain(withCode);
 
   const clean = "I looked at:\n- the key\n- the routes\nAll is well.";
   model.reply(clean, "None.");

@@ -101,7 +101,7 @@ const readQuotedChanges = (reply: string) =>
     quotesChanges(text) ? readModelText(unescapeVelkrinTags(text)) : block,
   );
 
-/** In a review, findings in a code block are no examples. What they tell may hold code blocks, too. */
+/** In a review, findings in a code block are no examples. */
 function readQuotedFindings({ answer, request }: Turn): void {
   if (!isSecurityReviewPrompt(request.prompt)) return;
   const block =
@@ -213,10 +213,11 @@ const findingsInText =
 const findingsAreText =
   "The model told what it has found only in words, so the security review can't list it. Another model may do better.";
 
-/** Small models list what they have found in words alone. */
+/** Small models list what they have found in words alone, or a code block in one finding hides that. */
 const listsFindings = (answer: string) =>
-  parseSecurityFindings(answer).length === 0 &&
-  /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(stripModelMarkup(answer));
+  answer.includes("＜velkrin-studio-security-finding ") ||
+  (parseSecurityFindings(answer).length === 0 &&
+    /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(stripModelMarkup(answer)));
 
 const callsAreText =
   "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
