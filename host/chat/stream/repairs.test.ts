@@ -457,6 +457,10 @@ test("findings of a security review that are only words are asked for as tags", 
   await chat.send("/security-review");
   expect(await chat.answer()).toBe(`Found:\n\n${finding}\n${finding}`);
 
+  model.reply(`<think>${quote(finding)}\nI write that.</think>${finding}`);
+  await chat.send("/security-review");
+  expect(await chat.answer()).toMatch(/<think>[^<]*<\/think>\s*<velkrin[^<]*<\/[^<]*$/);
+
   const withCode = finding.replace("public.", "public:\n```ts\nkey\n```\n");
   model.reply(quote(`${withCode}\n${finding}`), withCode);
   await chat.send("/security-review");

@@ -101,12 +101,13 @@ const readQuotedChanges = (reply: string) =>
     quotesChanges(text) ? readModelText(unescapeVelkrinTags(text)) : block,
   );
 
-/** In a review, findings in a code block are no examples. */
+/** In a review, findings in a code block are no examples, unless the model only thinks of them. */
 function readQuotedFindings({ answer, request }: Turn): void {
   if (!isSecurityReviewPrompt(request.prompt)) return;
   const block =
-    /^```[\w-]*\n(\s*＜velkrin-studio-security-finding\s[^]*?＜\/velkrin-studio-security-finding>\s*)\n```[^\S\n]*$/gm;
-  const read = (_block: string, tags: string) => readModelText(unescapeVelkrinTags(tags));
+    /<think>[^]*?<\/think>|^```[\w-]*\n(\s*＜velkrin-studio-security-finding\s[^]*?＜\/velkrin-studio-security-finding>\s*)\n```[^\S\n]*$/gm;
+  const read = (whole: string, tags?: string) =>
+    tags === undefined ? whole : readModelText(unescapeVelkrinTags(tags));
   answer.rewrite(answer.text.replaceAll(block, read));
 }
 
@@ -214,10 +215,12 @@ const findingsAreText =
   "The model told what it has found only in words, so the security review can't list it. Another model may do better.";
 
 /** Small models list what they have found in words alone, or a code block in one finding hides that. */
-const listsFindings = (answer: string) =>
-  answer.includes("＜velkrin-studio-security-finding ") ||
-  (parseSecurityFindings(answer).length === 0 &&
-    /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(stripModelMarkup(answer)));
+function listsFindings(answer: string): boolean {
+  const prose = stripModelMarkup(answer);
+  if (prose.includes("＜velkrin-studio-security-finding ")) return true;
+  const hasList = /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(prose);
+  return hasList && parseSecurityFindings(answer).length === 0;
+}
 
 const callsAreText =
   "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
