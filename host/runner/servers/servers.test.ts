@@ -61,7 +61,7 @@ test("an app is installed with npm in the user's environment, and served through
       mode: "host",
     },
   });
-  expect(await app.get()).toMatch(/<head>\n<script .*Hello/s);
+  expect(await app.get()).toMatch(/<head><script .*Hello/s);
   expect(existsSync(join(app.folder, "installed"))).toBe(true);
   const env = JSON.parse(app.read("server.env")) as NodeJS.ProcessEnv;
   expect(env).not.toHaveProperty("NODE_ENV");

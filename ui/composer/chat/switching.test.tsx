@@ -83,8 +83,9 @@ test("dictated words reach the chat in which they were spoken, and a call ends w
   vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(
     async () => audio.createMediaStreamDestination().stream,
   );
-  // So short a recording holds no sound.
-  const sound = new AudioBuffer({ length: 1, sampleRate: 16_000 });
+  // So short a recording holds no sound, and silence has no words.
+  const sound = new AudioBuffer({ length: 3_200, sampleRate: 16_000 });
+  sound.getChannelData(0).fill(0.5);
   vi.spyOn(OfflineAudioContext.prototype, "decodeAudioData").mockResolvedValue(sound);
   const words = Promise.withResolvers<string>();
   vi.spyOn(speechRuntime, "transcribe").mockReturnValue(words.promise);

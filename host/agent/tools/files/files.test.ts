@@ -157,9 +157,9 @@ test("grep finds what stands in documents and old texts, and names what it can't
   for (const query of ["ışık holding: ihale", "isik hölding"])
     expect(await grep(query)).toBe("karar.txt:1: IŞIK HOLDİNG: İhale!");
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
-  expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
+  expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406 €$/);
   for (const amount of ["17,406.00", "17.406,00 €", "17\u00A0406"])
-    expect(await grep(amount, "Kosten.xlsm")).toMatch(/ 17406$/);
+    expect(await grep(amount, "Kosten.xlsm")).toMatch(/ 17406 €$/);
   for (const place of ["attachments:Angebot.pptx", "Angebot.pptx"])
     expect(await grep("200.000 €", place)).toMatch(/^[^\n]*1\.pptx:\d+: [^\n]*$/);
   expect(await grep("Miete", "scan.pdf")).toMatch(/^No matches .*\n\[Not searched.*: scan\.pdf\]$/);
