@@ -250,17 +250,19 @@ test("reports loads and history calls, and follows only the panel, only to the w
   }
 });
 
-test("reports why a module did not compile, also after a failed request of the app", async () => {
+test.each([
+  ["/main.ts", { message: "No ./About", file: "/app/main.ts", frame: "1 | import" }],
+  [
+    "/my page.ts",
+    { message: "Failed to load /my page.ts. Does the file exist?", file: "", frame: "" },
+  ],
+])("reports why %s did not load, also after a failed request of the app", async (src, payload) => {
   await page.evaluate(`fetch("/failing-data").then((response) => response.text())`);
   await page.evaluate(`{
-    const script = Object.assign(document.createElement("script"), { type: "module", src: "/main.ts" });
-    document.body.append(script);
+    const script = Object.assign(document.createElement("script"), { type: "module" });
+    document.body.append(Object.assign(script, { src: ${JSON.stringify(src)} }));
   }`);
-  expect((await next("build-error-report")).payload).toEqual({
-    message: "No ./About",
-    file: "/app/main.ts",
-    frame: "1 | import",
-  });
+  expect((await next("build-error-report")).payload).toEqual(payload);
 });
 
 test("tells that Vite updates the page, loads one anew that can't go on, and never after an error", async () => {

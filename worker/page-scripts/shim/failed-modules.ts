@@ -27,21 +27,35 @@ export function reportFailedModules(): void {
 }
 
 async function reportFailure(): Promise<void> {
+  if (document.querySelector("vite-error-overlay")) return;
   const requests = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
   // One of the app's own requests may have failed before, and must not be made again.
   const failed = requests.find(
     ({ responseStatus, initiatorType }) =>
       responseStatus === 500 && !appRequests.has(initiatorType),
   );
-  if (!failed || document.querySelector("vite-error-overlay")) return;
-  const answer = await fetch(failed.name, ownRequest).then(
+  const payload = failed ? await readBuildError(failed.name) : findMissingModule(requests);
+  if (payload) postToPanel({ type: "build-error-report", payload });
+}
+
+async function readBuildError(url: string) {
+  const answer = await fetch(url, ownRequest).then(
     (response) => response.text(),
     () => "",
   );
   const json = /const error = (\{.*\})\s*$/m.exec(answer)?.[1];
-  if (json === undefined) return;
+  if (json === undefined) return undefined;
   const { message, id = "", frame = "", loc } = JSON.parse(json) as BuildError;
   const file = (loc?.file ?? id).replace(/\?.*/, "");
-  const place = loc ? `${file}:${loc.line}:${loc.column}` : file;
-  postToPanel({ type: "build-error-report", payload: { message, file: place, frame } });
+  return { message, file: loc ? `${file}:${loc.line}:${loc.column}` : file, frame };
+}
+
+/** A file that was deleted while another one still imports it. Vite answers without a word. */
+function findMissingModule(requests: PerformanceResourceTiming[]) {
+  const missing = requests.find(
+    ({ responseStatus, initiatorType }) => responseStatus === 404 && initiatorType === "script",
+  );
+  if (!missing) return undefined;
+  const path = decodeURI(new URL(missing.name).pathname);
+  return { message: `Failed to load ${path}. Does the file exist?`, file: "", frame: "" };
 }
