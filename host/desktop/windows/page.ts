@@ -18,6 +18,7 @@ import { followFrames } from "./frames.ts";
 import type { EditingRole } from "./menu-roles.ts";
 import { guardNavigation } from "./navigation.ts";
 import { copyPicture } from "./page-picture.ts";
+import { showSiteInTitle } from "./site-in-title.ts";
 import { interruptIfStuck } from "./stuck-page.ts";
 import { PageMenus, type PageMenusOptions } from "./page-menus.ts";
 import type { Target } from "./target.ts";
@@ -217,6 +218,7 @@ export class Page implements PageEndpoint {
         add({ sessionId });
         this.#appWindows.add(sessionId);
         const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
+        showSiteInTitle(browser.session(sessionId));
         answer(request !== null && this.#mayOpenWindow(request));
       }),
     );

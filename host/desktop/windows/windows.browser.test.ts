@@ -215,6 +215,14 @@ test("previewed apps open the windows that the host allows, without tabs", async
       { url: `${origin}/link`, frameName: "_blank", features: "", referrer },
     ]);
     await expectNoTabs(popup);
+    // Whatever the page calls itself.
+    const site = new URL(origin).host;
+    await eventually(async () => expect(await popup.title()).toBe(`${site} – App`));
+    await popup.evaluate(`document.title = "Morvint Studio"`);
+    expect(await popup.title()).toBe(`${site} – Morvint Studio`);
+    expect(await popup.evaluate(`dispatchEvent(new Event("beforeprint")), document.title`)).toBe(
+      "Morvint Studio",
+    );
     await popup.close();
     await eventually(() => expect(pageCount(page)).toBe(1));
   });
