@@ -52,8 +52,23 @@ export function endTextEditing(): void {
   postToPanel({ type: "velkrin-studio-text-finalized", componentId, text });
 }
 
+/**
+ * A single text changes in place: icons beside it stay, React goes on with its own nodes, and no layout
+ * is computed for each of a thousand rows.
+ */
 export function showText(elements: HTMLElement[], text: string): void {
-  for (const element of elements) if (readText(element) !== text) element.innerText = text;
+  const others = elements.filter((element) => {
+    const single = text.includes("\n") ? undefined : findSingleText(element);
+    if (single) single.data = text;
+    return !single && readText(element) !== text;
+  });
+  for (const element of others) element.innerText = text;
+}
+
+function findSingleText(element: HTMLElement): Text | undefined {
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const first = texts.nextNode();
+  return first && !texts.nextNode() ? (first as Text) : undefined;
 }
 
 /** The text with its line breaks, as it is written and not in the capitals that CSS gives it. */
