@@ -46,6 +46,9 @@ if (isWindowPage) {
   guardLinkClicks();
   openBridge();
 } else {
+  // The preview can't see where a link of the app has led. The browser adds the page's origin to the message.
+  if (parent === top && /^https?:$/.test(location.protocol))
+    parent.postMessage({ type: "morvint-page-begins" }, "*");
   document.addEventListener(windowFeatures, (event) =>
     notify({ type: "window-features", features: (event as CustomEvent<string>).detail }),
   );

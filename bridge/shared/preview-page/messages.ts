@@ -98,6 +98,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
     port: z.instanceof(MessagePort),
   }),
   message(["morvint-page-responds"], {}),
+  /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
+  message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),

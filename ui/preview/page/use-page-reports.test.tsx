@@ -82,3 +82,32 @@ test("the log, which the agent reads, tells that a stuck page responds again", a
     .element(screen.getByRole("log"))
     .toHaveTextContent("The page has stopped responding. The page responds again.");
 });
+
+test("the preview tells where a link of the app has led, whatever the page there says", async () => {
+  function Frame() {
+    const { state } = usePreviewIframe(1);
+    return (
+      <>
+        <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
+        <p role="status">{state.otherSite ?? "the app"}</p>
+      </>
+    );
+  }
+  const { screen } = await renderWithToasts(() => (
+    <RemoteMachineProvider connection={new TestRunHost()}>
+      <PreviewProviders>
+        <Frame />
+        <Page />
+      </PreviewProviders>
+    </RemoteMachineProvider>
+  ));
+  const { contentWindow: source } = screen.getByTitle("App").element() as HTMLIFrameElement;
+  const begin = (origin: string) => {
+    const data = { type: "morvint-page-begins", origin: "http://localhost:1" };
+    dispatchEvent(new MessageEvent("message", { source, origin, data }));
+  };
+  begin("https://other.test");
+  await expect.element(screen.getByRole("status")).toHaveTextContent("https://other.test");
+  begin("http://localhost:1");
+  await expect.element(screen.getByRole("status")).toHaveTextContent("the app");
+});

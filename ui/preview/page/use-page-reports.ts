@@ -59,6 +59,8 @@ export function usePageReports(appId: number, appUrl: string) {
   };
 
   usePreviewPageMessages({
+    "morvint-page-begins": ({ origin }) =>
+      send({ type: "PAGE_BEGAN", otherSite: origin === new URL(appUrl).origin ? null : origin }),
     "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect, status = 200 } }) {
       hasAnnounced.current = hasAnswered.current = true;
       noteLoad();

@@ -12,12 +12,14 @@ import { usePreviewRoutes } from "../routes/use-preview-routes.ts";
 interface AddressBoxProps {
   appId: number;
   path: string;
+  /** Shown in place of the path: the user must not take another site for his app. */
+  otherSite: string | null;
   disabled: boolean;
   onNavigate(text: string): void;
 }
 
 /** Shows the page's path unless the user is typing another, and lists the app's routes. */
-export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProps) {
+export function AddressBox({ appId, path, otherSite, disabled, onNavigate }: AddressBoxProps) {
   const { t } = useTranslator("home");
   const store = useStore();
   const [typed, setTyped] = useState<string | null>(null);
@@ -37,7 +39,7 @@ export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProp
       data-testid="preview-address-bar-input"
       spellCheck={false}
       disabled={disabled}
-      value={typed ?? readablePath(path)}
+      value={typed ?? otherSite ?? readablePath(path)}
       onValueChange={(text) => setTyped(text)}
       onFocus={(event) => event.currentTarget.select()}
       onBlur={() => setTyped(null)}

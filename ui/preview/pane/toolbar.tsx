@@ -32,6 +32,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
   const hasPageBehind = usePreviewIframeSelector(appId, canGoBack);
   const hasPageAhead = usePreviewIframeSelector(appId, canGoForward);
   const path = usePreviewIframeSelector(appId, (state) => previewPathForUrl(state.currentUrl));
+  const otherSite = usePreviewIframeSelector(appId, (state) => state.otherSite);
   const url = useAppPreviewUrl(appId);
   const [width, ref] = useElementSize("clientWidth");
   const hasNoPage = loading || !url;
@@ -91,7 +92,13 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       <DeviceModeButton />
       {/* Moves to a second row before the address box gets too narrow to use. */}
       <div className="flex min-w-0 grow basis-xs items-center gap-1">
-        <AddressBox appId={appId} path={path} disabled={hasNoPage} onNavigate={navigate} />
+        <AddressBox
+          appId={appId}
+          path={path}
+          otherSite={otherSite}
+          disabled={hasNoPage}
+          onNavigate={navigate}
+        />
         <IconButton
           label={t("preview.pane.refreshPreview")}
           data-testid="preview-refresh-button"

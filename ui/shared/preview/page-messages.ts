@@ -32,7 +32,7 @@ export function usePreviewPageMessages(
   const onMessage = useEffectEvent(({ source, origin, data }: MessageEvent<unknown>) => {
     const page = store.get(previewIframeElementAtom)?.contentWindow;
     if (!page || source !== page || !acceptsOrigin(origin) || !isHandled(data, handlers)) return;
-    const message = parsePageMessage(data);
+    const message = parsePageMessage({ ...data, origin });
     if (message) dispatchMessage(handlers, message);
   });
 
@@ -43,7 +43,7 @@ export function usePreviewPageMessages(
 }
 
 /** Several views listen, and each message should be parsed only by those that want it. */
-function isHandled(data: unknown, handlers: object): boolean {
+function isHandled(data: unknown, handlers: object): data is object {
   if (typeof data !== "object" || data === null || !("type" in data)) return false;
   return typeof data.type === "string" && Object.hasOwn(handlers, data.type);
 }

@@ -24,6 +24,8 @@ export interface PreviewIframeState {
   currentUrl: string | null;
   /** Who chose `currentUrl`: nobody, the page itself, or the user through the panel. */
   currentUrlSource: "none" | "app" | "velkrin-studio";
+  /** The origin of the page in the frame, where that is none of the app. */
+  otherSite: string | null;
   /** The pane creates a new frame element whenever it grows. */
   iframeEpoch: number;
   /** The page has loaded, and does not hang: it takes the panel's messages. */
@@ -47,6 +49,7 @@ export const initialPreviewIframeState: PreviewIframeState = {
   position: 0,
   currentUrl: null,
   currentUrlSource: "none",
+  otherSite: null,
   iframeEpoch: 0,
   isListening: false,
   takesUpdates: false,
@@ -75,6 +78,7 @@ export type PreviewIframeEvent =
   | { type: "NAVIGATE"; url: string }
   | { type: "NAVIGATED_IN_APP"; kind: "pushState" | "replaceState"; url: string }
   | { type: "NAVIGATED_IN_APP"; kind: "documentLoad"; url: string; historyEffect: HistoryEffect }
+  | { type: "PAGE_BEGAN"; otherSite: string | null }
   | { type: "GO_BACK" | "GO_FORWARD" }
   | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
   /** The app's server sends its pages an update; files have changed; a new page comes for the change. */

@@ -101,6 +101,11 @@ const transitions: {
     return change(state, { ...shown, position });
   },
 
+  PAGE_BEGAN: (state, { otherSite }) =>
+    state.otherSite === otherSite
+      ? ignoredTransition(state, "same-site")
+      : change(state, { otherSite }),
+
   GO_BACK: (state) => moveTo(state, state.position - 1, "backward"),
   GO_FORWARD: (state) => moveTo(state, state.position + 1, "forward"),
 
@@ -199,6 +204,7 @@ function change(state: State, fields: Partial<State>, commands: Command[] = []):
 function reload(state: State): Result {
   return change(withoutError(state), {
     ...newPage,
+    otherSite: null,
     iframeEpoch: state.iframeEpoch + 1,
     keepsFields: false,
   });
