@@ -146,8 +146,9 @@ const codes = /^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
 
 function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const { currency, decimalSign, groupSign } = forms;
-  // People write the currency on either side, as in "12.50 CHF".
-  const sides = currency === "" ? [text] : text.split(currency);
+  // People write the currency on either side, as in "12.50 CHF", and Romanians by either name.
+  const name = currency === "RON" && /lei/i.test(text) ? /lei/i : currency;
+  const sides = name === "" ? [text] : text.split(name);
   const isAmount = sides.length === 2 && sides.some((side) => !/\d/.test(side));
   const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
   if (number.includes("€") || (/\p{L}/u.test(number) && !/^[^\p{L}]+E[-+]/iu.test(number)))
@@ -171,7 +172,8 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     : parseNumber(groupSign === "," ? withoutPairs(typed) : typed, forms);
   if (!read) return undefined;
   const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
-  const amountFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
+  const ownFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
+  const amountFormat = name === currency ? ownFormat : ownFormat.replace(currency, "lei");
   const format = isAmount ? amountFormat : formatWith(decimals.length, read.formatId);
   // Else spreadsheets shorten it, as in 1.23E+12.
   return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };
