@@ -14,16 +14,42 @@ const twoCharacters = new RegExp([...letterOfTwo.keys()].join("|"), "g");
 export const composeLetters = (text: string): string =>
   text.normalize().replaceAll(twoCharacters, (two) => letterOfTwo.get(two) ?? two);
 
-/** Finds a character of such a text in either of its forms. */
+/**
+ * Romanian has a comma below these letters. Older files, and many banks, have the cedilla of Turkish in its place:
+ * they look alike, but formulas and searches tell them apart.
+ */
+const [commas, cedillas] = ["șțȘȚ", "şţŞŢ"];
+const exchange = (from: string, to: string) => {
+  const letters = new RegExp(`[${from}]`, "g");
+  return (text: string) => text.replaceAll(letters, (letter) => to.charAt(from.indexOf(letter)));
+};
+export const withCommas = exchange(cedillas, commas);
+const withCedillas = exchange(commas, cedillas);
+
+/** Finds a character of such a text in any of its forms. */
 export function patternOfLetter(letter: string): string {
-  const split = letter.normalize("NFD");
-  return split === letter ? escapeRegExp(letter) : `(?:${letter}|${split})`;
+  const alike = [letter, withCommas(letter), withCedillas(letter)];
+  const forms = new Set(alike.flatMap((each) => [each, each.normalize("NFD")]));
+  return forms.size === 1 ? escapeRegExp(letter) : `(?:${[...forms].join("|")})`;
 }
 
-/** What a model has written, in the form that a text of the user has. */
+/** What `inFormOf` needs of a long text. */
+export const lettersWithForms = (text: string): string =>
+  [...new Set(text)]
+    .filter((letter) => letter !== letter.normalize() || (commas + cedillas).includes(letter))
+    .join("");
+
+/** What a model has written, in the form that a text of the user has, unless that form is all that it changes. */
 export function inFormOf(text: string, written: string): string {
-  const isSplit = text !== text.normalize("NFC") && text === text.normalize("NFD");
-  let result = written.normalize(isSplit ? "NFD" : "NFC");
+  const composed = text.normalize("NFC");
+  const isSplit = text !== composed && text === text.normalize("NFD");
+  const [hasCommas, hasCedillas] = [withCedillas, withCommas].map(
+    (to) => to(composed) !== composed,
+  );
+  let result = written.normalize("NFC");
+  if (hasCommas !== hasCedillas && withCommas(composed) !== withCommas(result))
+    result = (hasCommas ? withCommas : withCedillas)(result);
+  if (isSplit) result = result.normalize("NFD");
   for (const letter of new Set(text))
     if (letter !== letter.normalize("NFC"))
       result = result.replaceAll(letter.normalize("NFC"), letter);

@@ -133,6 +133,13 @@ test.each(["NFC", "NFD"])("finds letters with accents in the form %s, and keeps 
   );
 });
 
+test("finds old Romanian letters, which look as the new ones do, and keeps them", () => {
+  const edit = block("Piața Iași, str. 5", "Piața Iași, str. 7, Brașov");
+  expect(applySearchReplaceBlocks("<p>Piaţa Iaşi, str. 5", edit).content).toBe(
+    "<p>Piaţa Iaşi, str. 7, Braşov",
+  );
+});
+
 test("joiners that the model has left away stay in the file", () => {
   const edit = block("ශ්රී, ភាសាខ្មែរ 9.00", "ශ්රී, ភាសាខ្មែរ 9.30");
   const joined = "ශ්\u200dරී, ភាសា\u200bខ្មែរ";

@@ -1,6 +1,6 @@
 import { diffArrays } from "diff";
 import { decodeXmlText } from "../escaping.ts";
-import { inFormOf } from "../letter-forms.ts";
+import { inFormOf, withCommas } from "../letter-forms.ts";
 
 export interface SearchReplaceBlock {
   search: string;
@@ -191,7 +191,10 @@ function placeInForm(text: string, splitPlace: number): number {
  * Without the joiners in "ශ්‍රී" and "می‌خواهم", too, and without what parts the words in Khmer: models leave them
  * away, as people do.
  */
-const inOneForm = (text: string) => text.normalize("NFD").replaceAll(/[\u200b-\u200d]/g, "");
+const inOneForm = (text: string) =>
+  withCommas(text.normalize())
+    .normalize("NFD")
+    .replaceAll(/[\u200b-\u200d]/g, "");
 
 /** At which no line breaks, as between the thousands of 1 234,50 €. Models write plain ones for them. */
 const fixedBlanks = /[\u00a0\u2009\u202f]/g;

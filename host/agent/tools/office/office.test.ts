@@ -172,6 +172,19 @@ test("a bank's CSV becomes a workbook without passing through the model", async 
   expect(sum!.rows[1]?.cells[0]?.value).toBe(-3_001_500);
 });
 
+test("formulas find the names of a Romanian bank, whose letters have cedillas", async () => {
+  const { call, put, bytesOf } = open();
+  put("extras.csv", Buffer.from("Partener;Sumă\nBraşov SRL;10,50\nIaşi SRL;4,00\nBraşov SRL;2,00"));
+  const sum = "=SUMIF('Tranzacții'!A:A,A2,'Tranzacții'!B:B)";
+  const sheets = [
+    { name: "Tranzacții", csv: "extras.csv" },
+    { name: "Total", headers: ["Partener", "Total"], rows: [["Brașov SRL", sum]] },
+  ];
+  await call("create_spreadsheet", { filename: "a", sheets });
+  const { worksheets } = await parseOfficeWorkbook(bytesOf("a.xlsx"));
+  expect(worksheets[1]?.rows[1]?.cells[1]?.value).toBe(12.5);
+});
+
 test("an own workbook is filled with real dates and amounts, and its formulas count", async () => {
   const { call, put, bytesOf } = open();
   const cells = [{ value: "[Date]" }, { value: "[Net]" }, { formula: "B1*1.19", value: 0 }];

@@ -1,5 +1,7 @@
 import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
+import { withCommas } from "#bridge/shared/letter-forms.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 import {
   hasWorkbookContent,
   type WorkbookInput,
@@ -23,7 +25,7 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   noun: "spreadsheet",
   hasContent: hasWorkbookContent,
   generate: async (given, folder) => {
-    const input = await withCsvFiles(given, folder);
+    const input = inOneForm(await withCsvFiles(given, folder));
     // Brings the calculation of formulas.
     const { buildXlsxFromToolInput, describeUnshownCells } =
       await import("#host/office/documents/builders/xlsx.ts");
@@ -63,6 +65,10 @@ async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
     worksheets: input.worksheets && (await Promise.all(input.worksheets.map(readCsv))),
   };
 }
+
+/** Else a formula of the model that names "Brașov" would not count the "Braşov" of a bank's CSV. */
+const inOneForm = <Input>(input: Input): Input =>
+  /[ţă]/i.test(JSON.stringify(input)) ? mapTexts(input, withCommas) : input;
 
 const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const rows = z.array(z.array(value)).optional();

@@ -41,3 +41,12 @@ test("a letter is found in either of its forms, and keeps that of the file", () 
   const result = replaceInParagraphs([`এই সম${one}ে`], change);
   expect(result?.paragraphs[0]?.text).toBe(`এই সম${one} ও বিষ${one}ে`);
 });
+
+test.each([
+  ["Construcții Brașov", "Construcții Iași", "Construcţii Iaşi"],
+  // Whoever corrects the old letters gets the new ones.
+  ["Construcţii Braşov", "Construcții Brașov", "Construcții Brașov"],
+])("where a file has old Romanian letters, %s becomes %s", (find, replace, expected) => {
+  const result = replaceInParagraphs(["SC Construcţii Braşov SRL"], inPlace(find, replace));
+  expect(result?.paragraphs[0]?.text).toBe(`SC ${expected} SRL`);
+});

@@ -105,6 +105,18 @@ test("a sheet is found, and named in formulas, whatever the form of its letters"
   expect(officeTreeToText(changed.tree)).toContain(`B2: আ${one}`);
 });
 
+test("old Romanian letters are kept in what is added, and can be corrected", async () => {
+  const worksheets = [{ name: "Plăţi", rows: [{ cells: [{ value: "Braşov" }, { value: 5 }] }] }];
+  const tree = await parseOfficeWorkbook(await generateOfficeWorkbook({ worksheets }));
+  const changed = changeWorkbook(tree, [
+    { sheet: "Plăți", cell: "C1", value: '=SUMIF(A1:A1,"Brașov",B1:B1)' },
+    { cell: "A2", value: "Iași" },
+  ]);
+  expect(officeTreeToText(changed.tree)).toContain("-> 5\nA2: Iaşi");
+  const corrected = changeWorkbook(tree, [{ cell: "A1", value: "Brașov" }]);
+  expect(officeTreeToText(corrected.tree)).toContain("A1: Brașov");
+});
+
 test.each([
   [{ cell: "D6", value: "=SUM(D2:D6)" }, /D6 of "Kosten 2026", .* would read itself/],
   [{ cell: "C2", value: 1450.5 }, /Nothing was changed/],

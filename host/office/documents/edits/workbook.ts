@@ -29,7 +29,7 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
-import { inFormOf } from "#bridge/shared/letter-forms.ts";
+import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { labelsOf, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -89,8 +89,7 @@ function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
     const found = findSheet(workbook, change.sheet);
     const sheet = workbook.indexOf(found);
     const { cell, after_row: afterRow, delete_row: deletedRow } = change;
-    const value = change.value === undefined ? undefined : inForm(change.value);
-    const cells = change.cells?.map(inForm);
+    const cells = change.cells?.map((each) => inForm(each));
     const findStep = <Kind extends Step["kind"]>(kind: Kind, row: number) =>
       steps.find(
         (step): step is Extract<Step, { kind: Kind }> =>
@@ -113,10 +112,11 @@ function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
       continue;
     }
     const position = parseCellAddress(cell ?? "");
-    if (!position || value === undefined)
+    if (!position || change.value === undefined)
       throw new Error(
         'A change is { "cell": "C4", "value" }, where "" empties the cell, { "after_row", "cells" } or { "delete_row" }.',
       );
+    const value = inForm(change.value, cellAt(found.grid, position).text);
     steps.push({ kind: "set", sheet, row: position.row + 1, position, value });
   }
   return steps;
@@ -124,15 +124,18 @@ function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
 
 /**
  * Writes a value with the letters of the workbook: in another form, a formula would name no sheet, and a
- * total leave out what looks the same.
+ * total leave out what looks the same. The letters may be what is changed in an old text.
  */
-function inFormOfWorkbook(workbook: Workbook): (value: Value) => Value {
+function inFormOfWorkbook(workbook: Workbook): (value: Value, old?: string) => Value {
   const texts = workbook.flatMap(({ name, grid }) => [
     name,
     ...grid.flat().map(({ text }) => text),
   ]);
-  const letters = [...new Set(texts.join(""))].filter((letter) => letter !== letter.normalize());
-  return (value) => (typeof value === "string" ? inFormOf(letters.join(""), value) : value);
+  const letters = lettersWithForms(texts.join(""));
+  return (value, old = "") =>
+    typeof value === "string" && withCommas(value) !== withCommas(old)
+      ? inFormOf(letters, value)
+      : value;
 }
 
 function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
@@ -213,7 +216,7 @@ function describeReplaced(steps: Step[], tree: WorkbookTree): string[] {
 }
 
 function findSheet(workbook: Workbook, name: string | undefined): SheetModel {
-  const plain = (text = "") => text.normalize().trim().toLowerCase();
+  const plain = (text = "") => withCommas(text.normalize()).trim().toLowerCase();
   const isNamed = (sheet: SheetModel) => plain(sheet.name) === plain(name);
   const found = name === undefined ? workbook[0] : workbook.find(isNamed);
   if (found) return found;
