@@ -128,7 +128,7 @@ test.each<[string, Event[], boolean]>([
 });
 
 test("only the first reload after an update is for that", () => {
-  const { manager, send } = openFrame({ type: "APP_UPDATED" });
+  const { manager, send } = openFrame({ type: "APP_UPDATED" }, { type: "PAGE_TAKES_UPDATES" });
   expect(manager.msSinceUpdate(1)).toBeLessThan(Infinity);
   send({ type: "IFRAME_LOADED" });
   expect(manager.msSinceUpdate(1)).toBe(Infinity);

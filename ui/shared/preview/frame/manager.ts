@@ -36,13 +36,14 @@ export class PreviewIframeManager {
   send(appId: number, event: PreviewIframeEvent): void {
     if (event.type === "APP_UPDATED" || event.type === "APP_CHANGED")
       this.#updatedAt.set(appId, performance.now());
-    // From now on, a page that loads itself anew does so for a reason of its own.
-    if (event.type === "IFRAME_LOADED" || event.type === "PAGE_TAKES_UPDATES")
+    // The next reload has a reason of its own. The page may take one change in place, and be loaded anew
+    // for another that came with it, such as a file that was deleted.
+    if (event.type === "IFRAME_LOADED" || event.type === "RELOAD_REQUESTED")
       this.#updatedAt.delete(appId);
     if (!this.#disposed) this.#controllers.ensure(appId).send(event);
   }
 
-  /** Endless once the page has taken the last update. */
+  /** Endless once a page has loaded since. */
   msSinceUpdate(appId: number): number {
     return performance.now() - (this.#updatedAt.get(appId) ?? -Infinity);
   }
