@@ -448,7 +448,7 @@ test("findings of a security review that are only words are asked for as tags", 
   await chat.send("/security-review");
   expect(await chat.answer()).toBe(`${listed}\n\n${finding}`);
 
-  model.reply(listed, listed);
+  model.reply(listed, "- **No login**: high");
   await chat.send("/security-review");
   expect(await chat.answer()).toContain(`${listed}\n\n[Response interrupted]`);
 
@@ -467,9 +467,11 @@ test("findings of a security review that are only words are asked for as tags", 
   expect(await chat.answer()).toContain(withCode);
 
   const clean = "I looked at:\n- the key\n- the routes\nAll is well.";
-  model.reply(clean, "None.");
-  await chat.send("/security-review");
-  expect(await chat.answer()).toBe(clean);
+  for (const none of ["None.", "There are no findings of high or medium severity."]) {
+    model.reply(clean, none);
+    await chat.send("/security-review");
+    expect(await chat.answer()).toBe(clean);
+  }
 });
 
 test("a plan and its acceptance that are only words are asked for as calls", async () => {

@@ -175,7 +175,7 @@ const repeatUnread: Repair = async (answering, end) => {
   answer.truncate(start - "\n\n".length);
   if (doubt === findingsInText) {
     if (!canGoOn(repeated)) return repeated;
-    const isSafe = /^\W*no(?:ne)?\b/i.test(stripModelMarkup(reply)) || !listsFindings(reply);
+    const isSafe = saysNoFindings.test(stripModelMarkup(reply)) || !listsFindings(reply);
     return isSafe ? end : { kind: "failed", error: findingsAreText };
   }
   // Some models show it once more.
@@ -210,6 +210,10 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
 
 const findingsInText =
   "The findings of your answer are only text, so the user would take the app for safe. Write each as a `velkrin-studio-security-finding` element now, as you were told, and nothing else.";
+
+/** "No login" and "None of the routes ..." are findings. */
+const saysNoFindings =
+  /^\W*(?:none\b(?! of\b)|(?:\w+ ){0,4}no (?:security )?(?:findings|issues|problems|vulnerabilities)\b)/i;
 
 const findingsAreText =
   "The model told what it has found only in words, so the security review can't list it. Another model may do better.";
