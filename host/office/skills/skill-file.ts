@@ -25,6 +25,9 @@ export function skillFileText({ name, description, instructions }: SkillFields):
   ].join("\n");
 }
 
+/** A long value, as other programs write it: a sign after the colon, and then indented lines. */
+const foldedValue = /(?<=:[ \t]*)[>|][+-]?[ \t]*((?:\n+[ \t]+.*)+)/g;
+
 /** The front matter is not YAML: values are taken literally, quotes included. */
 export function parseSkillFile(text: string, fileName: string): SkillFields {
   const invalid = (reason: string) =>
@@ -35,7 +38,11 @@ export function parseSkillFile(text: string, fileName: string): SkillFields {
   if (end < 0) throw invalid("unterminated frontmatter");
 
   const values = new Map<string, string>();
-  for (const line of lines.slice(1, end)) {
+  const front = lines
+    .slice(1, end)
+    .join("\n")
+    .replaceAll(foldedValue, (_, value: string) => value.replaceAll(/\s+/g, " "));
+  for (const line of front.split("\n")) {
     const colon = line.indexOf(":");
     if (colon >= 0) values.set(line.slice(0, colon).trim(), line.slice(colon + 1).trim());
   }

@@ -133,6 +133,10 @@ test.each([
     '---\r\nname: a\r\nname: "b"\r\nloose\r\ndescription: x: y\r\n---\r\n\r\n1\r\n---\r\n2\r\n',
     { name: '"b"', description: "x: y", instructions: "1\n---\n2" },
   ],
+  [
+    "---\ndescription: >-\n  When a PDF\n  is: there\nname: pdf\n---\nRead",
+    { name: "pdf", description: "When a PDF is: there", instructions: "Read" },
+  ],
 ])("parses %j", (text, skill) => {
   expect(parseSkillFile(text, "My Notes.md")).toEqual(skill);
 });
