@@ -35,6 +35,8 @@ export interface CountryForms {
   buddhistFormat: string | undefined;
   /** Such as "€". */
   currency: string;
+  /** Such as "EUR". */
+  currencyCode: string;
   /** Such as "#,##0.00 €". */
   currencyFormat: string;
   /** For an amount that is written without cents, as nearly all are where no coins are in use. */
@@ -96,6 +98,7 @@ function formsFrom(facts: LocaleFacts): CountryForms {
     dateFormat: dateFormat ?? "",
     buddhistFormat: calendar === "buddhist" ? `[$-1070000]${dateFormat}` : undefined,
     currency: currency.symbol,
+    currencyCode: currency.code,
     currencyFormat: currency.format,
     wholeCurrencyFormat: currency.wholeFormat,
   };

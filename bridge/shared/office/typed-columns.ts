@@ -1,6 +1,7 @@
 // Reads texts that a model or a file holds: it isn't known how they write numbers and dates.
 import { type CountryForms, formsOfLocale, userForms } from "./local-forms.ts";
-import { currencyCode } from "./locale-facts.ts";
+import { centsOf, currencyFormat, hasCoins } from "./currencies.ts";
+import { codesOfSign, signIn } from "./currency-names.ts";
 import { readTypedText, type TypedText } from "./typed-text.ts";
 
 /** Between them they have each order of a date, and each sign between the digits. */
@@ -10,20 +11,6 @@ const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN
 /** For 2026. 12. 31., 2026/12/31, 2026年12月31日 and 2026년 12월 31일. */
 const yearFirstForms = ["hu-HU", "ja-JP", "ko-KR"].map(formsOfLocale);
 
-const currencies = new Set(Intl.supportedValuesOf("currency"));
-/**
- * As people write them, whom the standard does not know: a Danish price is 5 kr, not DKK 5. None of these means
- * anything else beside a number, as "3 TL" and "5 Ft" do.
- */
-const everydayCurrency =
-  /(?<!\p{L})(?:kr\.?|Kč|zł|lei|R\$|Rs\.?|රු\.?|ரூ\.?|रु\.?|руб\.?|грн\.?|лв\.?|Rp|đ|円|元|원)(?![\p{L}-])/u;
-const withoutCents = new Set(["Rp", "đ", "円", "원"]);
-/** By the user's own currency: to others these are teaspoons and Fridays. */
-const namesAtHome: Partial<Record<string, RegExp>> = {
-  "₺": /(?<!\p{L})TL(?!\p{L})/u,
-  CHF: /(?<!\p{L})S?Fr\.?(?!\p{L})/u,
-};
-
 const hasDigit = (text: string) => /[\d０-９]/.test(text);
 /** Everybody reads it in the same way. */
 const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
@@ -31,26 +18,31 @@ const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
 /** In place of the cents, as in "5,-", "5.–" and "5:-", and in "500/-" and "500/=" in India and Sri Lanka. */
 const noCents = /(?<=\d)(?:[.,:][-–]{1,2}|\/[-=])(?!\d)/;
 
+/** As in "kr. 5" and "5,50 €". */
+const numberWithWord =
+  /^[^\p{L}\p{Sc}]*([\p{L}\p{Sc}][\p{L}\p{M}\p{Sc}.ʻ]*(?:\/\.?)?)[^\p{L}\p{Sc}]*$/u;
+/** Such as Rp-101, but not USD-101.50. */
+const articleNumber = /^(?![A-Z]{3}-)\p{L}+-\d/u;
+
 /** A value, or an amount in any currency. */
 function readValue(written: string, forms: CountryForms): TypedText {
-  const { currency } = userForms;
-  const amountOnly = written.replace(noCents, "");
-  const ownName = namesAtHome[currency];
-  const text = ownName ? amountOnly.replace(ownName, currency) : amountOnly;
+  const text = written.replace(noCents, "");
   const typed = readTypedText(text, forms);
-  const everyday = everydayCurrency.exec(text);
-  const mark = everyday ?? /\p{Sc}|(?<!\p{L})\p{Lu}{3}(?!\p{L})/u.exec(text);
-  const isForeign = mark && (everyday || mark[0].length === 1 || currencies.has(mark[0]));
-  if (typeof typed.value === "number" || !isForeign) return typed;
-  const amount = text.replace(mark[0], "").trim();
+  if (typeof typed.value === "number" || articleNumber.test(text)) return typed;
+  const [, word] = numberWithWord.exec(text) ?? [];
+  const sign = word && signIn(word);
+  if (!sign) return typed;
+  const amount = text.replace(sign, "").trim();
   const { value, format = "" } = readTypedText(amount, forms);
-  // No amount has three decimals: in another country, the sign before them parts the thousands.
+  const [currency = ""] = codesOfSign(sign);
+  const cents = centsOf(currency);
+  // In another country, the sign before three decimals mostly parts the thousands.
   const decimals = amount.split(forms.decimalSign)[1] ?? "";
-  if (typeof value !== "number" || /[%hy]/.test(format) || /^\d{3}\b/.test(decimals))
+  if (typeof value !== "number" || /[%hy]/.test(format) || (cents < 3 && /^\d{3}\b/.test(decimals)))
     return { value: written };
-  const isBehind = hasDigit(text.slice(0, mark.index));
-  const hasCents = !withoutCents.has(mark[0]);
-  return { value, format: currencyCode(mark[0], { isBehind, hasCents }) };
+  const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
+  const isWhole = decimals === "" && !hasCoins(currency);
+  return { value, format: currencyFormat(sign, isWhole ? 0 : cents, isBehind) };
 }
 
 const kindOf = ({ format = "" }: TypedText) =>

@@ -1,5 +1,7 @@
 import { getFormatFromId, parseDate, parseNumber } from "numfmt";
 import { anyCase } from "../any-case.ts";
+import { escapeRegExp } from "../escaping.ts";
+import { plainSign } from "./currencies.ts";
 import { type CountryForms, localDateFormat, userForms } from "./local-forms.ts";
 
 /** A text as a cell takes it. Null is an empty cell. Dates are days since the end of 1899. */
@@ -22,6 +24,8 @@ export function dateSerial(year: number, month: number, day: number): number | u
 const longestValue = 40;
 /** As input methods write numbers in Chinese, Japanese and Korean. But （１） and １． count points. */
 const wideSigns = /[０-９，％＋－／￥￦]|．(?=[\d０-９])/g;
+/** Around amounts in Hebrew, Arabic and Persian, where nobody sees them. */
+const directions = /[\u061C\u200E\u200F]/g;
 
 /** A comma of these parts thousands, also where the user's country has it before decimals. */
 export const toNarrow = (text: string, { groupSign, decimalSign } = userForms): string =>
@@ -38,7 +42,7 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
   if (text === "TRUE" || text === "FALSE") return { value: text === "TRUE" };
   if (/^[1-9]\d{0,10}$/.test(text)) return { value: Number(text) };
   if (text.length > longestValue) return { value: text };
-  const typed = toNarrow(text.trim(), forms);
+  const typed = toNarrow(text.replaceAll(directions, "").trim(), forms);
   if (!/\d/.test(typed)) return { value: text };
   return (
     readTime(typed, forms) ?? readDate(typed, forms) ?? readNumber(typed, forms) ?? { value: text }
@@ -144,11 +148,32 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
 /** Postcodes, article numbers, phone numbers, long ids, and codes such as 12E4. */
 const codes = /^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
 
+const signPatterns = new Map<string, RegExp>();
+
+/**
+ * The user's currency, by its sign or its code. People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where
+ * browsers have "kr.", "F CFA", "lei" and "Rs 500".
+ */
+function signPattern({ currency, currencyCode }: CountryForms): RegExp {
+  const known = signPatterns.get(currency + currencyCode);
+  if (known) return known;
+  const parts = [currency, currencyCode].map(plainSign).map((sign) => {
+    const letters = Array.from(sign, (letter) =>
+      sign.length > 2 && /\p{L}/u.test(letter)
+        ? `[${letter.toLowerCase()}${letter.toUpperCase()}]`
+        : escapeRegExp(letter),
+    );
+    return letters.join("[.\\s]?") + (/\p{Sc}$/u.test(sign) ? "" : "\\.?");
+  });
+  const pattern = new RegExp(parts.join("|"), "u");
+  signPatterns.set(currency + currencyCode, pattern);
+  return pattern;
+}
+
 function readNumber(text: string, forms: CountryForms): TypedText | undefined {
-  const { currency, decimalSign, groupSign } = forms;
-  // People write the currency on either side, as in "12.50 CHF", and Romanians by either name.
-  const name = currency === "RON" && /lei/i.test(text) ? /lei/i : currency;
-  const sides = name === "" ? [text] : text.split(name);
+  const { decimalSign, groupSign } = forms;
+  // People write the currency on either side, as in "12.50 CHF".
+  const sides = text.split(signPattern(forms));
   const isAmount = sides.length === 2 && sides.some((side) => !/\d/.test(side));
   const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
   if (number.includes("€") || (/\p{L}/u.test(number) && !/^[^\p{L}]+E[-+]/iu.test(number)))
@@ -172,8 +197,7 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     : parseNumber(groupSign === "," ? withoutPairs(typed) : typed, forms);
   if (!read) return undefined;
   const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
-  const ownFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
-  const amountFormat = name === currency ? ownFormat : ownFormat.replace(currency, "lei");
+  const amountFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
   const format = isAmount ? amountFormat : formatWith(decimals.length, read.formatId);
   // Else spreadsheets shorten it, as in 1.23E+12.
   return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };

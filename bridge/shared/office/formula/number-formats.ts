@@ -1,4 +1,5 @@
 import { format, getFormatInfo, isValidFormat } from "numfmt";
+import { signsOf } from "../currency-names.ts";
 import type { CountryForms } from "../local-forms.ts";
 import { inChineseNumerals } from "./chinese-numerals.ts";
 import { formulaErrors, raise } from "./values.ts";
@@ -53,8 +54,7 @@ const kinds = new Map<string, FormatKind>();
 function readKind(code: string): FormatKind {
   if (!isValidFormat(code)) return "general";
   const { type } = getFormatInfo(code);
-  const isAmount =
-    (type === "grouped" || type === "number") && /(?!\$)\p{Sc}|\[\$[^\]-]/u.test(code);
+  const isAmount = (type === "grouped" || type === "number") && signsOf(code).length > 0;
   return isAmount ? "currency" : type;
 }
 

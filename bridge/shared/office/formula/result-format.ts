@@ -1,6 +1,6 @@
 import { localDateFormat, userForms } from "../local-forms.ts";
 import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
-import { areOthers, currenciesIn, currenciesOf } from "../currency-names.ts";
+import { currenciesIn, isForeignUnder } from "../currency-names.ts";
 import {
   decimalsOf,
   formatKind,
@@ -58,9 +58,7 @@ export function resultFormat(
 /** Under "Price, €" stands no price in dollars, though it was calculated from one. */
 export function formatUnder(labels: readonly string[], format: string): string {
   const named = labels.map(currenciesIn).find(({ length }) => length > 0) ?? [];
-  return areOthers(named, currenciesOf(format))
-    ? withDecimals("#,##0", decimalsOf(format))
-    : format;
+  return isForeignUnder(named, format) ? withDecimals("#,##0", decimalsOf(format)) : format;
 }
 
 function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | undefined {

@@ -9,7 +9,7 @@ import type {
 import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
 import type { SheetCell, WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
-import { areOthers, currenciesIn, currenciesOf } from "#bridge/shared/office/currency-names.ts";
+import { areOthers, codesOfSign, signsOf } from "#bridge/shared/office/currency-names.ts";
 import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
@@ -188,8 +188,8 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
 
 /** Without its sign, an old price in another currency would be added to new ones. */
 function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
-  const signs = typeof cell.value === "number" ? currenciesOf(cellFormat(tree, cell)) : [];
-  return areOthers(signs, currenciesIn(userForms.currency)) ? signs.slice(0, 1) : [];
+  const signs = typeof cell.value === "number" ? signsOf(cellFormat(tree, cell)) : [];
+  return areOthers(signs.flatMap(codesOfSign), [userForms.currencyCode]) ? signs.slice(0, 1) : [];
 }
 
 /** Half past nine, which is stored as 0.3958. */

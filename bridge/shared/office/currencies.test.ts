@@ -1,0 +1,99 @@
+import { afterAll, expect, test } from "vitest";
+import { areOthers, currenciesIn, currenciesOf, signsOf } from "./currency-names.ts";
+import { plainSign } from "./currencies.ts";
+import { formatKind, formatWithCode } from "./formula/number-formats.ts";
+import { resultFormat } from "./formula/result-format.ts";
+import { setUserCountry, userForms } from "./local-forms.ts";
+import { readTypedColumns } from "./typed-columns.ts";
+import { readTypedText } from "./typed-text.ts";
+
+const { locale: own } = userForms;
+afterAll(() => setUserCountry(own));
+
+const stringContaining = (sign: string) => expect.stringContaining(plainSign(sign)) as string;
+
+const currencies = Intl.supportedValuesOf("currency");
+const locales = `
+  ar-EG ar-SA bg-BG bn-BD bs-BA cs-CZ da-DK de-CH de-DE el-GR en-AU en-CA en-GB en-IN en-KE en-PK en-PL en-US en-ZA
+  es-ES es-MX es-PE fa-IR fi-FI fr-CM fr-FR fr-SN he-IL hu-HU id-ID it-IT ja-JP ka-GE kk-KZ ko-KR mk-MK ms-MY
+  nb-NO nl-NL pl-PL pt-BR ro-RO ru-RU sv-SE sw-TZ th-TH tr-TR uk-UA uz-UZ vi-VN zh-CN`;
+
+test.each(locales.trim().split(/\s+/))("in %s, each amount keeps its currency", (locale) => {
+  setUserCountry(locale);
+  const { currencyCode, currencyFormat } = userForms;
+  const write = (currency: string, currencyDisplay: "code" | "symbol") =>
+    new Intl.NumberFormat(locale, {
+      style: "currency",
+      currency,
+      currencyDisplay,
+      minimumFractionDigits: 2,
+      numberingSystem: "latn",
+    }).format(1234.5);
+
+  // The user's own is read as it is shown here and by others, and stays an amount in formulas.
+  const shown = formatWithCode(
+    currencyFormat.replace(/#,##0(?!\.)/, "#,##0.00"),
+    1234.5,
+    userForms,
+  );
+  for (const text of [shown, write(currencyCode, "symbol")])
+    expect(readTypedText(text)).toEqual({ value: 1234.5, format: currencyFormat });
+  expect([formatKind(currencyFormat), currenciesOf(currencyFormat)]).toEqual([
+    "currency",
+    [currencyCode],
+  ]);
+  expect(resultFormat("=A1*2", () => currencyFormat, [])).toBe(currencyFormat);
+
+  for (const currency of currencies) {
+    const [read] = readTypedColumns([[write(currency, "code")]])[0]!;
+    expect([currency, read!.value]).toEqual([currency, 1234.5]);
+    const [sign, isOther] = [currenciesOf(read!.format), currency !== currencyCode];
+    expect([currency, sign, areOthers(sign, [currencyCode])]).toEqual([
+      currency,
+      [currency],
+      isOther,
+    ]);
+    expect(areOthers(currenciesIn(`Price (${currency})`), [currencyCode])).toBe(isOther);
+    // Some signs are left as texts, since they may be something else. No amount gets another sign.
+    const text = write(currency, "symbol");
+    const { value, format } = readTypedColumns([[text]])[0]![0]!;
+    if (isOther && typeof value === "number")
+      expect([value, plainSign(text)]).toEqual([1234.5, stringContaining(signsOf(format)[0]!)]);
+  }
+});
+
+test.each([
+  ["da-DK", "12,50 kr", 12.5],
+  ["en-PK", "Rs.500", 500],
+  ["es-PE", "S/.25.50", 25.5],
+  ["fr-SN", "5 000 FCFA", 5000],
+  ["en-PL", "12.50 zł", 12.5],
+  ["ro-RO", "12,50 Lei", 12.5],
+  ["en-US", "$.50", 0.5],
+])("in %s, %s is the amount %d", (locale, text, value) => {
+  setUserCountry(locale);
+  expect(readTypedText(text).value).toBe(value);
+});
+
+test("a Canadian's total of American dollars keeps their sign, and is none of his own", () => {
+  setUserCountry("en-CA");
+  expect(resultFormat("=A1*2", () => "$#,##0.00", ["Total USD"])).toBe("$#,##0.00");
+  expect(areOthers(currenciesOf("[$US$] #,##0.00"), currenciesOf("$#,##0.00"))).toBe(true);
+});
+
+test.each([
+  ["en-US", "Price in euros", "EUR"],
+  ["es-ES", "Precio en dólares", "USD"],
+  ["ru-RU", "Цена в долларах", "USD"],
+  ["zh-CN", "价格（美元）", "USD"],
+  ["en-US", "Price (KM)", "BAM"],
+  ["en-ZA", "Price, R", "ZAR"],
+  ["es-ES", "Costo real", undefined],
+  ["en-US", "PRICE PER CUP", undefined],
+  ["en-US", "Cable, 6 Ft", undefined],
+  ["en-US", "US sales", undefined],
+])("in %s, the heading %s names %s", (locale, heading, currency) => {
+  setUserCountry(locale);
+  const found = currenciesIn(heading);
+  expect(currency ? found.includes(currency) : found.length === 0).toBe(true);
+});
