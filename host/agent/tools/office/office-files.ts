@@ -60,9 +60,13 @@ export async function writeOfficeFile(
   return relativePath;
 }
 
+/** What a new file would replace. Null when there is none. */
+export const readOldFile = (appPath: string, path: string) =>
+  readProjectFile(appPath, path, { maxBytes: largeFileLimit });
+
 /** Refuses to replace an office file whose content only the user has. */
 export async function assertReplacesOwn(appPath: string, path: string): Promise<void> {
-  const old = await readProjectFile(appPath, path, { maxBytes: largeFileLimit });
+  const old = await readOldFile(appPath, path);
   const isOwn = !old?.length || (await isSealedFile(old).catch(() => false));
   if (!isOwn)
     throw new Error(

@@ -346,6 +346,27 @@ test("rows are changed by their numbers only in the sheet that the model has rea
   );
 });
 
+test("a sheet is added to a workbook of the user, and never takes the place of the others", async () => {
+  const { call, textOf, put, bytesOf } = open();
+  const filename = "costs.xlsx";
+  const original = await readForeignFile(filename);
+  put(filename, original);
+  await textOf(filename);
+  const sheet = { name: "Sum", headers: ["Of", "Sum"], rows: [["B", "=SUM('Kosten 2026'!B2:B5)"]] };
+  const changes = [{ new_sheet: sheet }, { sheet: "Sum", cell: "A3", value: "Checked" }];
+  expect(await call("edit_spreadsheet", { filename, changes })).toMatch(/^Edited costs.xlsx/);
+  expect(await textOf(filename)).toMatch(/## Sheet "Kosten 2026"[^]*## Sheet "Sum"[^]* -> [1-9]/);
+  const changed = changedParts(original, bytesOf(filename));
+  expect(changed.filter((part) => part.includes("sheets/"))).toEqual(["xl/worksheets/sheet3.xml"]);
+  expect(await validationErrors(bytesOf(filename), "xlsx")).toEqual([]);
+  expect(await call("edit_spreadsheet", { filename, changes })).toContain("already is a sheet");
+
+  await call("create_spreadsheet", { filename: "own", csv: "a\n1", title: "Own" });
+  expect(await call("edit_spreadsheet", { filename: "own", sheets: [sheet] })).toMatch(
+    /^Nothing was written.*"Own" would be gone/,
+  );
+});
+
 test("a tool may write its own file anew until somebody else has changed it", async () => {
   const { call, put, bytesOf } = open();
   const write = (markdown: string) => call("edit_document", { filename: "a.docx", markdown });

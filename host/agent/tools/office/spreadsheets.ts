@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
-import { withCommas } from "#bridge/shared/letter-forms.ts";
+import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import {
   hasWorkbookContent,
@@ -12,7 +14,7 @@ import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-fil
 import { fillContent } from "#host/office/documents/templates/placeholders.ts";
 import { ToolFailure } from "../../tool-set/tool.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { readTableText } from "./office-files.ts";
+import { nameOfEdited, readOldFile, readTableText } from "./office-files.ts";
 import {
   defineCreateTool,
   defineEditTool,
@@ -20,35 +22,87 @@ import {
   type WithValues,
 } from "./write-tools.ts";
 
-const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
+type Input = WorkbookInput & WithValues;
+
+const format: OfficeFormat<Input, WorkbookChange> = {
   kind: "xlsx",
   noun: "spreadsheet",
   hasContent: hasWorkbookContent,
-  generate: async (given, folder) => {
-    const input = inOneForm(await withCsvFiles(given, folder));
-    // Brings the calculation of formulas.
-    const { buildXlsxFromToolInput, describeUnshownCells } =
-      await import("#host/office/documents/builders/xlsx.ts");
-    const { describeFormulaTexts, describeOpenFormulas, describeTextAmounts } =
-      await import("#host/office/documents/builders/xlsx-table.ts");
-    const built = buildXlsxFromToolInput(input);
-    const tree = fillContent(built, input.values);
-    const remarks = [
-      describeUnshownCells(input, built),
-      describeTextAmounts(tree.worksheets),
-      describeOpenFormulas(tree.worksheets),
-      describeFormulaTexts(tree.worksheets),
-    ];
-    const remark = remarks.filter(Boolean).join("\n");
+  generate: async (input, folder) => {
+    const { tree, remark } = await build(input, folder);
     return { bytes: await generateOfficeWorkbook(tree), remark };
   },
-  change: async (bytes, changes, isSealed) => {
+  change: async (bytes, given, isSealed, folder) => {
     const { changeWorkbook } = await import("#host/office/documents/edits/workbook.ts");
-    const { tree, ...result } = changeWorkbook(await parseOfficeFile("xlsx", bytes), changes);
-    return { ...result, bytes: await generateOfficeWorkbook({ ...tree, isSealed }) };
+    const sheets = given.flatMap(({ new_sheet: sheet }) => sheet ?? []);
+    const added =
+      sheets.length > 0 ? await addSheets(bytes, sheets, folder) : { bytes, remark: "" };
+    const file = await parseOfficeFile("xlsx", added.bytes);
+    const changes = given.filter(({ new_sheet: sheet }) => !sheet);
+    const { tree, replaced, movesPlaces } =
+      sheets.length > 0 && changes.length === 0
+        ? { tree: file, replaced: [], movesPlaces: false }
+        : changeWorkbook(file, changes);
+    return {
+      bytes: await generateOfficeWorkbook({ ...tree, isSealed }),
+      replaced: [added.remark, ...replaced].filter(Boolean),
+      movesPlaces,
+    };
   },
   usesPlace: () => true,
 };
+
+async function addSheets(bytes: Uint8Array, sheets: unknown[], folder: string) {
+  const file = await parseOfficeFile("xlsx", bytes);
+  const { tree, remark } = await build({ sheets }, folder, file);
+  const taken = file.worksheets.find(({ name }) => hasSheet(tree, name));
+  if (taken) throw new Error(`There already is a sheet ${JSON.stringify(taken.name)}.`);
+  const worksheets = [...file.worksheets, ...tree.worksheets];
+  return { bytes: await generateOfficeWorkbook({ ...file, worksheets }), remark };
+}
+
+const hasSheet = ({ worksheets }: WorkbookTree, name: string) =>
+  worksheets.some((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
+
+/** A model that wants to add a sheet may pass only that one, and all others would be gone. */
+const editFormat: OfficeFormat<Input & { filename: string }, WorkbookChange> = {
+  ...format,
+  generate: async (input, folder) => {
+    const made = await format.generate(input, folder);
+    const path = nameOfEdited(input.filename, "xlsx");
+    const old = (input.sheets ?? input.worksheets) && (await readOldFile(folder, path));
+    if (!old?.length) return made;
+    const [before, after] = await Promise.all(
+      [old, made.bytes].map((bytes) => parseOfficeFile("xlsx", bytes)),
+    );
+    const lost = before!.worksheets
+      .map(({ name }) => name)
+      .filter((name) => !hasSheet(after!, name));
+    if (lost.length === 0) return made;
+    throw new ToolFailure(
+      `Nothing was written: "sheets" replaces all, and ${lost.map((name) => JSON.stringify(name)).join(", ")} would be gone. Add a sheet with "new_sheet" in "changes". To write the file anew without these, take create_spreadsheet.`,
+    );
+  },
+};
+
+/** The sheets that a model describes, for a new workbook or to be added to a file. */
+async function build(given: Input, folder: string, file?: WorkbookTree) {
+  const input = inOneForm(await withCsvFiles(given, folder), file);
+  // Brings the calculation of formulas.
+  const { buildXlsxFromToolInput, describeUnshownCells } =
+    await import("#host/office/documents/builders/xlsx.ts");
+  const { describeFormulaTexts, describeOpenFormulas, describeTextAmounts } =
+    await import("#host/office/documents/builders/xlsx-table.ts");
+  const built = buildXlsxFromToolInput(input, file);
+  const tree = fillContent(built, input.values);
+  const remarks = [
+    describeUnshownCells(input, built),
+    describeTextAmounts(tree.worksheets),
+    describeOpenFormulas(tree.worksheets),
+    describeFormulaTexts(tree.worksheets),
+  ];
+  return { tree, remark: remarks.filter(Boolean).join("\n") };
+}
 
 /** Thousands of rows need not pass through the model: it names their file in place of the text. */
 async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
@@ -66,9 +120,14 @@ async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
   };
 }
 
-/** Else a formula of the model that names "Brașov" would not count the "Braşov" of a bank's CSV. */
-const inOneForm = <Input>(input: Input): Input =>
-  /[ţă]/i.test(JSON.stringify(input)) ? mapTexts(input, withCommas) : input;
+/** Else a formula of the model that names "Brașov" would not count the "Braşov" of a bank's CSV, or of the file. */
+function inOneForm(given: Input, file: WorkbookTree | undefined): Input {
+  const input = /[ţă]/i.test(JSON.stringify(given)) ? mapTexts(given, withCommas) : given;
+  if (!file) return input;
+  const texts = file.worksheets.flatMap(({ name, rows }) => [name, ...collectOfficeText(rows)]);
+  const letters = lettersWithForms(texts.join(""));
+  return mapTexts(input, (text) => inFormOf(letters, text));
+}
 
 const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const rows = z.array(z.array(value)).optional();
@@ -99,7 +158,7 @@ export const createSpreadsheetTool = defineCreateTool(format, {
   }),
 });
 
-export const editSpreadsheetTool = defineEditTool(format, {
+export const editSpreadsheetTool = defineEditTool(editFormat, {
   summary: "Edit an existing Excel spreadsheet (.xlsx).",
   description:
     'Edit an existing Excel spreadsheet (.xlsx). "changes" changes single cells and rows and leaves everything else as it is: take it for whatever the user has not asked to write anew. A file that a tool has written can also be regenerated from a template with corrected values/colors, or overwritten with custom sheets/csv/data.',
@@ -108,6 +167,7 @@ export const editSpreadsheetTool = defineEditTool(format, {
     changes: z
       .array(
         z.object({
+          new_sheet: anyRecord.optional(),
           sheet: optionalText,
           cell: optionalText,
           value: value.optional(),
@@ -118,7 +178,7 @@ export const editSpreadsheetTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", and formulas as "=B4*2"; the cell keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
+        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", and formulas as "=B4*2"; the cell keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow. { "new_sheet": {...} } adds a sheet, as create_spreadsheet takes one.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

@@ -33,7 +33,12 @@ export interface OfficeFormat<Input, Change = never> {
   /** Generates a file from the content in the input, with a remark for the model. */
   generate(input: Input, folder: string): Promise<{ bytes: Uint8Array; remark?: string }>;
   /** Makes single changes, and leaves all else in the file as it is. */
-  change(bytes: Uint8Array, changes: Change[], isSealed: boolean): Promise<ChangedFile>;
+  change(
+    bytes: Uint8Array,
+    changes: Change[],
+    isSealed: boolean,
+    folder: string,
+  ): Promise<ChangedFile>;
   /** Whether a change says where by the number of a row or slide. */
   usesPlace(change: Change): boolean;
 }
@@ -179,7 +184,7 @@ async function changePlaces<Input extends FileInput, Change>(
     {
       kind: format.kind,
       usesPlaces,
-      change: (bytes, isSealed) => format.change(bytes, changes, isSealed),
+      change: (bytes, isSealed) => format.change(bytes, changes, isSealed, folder),
     },
     call.knownFiles,
   );

@@ -53,7 +53,11 @@ const decimalFormat = "#,##0.00";
 const middle = { vertical: "center" };
 const middleRight = { ...middle, horizontal: "right" };
 
-export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
+/** The sheets of the input. Their formulas may also read those of a `file` that they are added to. */
+export function buildXlsxFromToolInput(
+  input: WorkbookInput,
+  file: WorkbookTree = { worksheets: [] },
+): WorkbookTree {
   const scheme = resolveColorScheme(input);
   const specs = sheetSpecs(input) ?? [{ name: input.title, title: input.title }];
   const given = specs.map(recordOf);
@@ -67,12 +71,14 @@ export function buildXlsxFromToolInput(input: WorkbookInput): WorkbookTree {
       : readSheet(spec, csvTables.get(spec) ?? readTable(spec, codes), index, scheme),
   );
   // Formulas may read other sheets, so all results come before the styles, which depend on them.
+  const plain = sheets.map((sheet) => ("top" in sheet ? plainSheet(sheet) : sheet));
   const { worksheets } = withFormulaResults({
-    worksheets: sheets.map((sheet) => ("top" in sheet ? plainSheet(sheet) : sheet)),
+    names: file.names,
+    worksheets: [...file.worksheets, ...plain],
   });
   return {
     worksheets: sheets.map((sheet, index) => {
-      const calculated = worksheets[index] ?? { name: "", rows: [] };
+      const calculated = worksheets[file.worksheets.length + index] ?? { name: "", rows: [] };
       return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme, sheets) : calculated;
     }),
   };

@@ -40,6 +40,8 @@ import { type Value, withValue } from "./cell-value.ts";
 import { findLostResults } from "./lost-results.ts";
 
 export interface WorkbookChange {
+  /** As the builder takes one. */
+  new_sheet?: Record<string, unknown>;
   sheet?: string;
   cell?: string;
   value?: Value;
