@@ -13,6 +13,11 @@ interface Target {
   replaceEnd(length: number, text: string): void;
 }
 
+interface MarkupOptions {
+  readOnly?: string;
+  isReview?: boolean;
+}
+
 /** A tag that can't be carried out, as the model wrote it. */
 export interface UnreadTag {
   text: string;
@@ -28,6 +33,7 @@ interface OpenElement {
   written: string;
 }
 
+const finding = "<velkrin-studio-security-finding";
 const landmark = /<\/?(?:think(?:ing)?>|velkrin-studio-)/i;
 const endOfThought = /<\/think(?:ing)?>/i;
 const orphanedEnd = /^<\/velkrin-studio-[a-z-]*\s*>/i;
@@ -57,6 +63,7 @@ export class ModelMarkup {
   unread: UnreadTag[] = [];
   readonly #target: Target;
   readonly #readOnly: string | undefined;
+  readonly #isReview: boolean;
   /** What has arrived and is not written yet, because more may decide what it is. */
   #held = "";
   /** Goes to the target at once: each piece costs every window a message. */
@@ -71,10 +78,14 @@ export class ModelMarkup {
   /** What was written before the last pause, for a continuation. */
   #cut: { written: string; code: MarkdownCode } | undefined;
 
-  /** `readOnly` says what keeps the answer from changing the app, such as "this mode". */
-  constructor(target: Target, { readOnly }: { readOnly?: string } = {}) {
+  /**
+   * `readOnly` says what keeps the answer from changing the app, such as "this mode". In a security review,
+   * findings in a code block are no examples.
+   */
+  constructor(target: Target, { readOnly, isReview = false }: MarkupOptions = {}) {
     this.#target = target;
     this.#readOnly = readOnly;
+    this.#isReview = isReview;
   }
 
   /** The text ends inside a tag or an element, and would have to go on. */
@@ -161,7 +172,11 @@ export class ModelMarkup {
         "<velkrin-studio-".startsWith(this.#held);
       return this.#isCutInTag && this.#skip(this.#held.length);
     }
-    if (this.#code.isOpen) return this.#take(mark[0].length, escapeVelkrinTags);
+    if (this.#code.isOpen) {
+      const isFinding = this.#isReview && finding.startsWith(this.#held.slice(0, finding.length));
+      if (!isFinding) return this.#take(mark[0].length, escapeVelkrinTags);
+      if (this.#held.length < finding.length && !isWhole) return false;
+    }
     if (endOfThought.test(mark[0])) return this.#readLateEndOfThought(mark[0], isWhole);
     if (mark[0].startsWith("</")) return this.#skip(orphanedEnd.exec(this.#held)?.[0].length ?? 0);
     if (mark[0].endsWith("-")) return this.#readTag(isWhole);

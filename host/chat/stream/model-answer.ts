@@ -6,7 +6,7 @@ import { assembleContext } from "./context.ts";
 import { type CallEnd, ModelCalls } from "./model-calls.ts";
 import { repairs } from "./repairs.ts";
 import { ResponseWriter } from "./response-writer.ts";
-import { onlyReads } from "./system-prompt.ts";
+import { isSecurityReviewPrompt, onlyReads } from "./system-prompt.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";
 
@@ -18,7 +18,10 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const { answer } = turn;
   const readOnlyMode = isBuildingMode(turn.mode) ? undefined : "this mode";
   const readOnly = onlyReads(turn) ? "this request" : readOnlyMode;
-  const writer = new ResponseWriter(answer, { readOnly });
+  const writer = new ResponseWriter(answer, {
+    readOnly,
+    isReview: isSecurityReviewPrompt(turn.request.prompt),
+  });
   const { markup } = writer;
   const context = await assembleContext(services, turn, writer);
   const model = new ModelCalls(turn, context, writer);

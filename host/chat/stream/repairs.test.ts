@@ -453,18 +453,14 @@ test("findings of a security review that are only words are asked for as tags", 
   expect(await chat.answer()).toContain(`${listed}\n\n[Response interrupted]`);
 
   const quote = (text: string) => `Found:\n\n\`\`\`xml\n${text}\n\`\`\``;
-  model.reply(quote(`${finding}\n${finding}`));
+  const withCode = finding.replace("public.", "public:\n```ts\nkey\n```\n");
+  model.reply(quote(`${withCode}\n${finding}`));
   await chat.send("/security-review");
-  expect(await chat.answer()).toBe(`Found:\n\n${finding}\n${finding}`);
+  expect(await chat.answer()).toBe(`Found:\n\n${withCode}\n${finding}`);
 
   model.reply(`<think>${quote(finding)}\nI write that.</think>${finding}`);
   await chat.send("/security-review");
   expect(await chat.answer()).toMatch(/<think>[^<]*<\/think>\s*<velkrin[^<]*<\/[^<]*$/);
-
-  const withCode = finding.replace("public.", "public:\n```ts\nkey\n```\n");
-  model.reply(quote(`${withCode}\n${finding}`), withCode);
-  await chat.send("/security-review");
-  expect(await chat.answer()).toContain(withCode);
 
   const clean = "I looked at:\n- the key\n- the routes\nAll is well.";
   for (const none of ["None.", "There are no findings of high or medium severity."]) {

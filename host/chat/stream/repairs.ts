@@ -91,7 +91,7 @@ async function askAgain(answering: Answering, conversation: ModelMessage[]): Pro
   const end = await continueCutAnswer(answering, await answering.model.call(conversation));
   if (mode === "build" && !answering.markup.isCut)
     answer.rewrite(answer.text.slice(0, start) + readQuotedChanges(answer.text.slice(start)));
-  readQuotedFindings(answering.turn);
+  unwrapFindings(answering.turn);
   return end;
 }
 
@@ -101,14 +101,12 @@ const readQuotedChanges = (reply: string) =>
     quotesChanges(text) ? readModelText(unescapeVelkrinTags(text)) : block,
   );
 
-/** In a review, findings in a code block are no examples, unless the model only thinks of them. */
-function readQuotedFindings({ answer, request }: Turn): void {
+/** Around findings, a code block would show nothing but its frame. */
+function unwrapFindings({ answer, request }: Turn): void {
   if (!isSecurityReviewPrompt(request.prompt)) return;
   const block =
-    /<think>[^]*?<\/think>|^```[\w-]*\n(\s*＜velkrin-studio-security-finding\s[^]*?＜\/velkrin-studio-security-finding>\s*)\n```[^\S\n]*$/gm;
-  const read = (whole: string, tags?: string) =>
-    tags === undefined ? whole : readModelText(unescapeVelkrinTags(tags));
-  answer.rewrite(answer.text.replaceAll(block, read));
+    /^```[\w-]*\n\s*(<velkrin-studio-security-finding\s[^]*?<\/velkrin-studio-security-finding>)\s*\n```[^\S\n]*$/gm;
+  answer.rewrite(answer.text.replaceAll(block, "$1"));
 }
 
 /** Undefined when the model has called a tool, or has thought, since it last said something. */
@@ -142,7 +140,7 @@ const repeatUnread: Repair = async (answering, end) => {
   const { turn, markup } = answering;
   const { answer, app, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
-  readQuotedFindings(turn);
+  unwrapFindings(turn);
   const isMissed = ({ text }: UnreadTag) =>
     !onlyReads(turn) || text.startsWith("<velkrin-studio-security-finding");
   const unread = markup.unread.splice(0).filter(isMissed);
@@ -218,13 +216,10 @@ const saysNoFindings =
 const findingsAreText =
   "The model told what it has found only in words, so the security review can't list it. Another model may do better.";
 
-/** Small models list what they have found in words alone, or a code block in one finding hides that. */
-function listsFindings(answer: string): boolean {
-  const prose = stripModelMarkup(answer);
-  if (prose.includes("＜velkrin-studio-security-finding ")) return true;
-  const hasList = /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(prose);
-  return hasList && parseSecurityFindings(answer).length === 0;
-}
+/** Small models list what they have found in words alone. */
+const listsFindings = (answer: string) =>
+  parseSecurityFindings(answer).length === 0 &&
+  /^\s*(?:[-*|#]|\d+[.)])|\b(?:critical|high|medium|low)\b/im.test(stripModelMarkup(answer));
 
 const callsAreText =
   "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
