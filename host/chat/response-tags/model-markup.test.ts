@@ -149,12 +149,15 @@ test.each([
   );
 });
 
-test("a tag whose name was cut off is written once more", () => {
+test.each([
+  ["First:\n<velkrin-stu", "First:\n", true],
+  ["Less is written as <", "Less is written as <", false],
+])("%j at the end of an answer becomes %j, cut off: %s", (end, text, isCut) => {
   const answer = new Answer();
   const markup = new ModelMarkup(answer);
-  write(markup, "First:\n<velkrin-stu", 7);
+  write(markup, end, 7);
   markup.pause();
-  expect([answer.text, markup.isCut]).toEqual(["First:\n", true]);
+  expect([answer.text, markup.isCut]).toEqual([text, isCut]);
 });
 
 test("a tool call in the middle of a file takes the file out of the answer", () => {

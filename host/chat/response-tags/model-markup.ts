@@ -167,7 +167,8 @@ export class ModelMarkup {
     if (!mark) {
       this.#isCutInTag =
         isWhole &&
-        this.#held !== "" &&
+        // By itself, "<" is the sign.
+        this.#held.length > 1 &&
         !this.#code.isOpen &&
         "<velkrin-studio-".startsWith(this.#held);
       return this.#isCutInTag && this.#skip(this.#held.length);
