@@ -17,7 +17,7 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0).each(["127.
     const { port } = server.address() as AddressInfo;
     // The server may have closed the connection before anything is written.
     const scriptFor = (path: string) => `trap '' PIPE; exec 3<>/dev/tcp/${address}/${port}
-      printf 'GET ${path} HTTP/1.1\\r\\nHost: a\\r\\nConnection: close\\r\\n\\r\\n' >&3 || true`;
+      printf 'GET ${path} HTTP/1.1\\r\\nHost: localhost\\r\\nConnection: close\\r\\n\\r\\n' >&3 || true`;
     const ask = async (uid: number, path: string) => {
       const script = `${scriptFor(path)}; cat <&3 2>&1 || true`;
       return (await promisify(execFile)("bash", ["-c", script], { uid, cwd: "/" })).stdout;

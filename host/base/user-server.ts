@@ -1,14 +1,27 @@
 import { readFile } from "node:fs/promises";
-import { createServer, type RequestListener, type Server, type ServerOptions } from "node:http";
+import {
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type Server,
+  type ServerOptions,
+} from "node:http";
 import type { Socket } from "node:net";
 import { runProgram } from "./run-program.ts";
+
+/** A site that points its own name at this machine could else read in the user's browser what is served here. */
+export const isLoopbackHost = ({ headers }: IncomingMessage): boolean =>
+  /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(headers.host ?? "");
 
 /**
  * An HTTP server on this machine that only programs of our own user reach, such as the browser. Others
  * could send what a browser does: they see the addresses that it is started with, secrets included.
  */
 export function createUserServer(onRequest?: RequestListener, options: ServerOptions = {}): Server {
-  const server = createServer(options, onRequest);
+  const server = createServer(options, (request, response) => {
+    if (isLoopbackHost(request)) onRequest?.(request, response);
+    else response.writeHead(403, { "content-type": "text/plain" }).end("Forbidden");
+  });
   const accept = server.listeners("connection");
   server.removeAllListeners("connection").on("connection", (socket: Socket) => {
     socket.on("error", () => socket.destroy());

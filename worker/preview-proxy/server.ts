@@ -9,7 +9,7 @@ import {
   createZstdDecompress,
 } from "node:zlib";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createUserServer } from "#host/base/user-server.ts";
+import { createUserServer, isLoopbackHost } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
 import type { Injector } from "./inject.ts";
 import type { Upstream } from "./upstream.ts";
@@ -31,10 +31,6 @@ let isAppStarting = true;
 const backendPatienceMs = 5_000;
 const backendPauseMs = 200;
 
-/** A site that points its own name at this machine must not read the app through the proxy. */
-const isLoopbackHost = ({ headers }: IncomingMessage) =>
-  /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(headers.host ?? "");
-
 /**
  * Only a page gets the page scripts. What an app fetches stays as it is: the scripts would fill it
  * with text, and they hold tokens that are kept from the app.
@@ -45,8 +41,7 @@ const isPageLoad = ({ headers }: IncomingMessage) =>
 export function createProxyServer(options: ProxyOptions): Server {
   const answer: RequestListener = (request, response) => {
     try {
-      if (!isLoopbackHost(request)) sendText(response, 403, "Forbidden");
-      else if (request.url === serviceWorkerPath) sendServiceWorker(response, options);
+      if (request.url === serviceWorkerPath) sendServiceWorker(response, options);
       else forwardRequest(request, response, options);
     } catch (error) {
       sendText(response, 400, `Bad request: ${errorMessage(error)}`);
