@@ -197,6 +197,15 @@ test("a deleted link comes back, also one that leads out of the project", async 
   expect(readlinkSync(join(folder, "out"))).toBe(root);
 });
 
+test("a folder that was closed to other users comes back closed", async () => {
+  write({ "private/pay.txt": "3200" });
+  chmodSync(join(folder, "private"), 0o700);
+  await change(await locateAll(folder, ["private"]), () => remove("private"));
+  await takeBack();
+  expect(read("private/pay.txt")).toBe("3200");
+  expect(statSync(join(folder, "private")).mode & 0o777).toBe(0o700);
+});
+
 const lines = "a\nb\nc\nd\ne\n";
 
 test("a folder comes back that has moved, with a link in its place", async () => {

@@ -53,8 +53,6 @@ interface FileStamp extends Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs"> 
 /** By folder and path: files whose contents are known as long as they have not changed since. */
 const fileStamps = new Map<string, Map<string, FileStamp>>();
 
-const folderState: EntryState = { mode: 0o040755, id: "" };
-
 const kindOf = (state: EntryState | null) => (state ? state.mode & 0o170000 : null);
 export const isFolder = (state: EntryState | null) => kindOf(state) === 0o040000;
 export const isFile = (state: EntryState | null) => kindOf(state) === 0o100000;
@@ -207,7 +205,7 @@ async function listEntries(
     const status = statusOf(folder, path);
     const isDirectory = status?.isDirectory() === true;
     const last = stamps.get(path);
-    if (isDirectory) states.set(path, folderState);
+    if (isDirectory) states.set(path, { mode: status.mode, id: "" });
     else if (
       last &&
       status &&
@@ -282,8 +280,9 @@ export function compareEntries(before: EntryStates, after: EntryStates): EntryCh
   return changes;
 }
 
+/** New rights of a folder alone are no change. */
 export const isSameEntry = (a: EntryState | null, b: EntryState | null): boolean =>
-  a === b || (a?.id === b?.id && a?.mode === b?.mode);
+  a === b || (a?.id === b?.id && (a?.mode === b?.mode || (isFolder(a) && isFolder(b))));
 
 /** A name need not be valid UTF-8: then each odd byte becomes half a character, which no name has. */
 function toPath(name: Buffer): string {

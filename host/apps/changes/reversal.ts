@@ -148,9 +148,12 @@ export async function carryOut(folder: string, { steps }: Pick<Reversal, "steps"
   );
   for (const step of parentsFirst.toReversed())
     if (isFolder(step.present)) await rmdir(locate(folder, step.path)).catch(() => {});
-  for (const step of parentsFirst)
-    if (isFolder(step.target))
-      await attempt(step, () => mkdir(locate(folder, step.path), { recursive: true }));
+  for (const step of parentsFirst) {
+    if (!isFolder(step.target)) continue;
+    // What was closed to other users stays so, and the files have to come back into it.
+    const mode = step.target!.mode | 0o700;
+    await attempt(step, () => mkdir(locate(folder, step.path), { recursive: true, mode }));
+  }
   await replace(parentsFirst.filter(({ target }) => hasContent(target)));
   return { changed, busy };
 }
