@@ -76,7 +76,10 @@ type Next = string | number | null | undefined;
 
 const pageSize = "100";
 
-const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
+/** The link leads to what helps, as to the installation of Vercel's app on GitHub. */
+const refusalSchema = z.object({
+  error: z.object({ message: z.string(), link: z.string().optional() }),
+});
 
 export type VercelClient = ReturnType<typeof createVercelClient>;
 
@@ -98,9 +101,11 @@ export function createVercelClient(token: string) {
     });
     const text = await response.text();
     if (response.ok) return JSON.parse(text || "{}") as T;
-    // Only the message: the other fields of a refusal may repeat the value of a variable.
-    const reason = refusalSchema.safeParse(parseJson(text)).data?.error.message ?? text;
-    const message = `Failed to ${action}: ${response.status} ${response.statusText} - ${reason}`;
+    // No other fields of a refusal: they may repeat the value of a variable.
+    const { message: reason = text, link = "" } =
+      refusalSchema.safeParse(parseJson(text)).data?.error ?? {};
+    const message =
+      `Failed to ${action}: ${response.status} ${response.statusText} - ${reason} ${link}`.trimEnd();
     // The token was revoked, or lacks a right.
     if (response.status === 401 || response.status === 403) throw authError(message);
     throw new Error(message);

@@ -153,6 +153,9 @@ test("leaves the app unlinked when the project is refused, and linked when only 
   const create = () => window.request(contracts.createProject, { appId, name: "troubled" });
   server.script(/v11\/projects/, serverError);
   await expect(create()).rejects.toThrow("500 Internal Server Error - Try later");
+  const error = { message: "Install our app.", link: "https://github.com/apps/vercel" };
+  server.script(/v11\/projects/, () => Response.json({ error }, { status: 400 }));
+  await expect(create()).rejects.toThrow(`Bad Request - ${error.message} ${error.link}`);
   expect((await window.request(appContracts.getApp, appId)).vercelProjectId).toBeNull();
 
   server.script(/\/env$|v13\/deployments|v2\/teams\//, serverError, { times: 3 });
