@@ -2,6 +2,7 @@ import { realpathSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { describeProcesses } from "#host/base/describe-processes.ts";
@@ -50,6 +51,11 @@ export function restartIfStale(appId: number): void {
   clearTimeout(checks.get(appId));
   const check = async () => {
     checks.delete(appId);
+    // A restart would wait, for minutes where a command of the agent runs, and hide the app meanwhile.
+    if (appOperationCoordinator.isBusy(appId, ["runtime"])) {
+      restartIfStale(appId);
+      return;
+    }
     const run = runningApps.get(appId);
     const replaced = (run && replacedFiles.get(run)) ?? [];
     if (run) replacedFiles.delete(run);

@@ -17,6 +17,7 @@ import { startTestHost } from "#testing/host.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
+  claimsOfUnknownWork,
 } from "#host/apps/operation-coordinator.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
@@ -346,7 +347,17 @@ test("Vite in one package is started again once git has replaced files of anothe
   };
   await replace("web/src/page.ts");
   expect(readPid()).toBe(first);
+  // Until a command has ended, a restart would wait and show no app.
+  const command = Promise.withResolvers<void>();
+  const request = { appId: app.appId, operation: "run-agent-command" };
+  const end = appOperationCoordinator.run(
+    { ...request, resources: claimsOfUnknownWork },
+    () => command.promise,
+  );
   await replace("prices/src/list.ts");
+  expect(await app.phase()).toBe("ready");
+  command.resolve();
+  await end;
   await expect.poll(readPid).not.toBe(first);
 
   // A new server has read them: what is typed into its page must not go with a second restart.
