@@ -1,4 +1,5 @@
 import { valueToLocalText } from "#bridge/shared/office/formula/values.ts";
+import { withCommas } from "#bridge/shared/letter-forms.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import "../user-country.ts";
 
@@ -43,7 +44,7 @@ export const ownPlaceholder =
 
 /** "Client Name" and "client_name" both mean "[Client Name]". */
 export const nameOfPlaceholder = (text: string): string =>
-  text
+  withCommas(text)
     .replaceAll(/^[[{<«]+|[\]}>»]+$/g, "")
     .replaceAll(/[\s_]+/g, " ")
     .trim()

@@ -115,6 +115,11 @@ test("the currency of a number format is no placeholder", () => {
   expect(collectBracketPlaceholders(texts)).toEqual(["[$ total]", "[$5B]"]);
 });
 
+test("a Romanian placeholder is filled, whichever form its letters have", () => {
+  const matched = matchValues(["«Scadenţă»"], new Map([["Scadență", "16.12.2026"]]));
+  expect([...matched]).toEqual([["«Scadenţă»", "16.12.2026"]]);
+});
+
 test("values are filled in order, and an empty key is skipped", () => {
   const entries = Object.entries({ "[A]": "x[B]", "": "!", "[B]": "y" });
   expect(replacePlaceholders(["[A] [C]"], new Map(entries))).toEqual(["xy [C]"]);
