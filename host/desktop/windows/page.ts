@@ -218,7 +218,8 @@ export class Page implements PageEndpoint {
         add({ sessionId });
         this.#appWindows.add(sessionId);
         const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
-        showSiteInTitle(browser.session(sessionId));
+        // The window may have gone again.
+        showSiteInTitle(browser.session(sessionId)).catch(() => {});
         answer(request !== null && this.#mayOpenWindow(request));
       }),
     );

@@ -2,24 +2,27 @@ import type { ProtocolSession } from "../browser/protocol-client.ts";
 
 /**
  * In a window without an address field, only the title tells whose page this is: any page could else
- * pass for a window of ours and ask for a key. Call this before the window's page runs.
+ * pass for a window of ours and ask for a key.
  */
-export function showSiteInTitle(session: ProtocolSession): void {
-  for (const command of [
+export async function showSiteInTitle(session: ProtocolSession): Promise<void> {
+  const show = async (frameId: string) => {
+    const world = await session.send("Page.createIsolatedWorld", { frameId, worldName: "title" });
+    const contextId = world.executionContextId;
+    await session.send("Runtime.evaluate", { expression: `(${nameSite})()`, contextId });
+  };
+  session.on("Page.frameNavigated", ({ frame }) => {
+    // The next page may have come already, and is shown the same way.
+    if (!frame.parentId) show(frame.id).catch(() => {});
+  });
+  const [{ frameTree }] = await Promise.all([
+    session.send("Page.getFrameTree"),
     session.send("Page.enable"),
-    session.send("Page.addScriptToEvaluateOnNewDocument", {
-      source: `(${nameSite})()`,
-      worldName: "title",
-      // An empty window keeps its first document, into which its opener writes.
-      runImmediately: true,
-    }),
-  ])
-    // The window may have gone again.
-    command.catch(() => {});
+  ]);
+  // An empty window goes nowhere: its opener writes into it.
+  await show(frameTree.frame.id);
 }
 
 const nameSite = `function () {
-  if (top !== self) return;
   const site = URL.parse(origin)?.host ?? location.protocol;
   const ownTitle = () => (document.title === site ? "" : document.title.replaceAll(site + " – ", ""));
   const show = () => {

@@ -25,6 +25,7 @@ beforeAll(async () => {
     response.end(`<!doctype html><title>App</title>
       <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
       <a href="/link" target="_blank">Link</a>
+      <u onclick="window.open('/own')">Own</u>
       <a href="/prices">Prices</a>
       <p id="paper">Paper</p>
       <script>
@@ -224,6 +225,16 @@ test("previewed apps open the windows that the host allows, without tabs", async
       "Morvint Studio",
     );
     await popup.close();
+    // Its opener may write into this one, so the browser keeps what it had for the empty window.
+    await frame.getByText("Own").click();
+    const own = await vi.waitUntil(() =>
+      page
+        .context()
+        .pages()
+        .find((one) => one.url().endsWith("/own")),
+    );
+    await eventually(async () => expect(await own.title()).toBe(`${site} – App`));
+    await own.close();
     await eventually(() => expect(pageCount(page)).toBe(1));
   });
 });
