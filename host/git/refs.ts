@@ -56,16 +56,20 @@ export async function findEmptyTree(path: string): Promise<string> {
 }
 
 /** The first parent of a commit; null for the first commit of all. */
-export async function gitParentCommit({
+export async function gitParentCommit(of: { path: string; commitHash: string }) {
+  return (await gitParentCommits(of))[0] ?? null;
+}
+
+/** A merge has several. */
+export async function gitParentCommits({
   path,
   commitHash,
 }: {
   path: string;
   commitHash: string;
-}): Promise<string | null> {
-  const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${safeRef(commitHash)}^`];
-  const { exitCode, stdout } = await runGit(args, path);
-  return (exitCode === 0 && stdout.trim()) || null;
+}): Promise<string[]> {
+  const args = ["rev-list", "--parents", "--max-count=1", safeRef(commitHash), "--"];
+  return (await runGit(args, path)).stdout.trim().split(" ").slice(1);
 }
 
 /** What the user commits while no branch is checked out would be left behind by the next checkout. */

@@ -8,7 +8,7 @@ import { selectIgnored } from "./ignored-files.ts";
 import { gitConflictedFiles, isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { gitUntrackPaths } from "./stage-paths.ts";
 import { unstagePaths } from "./staged.ts";
-import { gitCommitExists, gitParentCommit, gitResolveRef } from "./refs.ts";
+import { gitParentCommits, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { commitTree, withTemporaryIndex, writeTree } from "./temporary-index.ts";
 
@@ -63,6 +63,7 @@ function takeFiles(path: string, commit: string, files: string[], folder = path)
  * the files on the disk alone. Of those that were committed again since, it commits what is on the disk for
  * `takenBack`. Returns null when there is none, and for a merge: its opposite would also take back what
  * others have done. With `own`, other files take part only where the disk already holds what is committed.
+ * What the index has of these files is of the former version then.
  */
 export async function gitRevertCommit({
   path,
@@ -73,10 +74,10 @@ export async function gitRevertCommit({
   commit: string;
   takenBack: string[];
   own?: ReadonlySet<string> | undefined;
-}): Promise<string | null> {
+}): Promise<{ commit: string; files: string[] } | null> {
   const head = await gitResolveRef({ path });
-  const parent = await gitParentCommit({ path, commitHash: commit });
-  if (parent === null || (await gitCommitExists({ path, commitHash: `${commit}^2` }))) return null;
+  const [parent, merged] = await gitParentCommits({ path, commitHash: commit });
+  if (!parent || merged) return null;
   const later = await gitCompare({ path, from: commit, to: head });
   const opposite = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
     ([file]) => !later.has(file),
@@ -95,8 +96,7 @@ export async function gitRevertCommit({
     return `Undo: ${await readGit(["log", "-1", "--format=%s", commit], path, failure)}`;
   });
   await runGitChecked(["update-ref", "-m", "undo", "HEAD", reverted, head], path, failure);
-  await gitUnstagePaths({ path, files: files.map(([file]) => file) });
-  return reverted;
+  return { commit: reverted, files: files.map(([file]) => file) };
 }
 
 /** The changes that the disk already holds. What git ignores by now may be secret. */

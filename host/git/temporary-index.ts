@@ -125,11 +125,10 @@ export async function writeTree(
 ): Promise<string> {
   if (removed.length + added.length === 0) return gitResolveRef({ path, ref: `${version}^{tree}` });
   return withTemporaryIndex(path, version, async (env) => {
-    const update = (args: string[], lines: string[]) =>
-      runGitChecked(["update-index", ...args], path, failure, {
-        env,
-        stdin: lines.map((line) => `${line}\0`).join(""),
-      });
+    const update = async (args: string[], lines: string[]) => {
+      const stdin = lines.map((line) => `${line}\0`).join("");
+      if (stdin) await runGitChecked(["update-index", ...args], path, failure, { env, stdin });
+    };
     await update(["--force-remove", "-z", "--stdin"], removed);
     const lines = added.map(({ state, file }) => `${state}\t${file}`);
     await update(["--add", "--replace", "-z", "--index-info"], lines);

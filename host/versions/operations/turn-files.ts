@@ -165,18 +165,19 @@ export async function takeBackFiles(
     const takenBack = files.filter((file) => !uncommitted.has(file));
     // The version that a redo brings back may hold drafts of the user, who has thrown them away since.
     const own = record ? undefined : new Set(changes.map((change) => change.path));
-    const revertCommit =
+    const reverted =
       isVersioned && commit && restored.length === 0
         ? await gitRevertCommit({ path, commit, takenBack, own })
         : null;
     if (isVersioned) {
       const respelled = listRespelled(files);
       const isToUnstage = (file: string) => !staged.has(file) || respelled.includes(file);
-      await gitUnstagePaths({ path, files: files.filter(isToUnstage) });
+      const toUnstage = [...(reverted?.files ?? []), ...files.filter(isToUnstage)];
+      await gitUnstagePaths({ path, files: [...new Set(toUnstage)] });
       await gitUnstageMissing({ path, files });
       await gitReopenConflicts(path, files);
     }
-    return { files, revertCommit };
+    return { files, revertCommit: reverted?.commit ?? null };
   });
   const { files, revertCommit } = result;
   const notes = [
