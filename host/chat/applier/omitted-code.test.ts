@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { describeLostLines, describeMissingRows, describeOmission } from "./omitted-code.ts";
+import {
+  describeLostLines,
+  describeMissingRows,
+  describeOmission,
+  findObjection,
+} from "./omitted-code.ts";
 
 test.each([
   "// ... rest of the code unchanged",
@@ -192,4 +197,25 @@ test.each([
   ['localStorage.getItem("orders")', "const orders = useOrders();", false],
 ])("%j becomes %j: the user's entries are lost: %s", (before, after, isLost) => {
   expect(describeMissingRows("src/Orders.tsx", before, after) !== undefined).toBe(isLost);
+});
+
+test.each([
+  ["useState<Order[]>([])", true],
+  ['useState(JSON.parse(localStorage.getItem("orders") ?? "[]"))', false],
+  ['useLocalStorage("orders", [])', false],
+  ["useState(loadOrders)", false],
+  [
+    `useState([]); useEffect(() => setOrders(JSON.parse(localStorage.getItem("orders"))), [])`,
+    false,
+  ],
+])("a page that saves its orders may not begin with %s: %s", async (state, isRefused) => {
+  const page = (first: string) => `export function Orders() {
+    const [orders, setOrders] = ${first};
+    useEffect(() => localStorage.setItem("orders", JSON.stringify(orders)), [orders]);
+  }`;
+  const present = page('useState(() => JSON.parse(localStorage.getItem("orders")))');
+  const text = { path: "src/Orders.tsx", written: page(state), present };
+  expect((await findObjection("/", text)) !== undefined).toBe(isRefused);
+  const reading = `${text.written} useEffect(() => read(localStorage.getItem("orders")), []);`;
+  expect((await findObjection("/", { ...text, written: reading })) !== undefined).toBe(isRefused);
 });

@@ -259,6 +259,24 @@ function describeLostEntries(before: string, after: string): string | undefined 
     : undefined;
 }
 
+const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
+/** As in `useState([])`, and not at the end of an effect. */
+const emptyList = /[(=]\s*\[\s*\]/;
+
+/** It runs in the order of the text, when the page begins. */
+const savingEffect = /\buse\w*Effect\(\(\) =>\s*\{?\s*(?:window\.)?\w+Storage\.setItem/;
+
+/** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
+function describeOverwrittenEntries(before: string, after: string): string | undefined {
+  const [lost] = listStoredNames(before);
+  const [beginning = ""] = after.split(savingEffect, 1);
+  const overwrites =
+    /Storage\??\.setItem/.test(after) && emptyList.test(after) && !readsStorage.test(beginning);
+  return lost && overwrites
+    ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so an empty list would replace what the user has entered. Read it for the first state, as before.`
+    : undefined;
+}
+
 /** A line that says by itself that something is left out. */
 function findOmissionMark(path: string, before: string, after: string): string | undefined {
   const known = new Set(before.split("\n").map((line) => line.trim()));
@@ -360,6 +378,7 @@ export async function findObjection(
     fileText &&
     (describeLostExports(path, fileText, written) ??
       (await describeLostEntry(folder, fileText, written, leaving)) ??
+      describeOverwrittenEntries(fileText, written) ??
       describeOmission(path, fileText, written));
   return problem ? { problem, fileText } : undefined;
 }
