@@ -67,7 +67,7 @@ test.each([
   ["en-PK", "Rs.500", 500],
   ["es-PE", "S/.25.50", 25.5],
   ["fr-SN", "5 000 FCFA", 5000],
-  ["en-PL", "12.50 zł", 12.5],
+  ["en-PL", "12,50 zł", 12.5],
   ["ro-RO", "12,50 Lei", 12.5],
   ["en-US", "$.50", 0.5],
 ])("in %s, %s is the amount %d", (locale, text, value) => {

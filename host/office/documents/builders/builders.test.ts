@@ -398,17 +398,23 @@ describe("workbooks", () => {
     expect(sheet!.rows[1]!.cells[2]!.style).toMatchObject({ numFmt });
   });
 
-  test("a share of a total that stands below is no amount", () => {
-    const rows = [
-      ["Rent", 2, "$450.50", "=B2*C2", "=D2/D$4"],
-      ["Power", 3, "$20.25", "=B3*C3", "=D3/D$4"],
-      ["Total", null, null, "=SUM(D2:D3)", "=SUM(E2:E3)"],
-    ];
-    const headers = ["Item", "Count", "Price", "Cost", "% of total"];
-    const [sheet] = buildXlsxFromToolInput({ sheets: [{ headers, rows }] }).worksheets;
-    for (const { cells } of sheet!.rows.slice(1))
-      expect(cells[4]).toMatchObject({ style: { numFmt: "0.0%" } });
-  });
+  test.each(["D$4", "Summary!B2"])(
+    "a share of the total in %s, which comes later, is no amount",
+    (total) => {
+      const rows = [
+        ["Rent", 2, "$450.50", "=B2*C2", `=D2/${total}`],
+        ["Power", 3, "$20.25", "=B3*C3", `=D3/${total}`],
+        ["Total", null, null, "=SUM(D2:D3)", "=SUM(E2:E3)"],
+      ];
+      const headers = ["Item", "Count", "Price", "Cost", "% of total"];
+      const summary = { name: "Summary", headers: ["", ""], rows: [["All", "=SUM(Costs!D2:D3)"]] };
+      const sheets = [{ name: "Costs", headers, rows }, summary];
+      const [sheet, other] = buildXlsxFromToolInput({ sheets }).worksheets;
+      expect(other!.rows[1]!.cells[1]).toMatchObject({ style: { numFmt: "$#,##0.00" } });
+      for (const { cells } of sheet!.rows.slice(1))
+        expect(cells[4]).toMatchObject({ style: { numFmt: "0.0%" } });
+    },
+  );
 
   test("a code is a text in each sheet, so that formulas find it in the others", () => {
     const row = ["5208", "=XLOOKUP(A2,Sales!A2:A2,Sales!B2:B2)", "=MAX(Sales!C2:C2)"];

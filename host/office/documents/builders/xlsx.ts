@@ -70,17 +70,21 @@ export function buildXlsxFromToolInput(
       ? spec
       : readSheet(spec, csvTables.get(spec) ?? readTable(spec, codes), index, scheme),
   );
-  // Formulas may read other sheets, so all results come before the styles, which depend on them.
+  // Formulas may read other sheets, so all results come before the formats, and these before the styles.
   const plain = sheets.map((sheet) => ("top" in sheet ? plainSheet(sheet) : sheet));
   const { worksheets } = withFormulaResults({
     names: file.names,
     worksheets: [...file.worksheets, ...plain],
   });
+  const calculated = worksheets.slice(file.worksheets.length);
+  const filled = sheets.map((sheet, index) =>
+    "top" in sheet ? withResults(sheet, calculated[index]) : sheet,
+  );
+  addFormats(filled.filter((sheet) => "top" in sheet));
   return {
-    worksheets: sheets.map((sheet, index) => {
-      const calculated = worksheets[file.worksheets.length + index] ?? { name: "", rows: [] };
-      return "top" in sheet ? buildStyledSheet(sheet, calculated, scheme, sheets) : calculated;
-    }),
+    worksheets: filled.map((sheet, index) =>
+      "top" in sheet ? buildStyledSheet(sheet, scheme) : (calculated[index] ?? sheet),
+    ),
   };
 }
 
@@ -158,29 +162,19 @@ function plainSheet(sheet: ReadSheet): Worksheet {
 const columnSum = (sheet: ReadSheet, column: number) =>
   sumFormula(column + 1, firstRowOf(sheet), firstRowOf(sheet) + sheet.values.length - 1);
 
-function buildStyledSheet(
-  sheet: ReadSheet,
-  calculated: Worksheet,
-  scheme: OfficeColorScheme,
-  sheets: (ReadSheet | Worksheet)[],
-): Worksheet {
-  const { spec, name, top, headers, rows, values: typed } = sheet;
+function withResults(sheet: ReadSheet, calculated: Worksheet | undefined): ReadSheet {
   const firstRow = firstRowOf(sheet);
-  const values = withFormats(
-    typed.map((cells, row) =>
-      cells.map((cell, column) =>
-        cell.formula ? { ...calculated.rows[firstRow - 1 + row]?.cells[column] } : cell,
-      ),
-    ) as TypedValue[][],
-    firstRow,
-    headers,
-    (sheetName, { row, col }) => {
-      const other = sheets.find((each) => each.name.toLowerCase() === sheetName.toLowerCase());
-      return other && "top" in other
-        ? formatIn(other.values[row + 1 - firstRowOf(other)]?.[col])
-        : undefined;
-    },
-  );
+  const values = sheet.values.map((cells, row) =>
+    cells.map((cell, column) =>
+      cell.formula ? { ...calculated?.rows[firstRow - 1 + row]?.cells[column] } : cell,
+    ),
+  ) as TypedValue[][];
+  return { ...sheet, values };
+}
+
+function buildStyledSheet(sheet: ReadSheet, scheme: OfficeColorScheme): Worksheet {
+  const { spec, name, top, headers, rows } = sheet;
+  const values = withEqualDecimals(sheet.values);
   const fittedWidth = (column: number) => {
     const longest = [headers, ...rows].reduce(
       (most, row) =>
@@ -210,38 +204,50 @@ function buildStyledSheet(
   };
 }
 
-/** A formula gets the format of what it reads. A total is like the values above it. */
-function withFormats(
-  values: TypedValue[][],
-  firstRow: number,
-  headers: string[],
-  formatElsewhere: (sheet: string, position: CellPosition) => string | undefined,
-): TypedValue[][] {
-  const result = values.map((cells) => [...cells]);
-  const rowLike = (index: number) => result[index < result.length ? index : 0];
-  // Twice, since a share such as D2/D$9 reads a total that stands below it.
-  for (const cells of [...result, ...result])
-    for (const [column, cell] of cells.entries()) {
-      if (!cell.formula || typeof cell.value !== "number") continue;
-      const label = cells.slice(0, column).findLast(({ value }) => typeof value === "string");
-      const format = resultFormat(
-        `=${cell.formula}`,
-        (sheet, position) =>
-          sheet === null
-            ? formatIn(rowLike(position.row + 1 - firstRow)?.[position.col])
-            : formatElsewhere(sheet, position),
-        [textOf(label?.value), headers[column] ?? ""],
-      );
-      // Under "% of sales", 0.27 would be read as less than one percent.
-      const isShare = isHeadingOfShares(headers[column]) && !cell.formula.includes("100");
-      const plainFormat = typedNumber(cell.value).numFmt ?? decimalFormat;
-      cells[column] = {
-        ...cell,
-        numFmt: format ?? (isShare ? percentFormat : plainFormat),
-      };
-    }
-  return withEqualDecimals(result);
+/** How many formulas are followed that each read the next one, as balances do. */
+const mostFollowed = 100;
+
+/**
+ * A formula gets the format of what it reads, which may be another one's, also further below or in another sheet.
+ * A total is like the values above it.
+ */
+function addFormats(sheets: ReadSheet[]): void {
+  const seen = new Set<TypedValue>();
+  let followed = 0;
+  const formatAt = (sheet: ReadSheet | undefined, { row, col }: CellPosition) => {
+    if (!sheet) return undefined;
+    const index = row + 1 - firstRowOf(sheet);
+    const cells = sheet.values[index < sheet.values.length ? index : 0];
+    if (cells) addFormat(sheet, cells, col);
+    return formatIn(cells?.[col]);
+  };
+  const addFormat = (sheet: ReadSheet, cells: TypedValue[], column: number) => {
+    const cell = cells[column];
+    if (!cell?.formula || typeof cell.value !== "number") return;
+    if (seen.has(cell) || followed > mostFollowed) return;
+    seen.add(cell);
+    followed++;
+    const header = sheet.headers[column] ?? "";
+    const label = cells.slice(0, column).findLast(({ value }) => typeof value === "string");
+    const format = resultFormat(
+      `=${cell.formula}`,
+      (name, position) =>
+        formatAt(name === null ? sheet : sheets.find((each) => isSameName(each, name)), position),
+      [textOf(label?.value), header],
+    );
+    followed--;
+    // Under "% of sales", 0.27 would be read as less than one percent.
+    const isShare = isHeadingOfShares(header) && !cell.formula.includes("100");
+    const plainFormat = typedNumber(cell.value).numFmt ?? decimalFormat;
+    cell.numFmt = format ?? (isShare ? percentFormat : plainFormat);
+  };
+  for (const sheet of sheets)
+    for (const cells of sheet.values)
+      for (const column of cells.keys()) addFormat(sheet, cells, column);
 }
+
+const isSameName = (sheet: ReadSheet, name: string) =>
+  sheet.name.toLowerCase() === name.toLowerCase();
 
 const formatIn = (cell: TypedValue | undefined) =>
   cell?.numFmt ??
