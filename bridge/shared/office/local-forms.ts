@@ -37,6 +37,8 @@ export interface CountryForms {
   currency: string;
   /** Such as "EUR". */
   currencyCode: string;
+  /** All that a typed amount may have. */
+  currencySigns: string[];
   /** Such as "#,##0.00 €". */
   currencyFormat: string;
   /** For an amount that is written without cents, as nearly all are where no coins are in use. */
@@ -99,6 +101,7 @@ function formsFrom(facts: LocaleFacts): CountryForms {
     buddhistFormat: calendar === "buddhist" ? `[$-1070000]${dateFormat}` : undefined,
     currency: currency.symbol,
     currencyCode: currency.code,
+    currencySigns: currency.signs,
     currencyFormat: currency.format,
     wholeCurrencyFormat: currency.wholeFormat,
   };

@@ -5,6 +5,8 @@ interface Currency {
   /** Such as "EUR". */
   code: string;
   symbol: string;
+  /** As browsers write it in this language, which may be "RON" beside "lei". */
+  signs: string[];
   isBehind: boolean;
   /** Such as "#,##0.00 €". */
   format: string;
@@ -18,16 +20,16 @@ function currencyOf(locale: string): Currency {
       .formatToParts(1)
       .map(({ type, value }) => ({ type, value }));
   const parts = partsOf("symbol");
-  // Romanian, and English in Poland, have but the code there. People write "lei" and "zł".
   const signs = [...parts, ...partsOf("narrowSymbol")].flatMap(({ type, value }) =>
-    type === "currency" && value !== code && plainSign(value) ? value : [],
+    type === "currency" && plainSign(value) ? value : [],
   );
-  // Japanese has a wide sign, which keyboards lack.
-  const symbol = signs[0]?.normalize("NFKC") ?? code;
+  // Romanian, and English in Poland, have but the code at first. People write "lei" and "zł". Japanese has a
+  // wide sign, which keyboards lack.
+  const symbol = signs.find((sign) => sign !== code)?.normalize("NFKC") ?? code;
   const isBehind = parts.at(-1)?.type === "currency";
   const format = currencyFormat(symbol, centsOf(code), isBehind);
   const wholeFormat = hasCoins(code) ? format : currencyFormat(symbol, 0, isBehind);
-  return { code, symbol, isBehind, format, wholeFormat };
+  return { code, symbol, signs: [...new Set([symbol, ...signs])], isBehind, format, wholeFormat };
 }
 
 /**

@@ -150,14 +150,12 @@ const codes = /^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
 
 const signPatterns = new Map<string, RegExp>();
 
-/**
- * The user's currency, by its sign or its code. People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where
- * browsers have "kr.", "F CFA", "lei" and "Rs 500".
- */
-function signPattern({ currency, currencyCode }: CountryForms): RegExp {
-  const known = signPatterns.get(currency + currencyCode);
+/** People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where browsers have "kr.", "F CFA", "lei" and "Rs 500". */
+function signPattern({ currencySigns }: CountryForms): RegExp {
+  const key = currencySigns.join(" ");
+  const known = signPatterns.get(key);
   if (known) return known;
-  const parts = [currency, currencyCode].map(plainSign).map((sign) => {
+  const parts = currencySigns.map(plainSign).map((sign) => {
     const letters = Array.from(sign, (letter) =>
       sign.length > 2 && /\p{L}/u.test(letter)
         ? `[${letter.toLowerCase()}${letter.toUpperCase()}]`
@@ -166,7 +164,7 @@ function signPattern({ currency, currencyCode }: CountryForms): RegExp {
     return letters.join("[.\\s]?") + (/\p{Sc}$/u.test(sign) ? "" : "\\.?");
   });
   const pattern = new RegExp(parts.join("|"), "u");
-  signPatterns.set(currency + currencyCode, pattern);
+  signPatterns.set(key, pattern);
   return pattern;
 }
 
