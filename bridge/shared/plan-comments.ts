@@ -7,6 +7,8 @@ export const planCommentsField = "plan-comments";
 export const planCommentSchema = z.object({
   id: z.string(),
   selectedText: z.string(),
+  /** The passage in bold within its surroundings, where the plan has the same text several times. */
+  inContext: z.string().optional(),
   comment: z.string(),
 });
 export type PlanComment = z.infer<typeof planCommentSchema>;
@@ -17,8 +19,8 @@ const quote = (text: string): string => text.replaceAll(/^/gm, "> ");
 export const quotePlanComments = (comments: readonly PlanComment[]): string =>
   comments
     .map(
-      ({ selectedText, comment }, index) =>
-        `**Comment ${index + 1}:**\n${quote(withoutAppMentions(selectedText))}\n\n${comment}`,
+      ({ selectedText, inContext = selectedText, comment }, index) =>
+        `**Comment ${index + 1}:**\n${quote(withoutAppMentions(inContext))}\n\n${comment}`,
     )
     .join("\n\n---\n\n");
 

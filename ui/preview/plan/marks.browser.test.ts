@@ -44,6 +44,17 @@ test.each([
     ["p:last-child", 4],
     { selectedText: "and", startOffset: 14, selectionLength: 3 },
   ],
+  [
+    "of a text that is there twice",
+    ["p:last-child", 4],
+    ["p:last-child", 6],
+    {
+      selectedText: "mo",
+      startOffset: 18,
+      selectionLength: 2,
+      inContext: "…A 😀 bold moveand **mo**re…",
+    },
+  ],
   ["of a blank", ["p", 4], ["p", 5], undefined],
 ] as const)("anchors a selection %s", (_what, [from, start], [to, end], anchor) => {
   const root = renderPlan();

@@ -2,7 +2,7 @@
 import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 
 export type TextRange = Pick<PlanAnnotation, "startOffset" | "selectionLength">;
-export type PlanAnchor = TextRange & Pick<PlanAnnotation, "selectedText">;
+export type PlanAnchor = TextRange & Pick<PlanAnnotation, "selectedText" | "inContext">;
 
 export interface PlanTextSegment {
   node: Text;
@@ -40,17 +40,25 @@ export function findIntact(
   );
 }
 
+/** In characters, on each side of a passage. */
+const contextLength = 60;
+
 /** The passage that a selection covers, without the white space at its ends. */
 export function selectionToAnnotation(root: Element, range: Range): PlanAnchor | undefined {
   if (!root.contains(range.commonAncestorContainer)) return undefined;
   const segments = collectPlanTextSegments(root);
   const start = textOffsetOfBoundary(root, range.startContainer, range.startOffset, segments);
   const end = textOffsetOfBoundary(root, range.endContainer, range.endOffset, segments);
-  const covered = readPlanText(segments).slice(start, end);
+  const text = readPlanText(segments);
+  const covered = text.slice(start, end);
   const selectedText = covered.trim();
   if (selectedText === "") return undefined;
   const startOffset = end - covered.trimStart().length;
-  return { selectedText, startOffset, selectionLength: selectedText.length };
+  const anchor = { selectedText, startOffset, selectionLength: selectedText.length };
+  if (text.indexOf(selectedText) === text.lastIndexOf(selectedText)) return anchor;
+  const before = text.slice(0, startOffset).slice(-contextLength);
+  const after = text.slice(endOf(anchor)).slice(0, contextLength);
+  return { ...anchor, inContext: `…${before}**${selectedText}**${after}…` };
 }
 
 /** A point outside the plan's text counts as the end of the last text before it. */
