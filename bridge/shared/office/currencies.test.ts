@@ -75,6 +75,17 @@ test.each([
   expect(readTypedText(text).value).toBe(value);
 });
 
+test.each([
+  ['#,##0\\ "Ft"', ["HUF"]],
+  ['_-* #,##0.00\\ "zł"_-', ["PLN"]],
+  ['0.0,,"M"', []],
+  ['0 "pcs."', []],
+  ["[$-409]0.00", []],
+])("the format %s names %j", (format, codes) => {
+  setUserCountry("en-US");
+  expect(currenciesOf(format)).toEqual(codes);
+});
+
 test("a Canadian's total of American dollars keeps their sign, and is none of his own", () => {
   setUserCountry("en-CA");
   expect(resultFormat("=A1*2", () => "$#,##0.00", ["Total USD"])).toBe("$#,##0.00");

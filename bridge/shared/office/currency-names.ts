@@ -71,10 +71,17 @@ export function currenciesIn(heading: string): string[] {
   return [...written, ...alone, ...named.map(([, sign]) => sign)].flatMap(codesOf);
 }
 
+/** In a format, "Ft" is money, though in a heading it may be feet. A single letter may also be thousands. */
+const signsInQuotes = (text: string) =>
+  plainSign(text).length > 1 && currencySigns().has(plainSign(text))
+    ? [text.trim()]
+    : signsIn(text);
+
 /** The signs that a number format shows, as in "#,##0.00 [$€-407]" and '#,##0.00 "zł"'. */
 export const signsOf = (format = ""): string[] =>
   [...format.matchAll(/\[\$([^\]-]*)[^\]]*\]|"([^"]*)"|\p{Sc}/gu)].flatMap(
-    ([whole, marked, quoted]) => (quoted === undefined ? (marked ?? whole) || [] : signsIn(quoted)),
+    ([whole, marked, quoted]) =>
+      quoted === undefined ? (marked ?? whole) || [] : signsInQuotes(quoted),
   );
 
 export const currenciesOf = (format: string | undefined): string[] =>
