@@ -1,6 +1,8 @@
 import { MediaThumbnailError } from "./error.ts";
 
-export const maxImageArea = 20_000_000;
+const maxImageArea = 20_000_000;
+/** JPEGs are decoded at a fraction of their size, so those of a camera cost little. */
+export const maxJpegArea = 64_000_000;
 const maxImageSide = 10_000;
 const maxHeaderBytes = 4 * 1024 * 1024;
 
@@ -19,10 +21,12 @@ export const hasPngSignature = (bytes: Buffer) => hasText(bytes, 0, "\x89PNG\r\n
 /** Reads the size from the header alone, so that a huge image is refused before it is decoded. */
 export function sniffImageDimensions(image: Buffer): Dimensions {
   const header = image.subarray(0, maxHeaderBytes);
-  const size = readPng(header) ?? readGif(header) ?? readJpeg(header) ?? readWebp(header);
+  const jpeg = readJpeg(header);
+  const size = jpeg ?? readPng(header) ?? readGif(header) ?? readWebp(header);
   if (!size) throw new MediaThumbnailError(415, "Unsupported or corrupt image");
   const area = size.width * size.height;
-  if (area === 0 || area > maxImageArea || Math.max(size.width, size.height) > maxImageSide)
+  const maxArea = jpeg ? maxJpegArea : maxImageArea;
+  if (area === 0 || area > maxArea || Math.max(size.width, size.height) > maxImageSide)
     throw new MediaThumbnailError(413, "Image dimensions are too large");
   return size;
 }

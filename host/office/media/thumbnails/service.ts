@@ -10,7 +10,7 @@ import {
   writeThumbnailAtomically,
 } from "./cache.ts";
 import { MediaThumbnailError } from "./error.ts";
-import { maxImageArea, readPng, sniffImageDimensions } from "./image-dimensions.ts";
+import { maxJpegArea, readPng, sniffImageDimensions } from "./image-dimensions.ts";
 
 const thumbnailSide = 240;
 const maxSourceBytes = 32 * 1024 * 1024;
@@ -84,7 +84,7 @@ function assertThumbnail(data: Buffer): void {
 async function scaleToThumbnail(image: Buffer): Promise<Buffer> {
   const { default: sharp } = await import("sharp");
   // The frames of a GIF can be larger than its header says.
-  return sharp(image, { autoOrient: true, limitInputPixels: maxImageArea, failOn: "error" })
+  return sharp(image, { autoOrient: true, limitInputPixels: maxJpegArea, failOn: "error" })
     .resize(thumbnailSide, thumbnailSide, { fit: "inside", withoutEnlargement: true })
     .png()
     .toBuffer();

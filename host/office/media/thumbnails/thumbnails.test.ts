@@ -76,6 +76,7 @@ test.each([
   ["wide..png", picture(600, 300).png(), [240, 120]],
   ["small.png", picture(30, 20).png(), [30, 20]],
   ["line.png", picture(9000, 1).png(), [240, 1]],
+  ["camera.jpg", picture(6000, 4000).jpeg(), [240, 160]],
   ["turned.png", picture(600, 300).withMetadata({ orientation: 6 }).jpeg(), [120, 240]],
 ])("the thumbnail of %s keeps its proportions", async (name, image, size) => {
   write(name, await image.toBuffer());
