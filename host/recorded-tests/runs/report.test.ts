@@ -15,6 +15,8 @@ Call log:
 
 test.each([
   ["failed", `${check}Timeout: 5000ms\nError: element(s) not found${callLog}`],
+  ["failed", `${check}\n- Thank you\n+ Page not found${callLog}`],
+  ["failed", `Error: Timed out 5000ms waiting for expect(locator).toBeVisible()${callLog}`],
   ["inconclusive", `${check}Error: strict mode violation: resolved to 2 elements${callLog}`],
 ])("a check is %s when Playwright says %j", (status, message) => {
   const results = [{ status: "failed", errors: [{ message }] }];

@@ -135,12 +135,13 @@ const infraPhrases = [
 
 /** "infra": the test never got as far as judging the app. */
 function classifyPlaywrightError(error = ""): "infra" | "assertion" {
-  // Neither the quoted source nor the page's texts say why a test failed, and the call log of every
-  // failed `expect` is "waiting for" its element. What an `expect` finds missing, the app doesn't show.
+  // The quoted source says nothing of why a test failed, and the call log of every failed `expect` is
+  // "waiting for" its element. Among the texts of the page, an `expect` names another cause on a line of
+  // its own. What it finds missing, the app doesn't show.
   const [message = ""] = error.split(/^\s*>? *\d+ \|/m);
   const [head = ""] = message.split("Call log:");
   const cause = head.includes("expect(")
-    ? head.replaceAll(/^(Locator|Expected|Received|Error: element)\b.*/gm, "")
+    ? (/\nError: (?!element\(s\) not found)(.*)/.exec(head)?.[1] ?? "")
     : message;
   return infraPhrases.some((phrase) => cause.toLowerCase().includes(phrase))
     ? "infra"
