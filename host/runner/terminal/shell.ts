@@ -17,12 +17,15 @@ export interface TerminalShell {
 export async function findTerminalShell(): Promise<TerminalShell> {
   await searchPathReady();
   const [own, login] = [userEnvironment(), await readLoginShellEnv()];
-  const env = {
+  const env: NodeJS.ProcessEnv = {
     // What the user types here is the user's own pnpm, if there is one.
     ...appendPathEntry({ ...own, ...login }, managedPnpmBinDir()),
     TERM: terminalType,
     COLORTERM: "truecolor",
   };
+  // Programs that the Dock starts have no locale, and a shell without one drops each "ä" that is typed.
+  const hasLocale = env.LC_ALL || env.LC_CTYPE || env.LANG;
+  if (process.platform === "darwin" && !hasLocale) env.LC_CTYPE = "UTF-8";
   if (process.platform === "win32")
     return { shell: process.env.COMSPEC || "cmd.exe", args: [], env };
   const shell = own.SHELL || login.SHELL || (existsSync("/bin/zsh") ? "/bin/zsh" : "/bin/bash");
