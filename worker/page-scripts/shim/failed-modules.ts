@@ -56,6 +56,6 @@ function findMissingModule(requests: PerformanceResourceTiming[]) {
     ({ responseStatus, initiatorType }) => responseStatus === 404 && initiatorType === "script",
   );
   if (!missing) return undefined;
-  const path = decodeURI(new URL(missing.name).pathname);
-  return { message: `Failed to load ${path}. Does the file exist?`, file: "", frame: "" };
+  const address = decodeURI(missing.name.replace(/\?.*/, "").replace(location.origin, ""));
+  return { message: `Failed to load ${address}. Does the file exist?`, file: "", frame: "" };
 }
