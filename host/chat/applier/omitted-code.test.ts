@@ -203,7 +203,7 @@ test.each([
   ["useState<Order[]>([])", true],
   ['useState(JSON.parse(localStorage.getItem("orders") ?? "[]"))', false],
   ['useLocalStorage("orders", [])', false],
-  ["useState(loadOrders)", false],
+  ["useState(loadOrders), [marked, setMarked] = useState<number[]>([])", false],
   [
     `useState([]); useEffect(() => setOrders(JSON.parse(localStorage.getItem("orders"))), [])`,
     false,

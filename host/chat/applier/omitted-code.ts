@@ -260,18 +260,19 @@ function describeLostEntries(before: string, after: string): string | undefined 
 }
 
 const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
-/** As in `useState([])`, and not at the end of an effect. */
-const emptyList = /[(=]\s*\[\s*\]/;
 
-/** It runs in the order of the text, when the page begins. */
-const savingEffect = /\buse\w*Effect\(\(\) =>\s*\{?\s*(?:window\.)?\w+Storage\.setItem/;
+/** It runs in the order of the text, as soon as the page begins. */
+const savingEffect =
+  /\buse\w*Effect\(\(\) =>[\s{]*(?:try\s*\{\s*)?(?:window\.)?\w+Storage\.setItem\([^,]+,\s*JSON\.stringify\((\w+)\)/g;
 
 /** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
 function describeOverwrittenEntries(before: string, after: string): string | undefined {
-  const [lost] = listStoredNames(before);
-  const [beginning = ""] = after.split(savingEffect, 1);
-  const overwrites =
-    /Storage\??\.setItem/.test(after) && emptyList.test(after) && !readsStorage.test(beginning);
+  const lost = listStoredNames(before).find((name) => quotes(after, name));
+  const overwrites = Array.from(after.matchAll(savingEffect)).some(({ 1: list, index }) => {
+    const beginning = after.slice(0, index);
+    const isEmpty = new RegExp(`\\[${list},[^\\]]*\\]\\s*=[^(]*\\(\\s*\\[\\s*\\]`).test(beginning);
+    return isEmpty && !readsStorage.test(beginning);
+  });
   return lost && overwrites
     ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so an empty list would replace what the user has entered. Read it for the first state, as before.`
     : undefined;
