@@ -79,7 +79,7 @@ test.each([
   ['#,##0\\ "Ft"', ["HUF"]],
   ['_-* #,##0.00\\ "zł"_-', ["PLN"]],
   ['0.0,,"M"', []],
-  ['0 "pcs."', []],
+  ['0 "KM"', []],
   ["[$-409]0.00", []],
 ])("the format %s names %j", (format, codes) => {
   setUserCountry("en-US");
@@ -97,10 +97,14 @@ test.each([
   ["es-ES", "Precio en dólares", "USD"],
   ["ru-RU", "Цена в долларах", "USD"],
   ["zh-CN", "价格（美元）", "USD"],
-  ["en-US", "Price (KM)", "BAM"],
+  ["bs-BA", "Cijena (KM)", "BAM"],
+  ["tr-TR", "TOPLAM TRY", "TRY"],
   ["en-ZA", "Price, R", "ZAR"],
   ["es-ES", "Costo real", undefined],
   ["en-US", "PRICE PER CUP", undefined],
+  ["de-DE", "CAD-Lizenz", undefined],
+  ["de-DE", "Reisekosten (KM)", undefined],
+  ["ko-KR", "미국 출장", undefined],
   ["en-US", "Cable, 6 Ft", undefined],
   ["en-US", "US sales", undefined],
 ])("in %s, the heading %s names %s", (locale, heading, currency) => {

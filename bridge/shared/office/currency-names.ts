@@ -9,8 +9,8 @@ const words = /[\p{L}\p{M}\p{Sc}.ʻ]+(?:\/(?!\p{L}))?/gu;
  * day. The user's own currency counts all the same.
  */
 const isUnclear = (sign: string) => /^(?:(?!Rp|Rs)[A-Z][A-Za-z]?|kn|ден)$/.test(sign);
-/** In a heading of capitals, as in "PRICE PER CUP". */
-const englishWords = new Set(["ALL", "CUP", "GEL", "PEN", "TOP", "TRY"]);
+/** In a heading mostly something else, as in "PRICE PER CUP", "AMD Ryzen" and "PHP course". */
+const otherThings = /\b(?:ALL|AMD|CUP|GEL|PEN|TOP)\b|\b(?:CAD|PHP)\b(?=[\s-]*\p{L})/gu;
 
 /** The codes of all currencies that a sign may stand for; the sign itself if nobody knows it. */
 function codesOf(written: string): string[] {
@@ -37,14 +37,25 @@ export function signIn(word: string): string | undefined {
 const signsIn = (text: string): string[] =>
   (text.match(words) ?? []).flatMap((word) => signIn(word) ?? []);
 
+/**
+ * In a format and in brackets, "Ft" is money, though elsewhere it may be feet. Kilometres stay what they are, and
+ * a single letter may also be thousands.
+ */
+function isSignAlone(text: string): boolean {
+  const sign = plainSign(text);
+  return sign.length > 1 && sign !== "KM" && currencySigns().has(sign);
+}
+
 /** The words for euros and dollars, with their signs. Those for other money, such as "real", mean more. */
 function readNames(locale: string): [name: string, sign: string][] {
-  const american = namesOf("USD", locale);
+  // Words as short as the Vietnamese "la" stand in many headings.
+  const [euros, american, canadian] = ["EUR", "USD", "CAD"].map((currency) =>
+    namesOf(currency, locale).filter((word) => !/^\p{Script=Latin}{1,3}$/u.test(word)),
+  ) as [string[], string[], string[]];
   // American and Canadian dollars have this word in common. Chinese has one for each.
-  const canadian = namesOf("CAD", locale).filter((word) => word.length > 3);
   const dollars = american.filter((word) => canadian.includes(word));
   return [
-    ...namesOf("EUR", locale).map((word): [string, string] => [word, "€"]),
+    ...euros.map((word): [string, string] => [word, "€"]),
     ...(dollars.length > 0 ? dollars : american).map((word): [string, string] => [word, "$"]),
   ];
 }
@@ -55,33 +66,33 @@ function namesIn(locale: string) {
   return known;
 }
 
-/** The codes of the currencies that a heading such as "Price in euros" or "Price (KM)" names. */
+/** The codes of the currencies that a heading such as "Price in euros" or "Price (Ft)" names. */
 export function currenciesIn(heading: string): string[] {
-  const isLoud = heading === heading.toUpperCase();
   const [, ...parts] = heading.split(/[(),:[\]]/);
-  const alone = parts.filter(
-    (part) => part.trim().length > 1 && currencySigns().has(plainSign(part)),
-  );
   const lower = heading.toLowerCase().match(words) ?? [];
   const named = [...namesIn("en"), ...namesIn(userForms.locale)].filter(([name]) =>
     // Longer ones have endings, as "в долларах".
     lower.some((word) => word === name || (name.length > 5 && word.startsWith(name))),
   );
-  const written = signsIn(heading).filter((word) => !isLoud || !englishWords.has(word));
-  return [...written, ...alone, ...named.map(([, sign]) => sign)].flatMap(codesOf);
+  const money = heading.replaceAll(otherThings, (code) =>
+    code === userForms.currencyCode ? code : "",
+  );
+  return [
+    ...signsIn(money),
+    ...parts.filter(isSignAlone),
+    ...named.map(([, sign]) => sign),
+  ].flatMap(codesOf);
 }
-
-/** In a format, "Ft" is money, though in a heading it may be feet. A single letter may also be thousands. */
-const signsInQuotes = (text: string) =>
-  plainSign(text).length > 1 && currencySigns().has(plainSign(text))
-    ? [text.trim()]
-    : signsIn(text);
 
 /** The signs that a number format shows, as in "#,##0.00 [$€-407]" and '#,##0.00 "zł"'. */
 export const signsOf = (format = ""): string[] =>
   [...format.matchAll(/\[\$([^\]-]*)[^\]]*\]|"([^"]*)"|\p{Sc}/gu)].flatMap(
     ([whole, marked, quoted]) =>
-      quoted === undefined ? (marked ?? whole) || [] : signsInQuotes(quoted),
+      quoted === undefined
+        ? (marked ?? whole) || []
+        : isSignAlone(quoted)
+          ? quoted.trim()
+          : signsIn(quoted),
   );
 
 export const currenciesOf = (format: string | undefined): string[] =>
