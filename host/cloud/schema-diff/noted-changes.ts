@@ -314,7 +314,8 @@ export class NotedChanges {
         // An enum without them is made anew, and the column converted with it.
         if (this.#losesLabels(column.type)) return [];
         const then = this.#valueOf(column, ({ name }) => quoteIdentifier(name))!;
-        const sql = `ALTER TABLE ${table} ALTER COLUMN ${quoteIdentifier(column.name)} TYPE ${column.type} USING ${then.sql}`;
+        // PostgreSQL refuses the conversion itself for a column that a view uses.
+        const sql = `UPDATE ${table} SET ${quoteIdentifier(column.name)} = ${then.sql}`;
         if (isDone(sql) || at.every((one) => repeated.has(one))) return [];
         const isOther = `(${value.sql})::${column.type}::text IS DISTINCT FROM ${nameOf(old)}::text`;
         return {

@@ -455,11 +455,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ["price / 100.0", []],
       [
         "price / 10.0",
-        [
-          expect.stringContaining(
-            'TYPE numeric(10,2) USING (round("price" * 100))::integer / 10.0\nIf',
-          ),
-        ],
+        [expect.stringContaining('SET "price" = (round("price" * 100))::integer / 10.0\nIf')],
       ],
     ])("says what %s leaves of a conversion in the former type", async (back, notes) => {
       await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
@@ -499,7 +495,8 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
           ),
         );
       }
-      expect(planned.notes).toContainEqual(expect.stringContaining('USING "id" * 10\nIf the rows'));
+      const anew = 'UPDATE "public"."people" SET "id" = "id" * 10\nIf the rows';
+      expect(planned.notes).toContainEqual(expect.stringContaining(anew));
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });
 
