@@ -194,14 +194,15 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
   const failing = "insert into t values ('lost'); insert into missing values (1)";
   const problems = await applyAnswer(host, app, [
     sqlTag(
-      "create table t (a text, \"dueAt\" date, id int generated always as identity); insert into t values ('a;b'); -- done",
+      `create table t (a text, "dueAt" date, id int generated always as identity); insert into t values ('a;b');
+       create view v as select a from t; -- done`,
     ),
     sqlTag(failing),
   ]);
   expect(problems).toEqual([`Failed to execute SQL query: ${failing}`]);
   expect(await neon.query(app.branch.branchId, "select a from t")).toEqual([{ a: "a;b" }]);
-  expect(await getNeonContext(app.branch)).toContain(
-    '## Tables\nt (a text, "dueAt" date, id integer NOT NULL IDENTITY)\n',
+  expect(await getNeonContext(app.branch)).toMatch(
+    /## Tables\nt \(a text, "dueAt" date, id integer NOT NULL IDENTITY\)\nv \(a text\) AS SELECT (t\.)?a\s+FROM t;\n/,
   );
 
   const marked = db

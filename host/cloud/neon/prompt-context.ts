@@ -14,13 +14,13 @@ SELECT quote_ident(c.relname) AS name, concat_ws(', ', string_agg(
   ', ' ORDER BY a.attnum), (
   SELECT string_agg(pg_get_constraintdef(oid), ', ' ORDER BY contype DESC, conname) FROM pg_constraint
   WHERE conrelid = c.oid AND contype IN ('p', 'u', 'f', 'c')
-)) AS columns
+)) AS columns, CASE WHEN c.relkind IN ('v', 'm') THEN ' AS' || pg_get_viewdef(c.oid) ELSE '' END AS query
 FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid
 LEFT JOIN pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
 WHERE c.relnamespace = 'public'::regnamespace AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
   AND a.attnum > 0 AND NOT a.attisdropped
-GROUP BY c.oid, c.relname
-UNION ALL SELECT 'enum ' || quote_ident(t.typname), string_agg(quote_literal(e.enumlabel), ', ' ORDER BY e.enumsortorder)
+GROUP BY c.oid, c.relname, c.relkind
+UNION ALL SELECT 'enum ' || quote_ident(t.typname), string_agg(quote_literal(e.enumlabel), ', ' ORDER BY e.enumsortorder), ''
 FROM pg_type t JOIN pg_enum e ON e.enumtypid = t.oid
 WHERE t.typnamespace = 'public'::regnamespace GROUP BY t.typname
 ORDER BY name`;
@@ -35,8 +35,11 @@ export async function getNeonContext(branch: NeonBranch): Promise<string> {
     getNeonConnectionUri(branch).then((uri) => queryNeon(uri, [tablesQuery])),
   ]).catch(failWith("Failed to get Neon project info"));
 
-  const names = tables.map(({ name }) => String(name));
-  const described = names.map((name, at) => `${name} (${String(tables[at]?.columns)})`).join("\n");
+  const described = tables.map(({ name, columns }) => `${String(name)} (${String(columns)})`);
+  // A view has to be made anew around many changes of its tables, also by a chat that did not write it.
+  const whole = described.map((text, at) => text + String(tables[at]?.query));
+  const names = tables.map(({ name }) => String(name)).join(", ");
+  const texts = [whole.join("\n"), described.join("\n"), names];
   return `# Neon Project Info
 
 ## Project ID
@@ -52,7 +55,7 @@ ${JSON.stringify(branches, ["id", "name", "default"], 2)}
 ${branch.branchId}
 
 ## Tables
-${(described.length > maxColumnsLength ? names.join(", ") : described) || "None yet."}
+${(texts.find((text) => text.length <= maxColumnsLength) ?? names) || "None yet."}
 `;
 }
 

@@ -1,5 +1,5 @@
 /**
- * One row for each table, enum, policy, function and trigger of the public schema; `data` is JSON text. The
+ * One row for each table, view, enum, policy, function and trigger of the public schema; `data` is JSON text. The
  * hundreds of functions that an extension may bring are left out: models know them.
  */
 export const supabaseSchemaContextSql = `
@@ -25,6 +25,10 @@ SELECT 'tables' AS result_type, json_build_object(
 FROM information_schema.tables t
 JOIN pg_class c ON c.relname = t.table_name AND c.relnamespace = 'public'::regnamespace
 WHERE t.table_schema = 'public'
+
+UNION ALL SELECT 'views', json_build_object('name', c.relname, 'query', pg_get_viewdef(c.oid))::text
+FROM pg_class c
+WHERE c.relnamespace = 'public'::regnamespace AND c.relkind IN ('v', 'm')
 
 UNION ALL SELECT 'enums', json_build_object(
   'name', t.typname,
