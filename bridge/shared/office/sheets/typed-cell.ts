@@ -96,7 +96,8 @@ export function withTypedText(
       ? formatUnder(labels, code)
       : resultFormat(
           typed,
-          (sheet, at) => formatIn(cellAt(sheet === null ? grid : gridOf(workbook, sheet), at)),
+          (sheet, at) =>
+            sheet === null ? formatIn(cellAt(grid, at)) : formatInSheet(workbook, sheet, at),
           labels,
         );
     if (format === code) return { ...cell, text: typed };
@@ -114,8 +115,10 @@ export function withTypedText(
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
 
-const gridOf = (workbook: Workbook, name: string) =>
-  workbook[sheetIndexes(workbook).get(name.toLowerCase()) ?? -1]?.grid ?? [];
+export function formatInSheet(workbook: Workbook, name: string, position: CellPosition) {
+  const sheet = workbook[sheetIndexes(workbook).get(name.toLowerCase()) ?? -1];
+  return formatIn(cellAt(sheet?.grid ?? [], position));
+}
 
 /** A number without a format has the decimals that were typed. Those of a result are not known here. */
 function formatIn(cell: SheetCell): string | undefined {

@@ -352,10 +352,12 @@ test("a sheet is added to a workbook of the user, and never takes the place of t
   const original = await readForeignFile(filename);
   put(filename, original);
   await textOf(filename);
-  const sheet = { name: "Sum", headers: ["Of", "Sum"], rows: [["B", "=SUM('Kosten 2026'!B2:B5)"]] };
+  const sheet = { name: "Sum", headers: ["Of", "Sum"], rows: [["D", "=SUM('Kosten 2026'!D2:D5)"]] };
   const changes = [{ new_sheet: sheet }, { sheet: "Sum", cell: "A3", value: "Checked" }];
   expect(await call("edit_spreadsheet", { filename, changes })).toMatch(/^Edited costs.xlsx/);
-  expect(await textOf(filename)).toMatch(/## Sheet "Kosten 2026"[^]*## Sheet "Sum"[^]* -> [1-9]/);
+  expect(await textOf(filename)).toMatch(
+    /## Sheet "Kosten 2026"[^]*## Sheet "Sum"[^]* -> 19415.8 €/,
+  );
   const changed = changedParts(original, bytesOf(filename));
   expect(changed.filter((part) => part.includes("sheets/"))).toEqual(["xl/worksheets/sheet3.xml"]);
   expect(await validationErrors(bytesOf(filename), "xlsx")).toEqual([]);

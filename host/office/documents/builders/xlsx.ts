@@ -3,8 +3,10 @@ import { isRecord } from "#bridge/shared/json.ts";
 import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
-import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
+import { isFormulaText, type Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
+import { formatInSheet } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type {
   CellStyle,
@@ -80,7 +82,10 @@ export function buildXlsxFromToolInput(
   const filled = sheets.map((sheet, index) =>
     "top" in sheet ? withResults(sheet, calculated[index]) : sheet,
   );
-  addFormats(filled.filter((sheet) => "top" in sheet));
+  addFormats(
+    filled.filter((sheet) => "top" in sheet),
+    file,
+  );
   return {
     worksheets: filled.map((sheet, index) =>
       "top" in sheet ? buildStyledSheet(sheet, scheme) : (calculated[index] ?? sheet),
@@ -211,11 +216,11 @@ const mostFollowed = 100;
  * A formula gets the format of what it reads, which may be another one's, also further below or in another sheet.
  * A total is like the values above it.
  */
-function addFormats(sheets: ReadSheet[]): void {
+function addFormats(sheets: ReadSheet[], file: WorkbookTree): void {
+  let fileSheets: Workbook | undefined;
   const seen = new Set<TypedValue>();
   let followed = 0;
-  const formatAt = (sheet: ReadSheet | undefined, { row, col }: CellPosition) => {
-    if (!sheet) return undefined;
+  const formatAt = (sheet: ReadSheet, { row, col }: CellPosition) => {
     const index = row + 1 - firstRowOf(sheet);
     const cells = sheet.values[index < sheet.values.length ? index : 0];
     if (cells) addFormat(sheet, cells, col);
@@ -231,8 +236,12 @@ function addFormats(sheets: ReadSheet[]): void {
     const label = cells.slice(0, column).findLast(({ value }) => typeof value === "string");
     const format = resultFormat(
       `=${cell.formula}`,
-      (name, position) =>
-        formatAt(name === null ? sheet : sheets.find((each) => isSameName(each, name)), position),
+      (name, position) => {
+        if (name === null) return formatAt(sheet, position);
+        const other = sheets.find((each) => isSameName(each, name));
+        if (other) return formatAt(other, position);
+        return formatInSheet((fileSheets ??= readSheets(file)), name, position);
+      },
       [textOf(label?.value), header],
     );
     followed--;
