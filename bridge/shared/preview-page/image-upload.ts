@@ -8,5 +8,6 @@ export const uploadImageTypes: ReadonlyMap<string, readonly [string, ...string[]
 
 export const maxUploadImageBytes = 7.5 * 1024 * 1024;
 
-/** A name that needs no escaping in a path or an address. */
-export const uploadImageName = (fileName: string): string => fileName.replaceAll(/[^\w.-]/g, "_");
+/** A name for a path or an address. Letters of other scripts stay, or their pictures are all "____.jpg". */
+export const uploadImageName = (fileName: string): string =>
+  fileName.normalize("NFC").replaceAll(/[^\p{L}\p{M}\p{N}_.-]/gu, "_");

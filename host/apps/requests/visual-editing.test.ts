@@ -138,6 +138,7 @@ test("places several changes of one line by their positions before any edit, and
 
 test.each([
   ["My Photo (1).png", "My_Photo__1_.png"],
+  ["Σύρος (τελικό).png", "Σύρος__τελικό_.png"],
   ["../../run.html", "_.._run.png"],
   ["taken.png", "taken-2.png"],
   ["same.png", "same.png"],
