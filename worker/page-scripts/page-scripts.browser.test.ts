@@ -431,7 +431,7 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   await page.evaluate("changes = []; onchange = ({ target }) => changes.push(target.name)");
   await post(
     { type: "activate-velkrin-studio-component-selector" },
-    { type: "morvint-fill-fields", fields },
+    { type: "morvint-fill-fields", fields, scrollY: 0 },
   );
   await handled();
   const read = `[...document.querySelectorAll("input, select")].map((field) =>
@@ -439,6 +439,19 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   expect(await page.evaluate(read)).toEqual(["Anna", "", "", true, false, true, "", "Anna", "2"]);
   expect(await page.evaluate("changes")).toEqual(["name", "", "a", "b", "c"]);
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
+});
+
+test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
+  const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);
+  const readPlace = () => page.evaluate("scrollY");
+  await post({ type: "morvint-fill-fields", fields: [], scrollY: 900 });
+  await handled();
+  await setHeight("3000px");
+  await expect.poll(readPlace).toBe(900);
+  await page.evaluate("scrollTo(0, 100)");
+  await setHeight("4000px");
+  await panel.waitForTimeout(200);
+  expect(await readPlace()).toBe(100);
 });
 
 test.each([
@@ -455,10 +468,10 @@ test.each([
       ? { name: name("text", "row#"), value: "3", hasFocus: false }
       : { name: name("select-one", "to"), value: "Anna", hasFocus: false },
   ];
-  await post({ type: "morvint-fill-fields", fields });
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
   await handled();
   expect(await page.locator("[name=sum]").inputValue()).toBe("");
-  await post({ type: "morvint-fill-fields", fields: fields.slice(0, 1) });
+  await post({ type: "morvint-fill-fields", fields: fields.slice(0, 1), scrollY: 0 });
   await expect.poll(() => page.locator("[name=sum]").inputValue()).toBe("500");
 });
 
@@ -826,11 +839,11 @@ test("what cannot be read neither fails the picture nor fills the app's log", as
 });
 
 test.each([
-  ["the whole of a page that fits", 3000, { height: 3000, markedAt: 1000 }],
+  ["the whole of a page that fits", 3000, { height: 3000, markedAt: 1000, viewTop: 900 }],
   [
     "the view of a longer page, with its fixed header in place",
     9000,
-    { height: 400, markedAt: 100 },
+    { height: 400, markedAt: 100, viewTop: 0 },
   ],
 ])("captures %s, once for all requests, despite a broken image", async (_, length, expected) => {
   const mark = `<b style="position:absolute;left:0;top:1000px;width:9px;height:9px;background:blue"></b>`;
@@ -844,7 +857,8 @@ test.each([
   await next("velkrin-studio-screenshot-response");
   await post({ type, requestId: "one" }, { type, requestId: "two" });
   const first = await next("velkrin-studio-screenshot-response");
-  expect(first).toMatchObject({ requestId: "one", success: true });
+  const { viewTop } = expected;
+  expect(first).toMatchObject({ requestId: "one", success: true, viewTop });
   expect(await next("velkrin-studio-screenshot-response")).toEqual({ ...first, requestId: "two" });
   const { info, pixel } = await readPicture(first);
   expect(info).toMatchObject({ width: 600, height: expected.height });

@@ -60,7 +60,11 @@ const typedField = z.object({
 export type TypedField = z.infer<typeof typedField>;
 
 /** What a page that ends sends through the port of "morvint-page-keeps-fields". */
-export const typedPageSchema = z.object({ url: z.string(), fields: z.array(typedField) });
+export const typedPageSchema = z.object({
+  url: z.string(),
+  fields: z.array(typedField),
+  scrollY: z.number(),
+});
 export type TypedPage = z.infer<typeof typedPageSchema>;
 
 const pageMessageSchema = z.discriminatedUnion("type", [
@@ -132,6 +136,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
     requestId: z.string(),
     success: z.boolean().catch(false),
     dataUrl: optionalText,
+    viewTop: optionalNumber,
     error: optionalText,
   }),
   message(["velkrin-studio-recorder-initialized"], {}),
@@ -176,7 +181,7 @@ export type RecorderCommand =
 export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
-  | { type: "morvint-fill-fields"; fields: TypedField[] }
+  | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }
   | { type: "clear-velkrin-studio-component-overlays" }

@@ -7,7 +7,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
-import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { postToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import {
   discardVisualEditsAtom,
@@ -32,13 +32,13 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
   const { t } = useTranslator("chat");
   const store = useStore();
   const selection = usePreviewSelection();
-  const { refreshAppIframe } = useRunApp();
+  const sendToFrame = usePreviewIframeSend(appId);
   const withCurrentText = useCurrentText();
 
   const reset = () => {
     selection.clearAndStopPicking();
     store.set(discardVisualEditsAtom);
-    refreshAppIframe();
+    sendToFrame({ type: "EDITS_ENDED" });
   };
   const save = useMutation({
     mutationFn: async (_frame: HTMLIFrameElement | null) => {

@@ -1,9 +1,10 @@
 import { useMutation } from "@tanstack/react-query";
 import { MousePointer2, Pencil, Redo2, Trash2, Type, Undo2, X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import type { PageScreenshot } from "#ui/shared/preview/state.ts";
 import { typeOn } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DrawingSurface, type Tool } from "./drawing-surface.tsx";
@@ -18,7 +19,7 @@ const tools = [
 const firstColor = "#e11d48";
 
 interface PreviewAnnotationViewProps {
-  screenshotUrl: string;
+  screenshot: PageScreenshot;
   /** Returns false when the files were refused; the drawing then stays. */
   onSubmit(files: File[]): boolean;
   onClose(): void;
@@ -26,12 +27,13 @@ interface PreviewAnnotationViewProps {
 
 /** The user draws and writes on a screenshot of the page, and attaches it to the next prompt. */
 export function PreviewAnnotationView({
-  screenshotUrl,
+  screenshot,
   onSubmit,
   onClose,
 }: PreviewAnnotationViewProps) {
   const { t } = useTranslator("home");
   const [image, setImage] = useState<HTMLImageElement | null>(null);
+  const scrollArea = useRef<HTMLDivElement>(null);
   const [tool, setTool] = useState<Tool>("draw");
   const [color, setColor] = useState(firstColor);
   const [selectedId, setSelectedId] = useState<string | null>(null);
@@ -96,6 +98,7 @@ export function PreviewAnnotationView({
         </IconButton>
       </div>
       <div
+        ref={scrollArea}
         role="group"
         aria-label={t("preview.annotator.screenshot")}
         tabIndex={0}
@@ -103,10 +106,14 @@ export function PreviewAnnotationView({
       >
         <div className="relative mx-auto w-fit">
           <img
-            src={screenshotUrl}
+            src={screenshot.url}
             alt={t("preview.annotator.screenshotApp")}
             className="bg-on-picture"
-            onLoad={(event) => setImage(event.currentTarget)}
+            onLoad={({ currentTarget }) => {
+              setImage(currentTarget);
+              const scale = currentTarget.clientHeight / currentTarget.naturalHeight;
+              scrollArea.current?.scrollTo({ top: screenshot.viewTop * scale });
+            }}
           />
           {image && (
             <DrawingSurface

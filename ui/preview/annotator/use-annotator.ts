@@ -25,11 +25,12 @@ export function useAnnotator({ isAllowed }: { isAllowed: boolean }) {
   usePreviewPageMessages({
     // The page that was asked has been loaded anew meanwhile.
     "velkrin-studio-component-selector-initialized": ask,
-    "velkrin-studio-screenshot-response"({ requestId, success, dataUrl, error }) {
+    "velkrin-studio-screenshot-response"({ requestId, success, dataUrl, viewTop = 0, error }) {
       if (requestId !== pendingId.current) return;
       pendingId.current = null;
       // Any other address would make the window fetch what the page names.
-      if (success && dataUrl?.startsWith("data:image/png;")) setScreenshot(dataUrl);
+      if (success && dataUrl?.startsWith("data:image/png;"))
+        setScreenshot({ url: dataUrl, viewTop });
       else showError(error ?? t("preview.annotator.pageSentNoScreenshot"));
     },
   });

@@ -8,7 +8,7 @@ import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 
-/** By app, what stood in the fields of its last page. */
+/** By app, what stood in the fields of its last page, and where that was scrolled to. */
 const typedPages = new Map<number, TypedPage>();
 /** The app whose last page had the focus when it was replaced. */
 let focusedAppId: number | null = null;
@@ -22,8 +22,8 @@ export function noteFocusOf(appId: number, frame: HTMLIFrameElement | null): voi
 const longestReloadMs = 4_000;
 
 /**
- * Gives a page that comes because its app has changed what the user has typed in the former one. Where
- * he has sent a form or loads the page anew himself, he expects empty fields.
+ * Gives a page that comes because its app has changed what the user has typed in the former one, and
+ * its place. Where he has sent a form or loads the page anew himself, he expects empty fields.
  */
 export function useTypedFields(appId: number) {
   const store = useStore();
@@ -49,8 +49,9 @@ export function useTypedFields(appId: number) {
       typedPages.delete(appId);
       return;
     }
-    if (focusedAppId === appId && document.activeElement === document.body)
+    const { fields, scrollY } = page;
+    if (fields.length > 0 && focusedAppId === appId && document.activeElement === document.body)
       store.get(previewIframeElementAtom)?.focus();
-    post({ type: "morvint-fill-fields", fields: page.fields });
+    post({ type: "morvint-fill-fields", fields, scrollY });
   };
 }

@@ -90,7 +90,7 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
       {/* Over the page and not in its place, so that the app keeps its state meanwhile. */}
       {annotator.screenshot && onAttachFiles && (
         <PreviewAnnotationView
-          screenshotUrl={annotator.screenshot}
+          screenshot={annotator.screenshot}
           onSubmit={onAttachFiles}
           onClose={annotator.close}
         />

@@ -34,8 +34,12 @@ export const pendingVisualEditsAtom = atom(
     set(visualEditsByAppAtom, (all) => withEntry(all, get(selectedAppIdAtom), edits)),
 );
 
-/** The screenshot that the user is drawing on. */
-export const annotatorScreenshotAtom = atom<string | null>(null);
+/** What the user is drawing on, and where in it begins what he saw of the page. */
+export interface PageScreenshot {
+  url: string;
+  viewTop: number;
+}
+export const annotatorScreenshotAtom = atom<PageScreenshot | null>(null);
 
 /** A field that the edit names replaces the earlier one, also with `undefined`. */
 export type VisualEdit = Omit<VisualEditingChange, "styles"> & Partial<VisualEditingChange>;

@@ -14,7 +14,13 @@ declare const htmlToImage:
   | undefined;
 
 /** Requests that arrive during a capture share it, so there is never more than one canvas. */
-let capture: Promise<string> | null = null;
+let capture: Promise<Screenshot> | null = null;
+
+interface Screenshot {
+  dataUrl: string;
+  /** Where in the picture begins what the user sees of the page. */
+  viewTop: number;
+}
 
 onPanelMessages({
   "velkrin-studio-take-screenshot": ({ requestId }) => void handleScreenshotRequest(requestId),
@@ -25,19 +31,20 @@ async function handleScreenshotRequest(requestId: string): Promise<void> {
   console.debug("[velkrinStudio-screenshot] Capturing screenshot...");
   try {
     capture ??= captureScreenshot().finally(() => (capture = null));
-    const dataUrl = await capture;
+    const screenshot = await capture;
     console.debug("[velkrinStudio-screenshot] Screenshot captured successfully");
-    postToPanel({ ...response, success: true, dataUrl });
+    postToPanel({ ...response, success: true, ...screenshot });
   } catch (error) {
     console.error("[velkrinStudio-screenshot] Screenshot capture failed:", error);
     postToPanel({ ...response, success: false, error: messageOf(error) });
   }
 }
 
-async function captureScreenshot(): Promise<string> {
+async function captureScreenshot(): Promise<Screenshot> {
   if (typeof htmlToImage === "undefined") throw new Error("html-to-image library not found");
   const page = getFullPageDimensions();
   const isWhole = fitsBudget(page);
+  const viewTop = isWhole ? scrollY : 0;
   const fonts = await embedFonts();
   await drawnFrame();
   const styles = createStyleReader();
@@ -57,7 +64,7 @@ async function captureScreenshot(): Promise<string> {
     // Without a handler, one broken image in the page fails the whole capture.
     onImageErrorHandler: () => {},
   });
-  return draw(await embedIcons(picture), plan);
+  return { dataUrl: await draw(await embedIcons(picture), plan), viewTop };
 }
 
 /** A canvas with a 3D scene can be read only right after the app has drawn it. A hidden page draws nothing. */

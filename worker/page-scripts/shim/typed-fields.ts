@@ -1,6 +1,7 @@
 import type { TypedField, TypedPage } from "#bridge/shared/preview-page/messages.ts";
 import { whenParsed } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
+import { followPlace, placeToTell, scrollBack } from "./scroll-back.ts";
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -111,6 +112,7 @@ export function keepTypedFields(): void {
   const { port1, port2 } = new MessageChannel();
   /** Those of the former page that this one does not have yet. */
   let missing: TypedField[] = [];
+  let hasFormer = false;
   postToPanel({ type: "morvint-page-keeps-fields", port: port2 }, [port2]);
   const noteField = ({ isTrusted, target }: Event) => {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
@@ -118,6 +120,7 @@ export function keepTypedFields(): void {
     typed.delete(target as Field);
     typed.add(target as Field);
   };
+  followPlace();
   window.addEventListener("input", noteField, true);
   // Not on the window, where a click that picks a component ends.
   document.addEventListener("click", noteUse, true);
@@ -125,17 +128,20 @@ export function keepTypedFields(): void {
   window.addEventListener("keydown", noteUse);
   window.addEventListener("pagehide", () => {
     // It may be replaced before it has got those of the former page, which then go to the next one.
-    if (typed.size === 0 && missing.length === 0) return;
+    if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
     const told = [...findStanding(typed).map(readTyped), ...missing];
     const page: TypedPage = {
       url: location.href,
       fields: [usedPath, sent?.path].includes(location.pathname) ? [] : told,
+      scrollY: placeToTell(),
     };
     port1.postMessage(page);
   });
 
   onPanelMessages({
-    "morvint-fill-fields"({ fields: former }) {
+    "morvint-fill-fields"({ fields: former, scrollY }) {
+      hasFormer = true;
+      scrollBack(scrollY);
       missing = former;
       whenParsed(function fill() {
         if (usedPath !== undefined || sent || fillFields(missing)) missing = [];

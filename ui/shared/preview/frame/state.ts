@@ -83,6 +83,8 @@ export type PreviewIframeEvent =
   | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
   /** The app's server sends its pages an update; files have changed; a new page comes for the change. */
   | { type: "APP_UPDATED" | "APP_CHANGED" | "APP_RENEWED" }
+  /** The page shows edits of the visual editor that were saved or discarded. */
+  | { type: "EDITS_ENDED" }
   /** Without our scripts, as a text, or the error of a server that still starts. */
   | { type: "SILENT_PAGE_LOADED" }
   | { type: "PAGE_TAKES_UPDATES" | "PAGE_NEEDS_RELOAD" }

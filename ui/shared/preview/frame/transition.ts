@@ -126,6 +126,7 @@ const transitions: {
       : reloadForChange(state),
   APP_CHANGED: (state) =>
     state.takesUpdates ? ignoredTransition(state, "page-takes-updates") : reloadForChange(state),
+  EDITS_ENDED: reloadForChange,
   APP_RENEWED: (state) => changeOrIgnore("already-renewed", state, { keepsFields: true }),
   PAGE_TAKES_UPDATES: (state) =>
     change(state.error?.source === "preview-app" ? withoutError(state) : state, {
@@ -210,8 +211,9 @@ function reload(state: State): Result {
   });
 }
 
-const reloadForChange = (state: State): Result =>
-  change(reload(state).state, { keepsFields: true });
+function reloadForChange(state: State): Result {
+  return change(reload(state).state, { keepsFields: true });
+}
 
 /** Drops the entries ahead of the current one, and the oldest ones beyond the limit. */
 function pushed({ history, position }: State, url: string): Pick<State, "history" | "position"> {
