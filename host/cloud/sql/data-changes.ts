@@ -199,7 +199,7 @@ const numberIn = (value: Node | undefined) =>
   /"[if]val":"?(\d+)/.exec(JSON.stringify(value) ?? "")?.[1];
 
 /** Whether a conversion only casts the column, and so says no more than the new type does. */
-function isCastOf(column: string, expression: Node): boolean {
+export function isCastOf(column: string, expression: Node): boolean {
   const inner = withoutCasts(expression);
   return "ColumnRef" in inner && lastNameOf(inner.ColumnRef) === column;
 }

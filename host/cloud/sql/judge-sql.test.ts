@@ -54,7 +54,13 @@ test.each([
   ["unknown schema deletes", "SELECT 'open", "SELEC 1", String.raw`SELECT 'it\'s'`],
   ["unknown schema deletes", "DROP TYPE mood CASCADE", "DROP EXTENSION IF EXISTS citext CASCADE"],
   [
+    "unknown schema deletes",
+    "ALTER TABLE t ALTER litres TYPE integer",
+    "ALTER TABLE t ALTER price TYPE numeric(10, 2) USING price / 100.0",
+  ],
+  [
     "unknown schema",
+    "ALTER TABLE t ALTER n TYPE bigint, ALTER state TYPE mood USING state::text::mood",
     "DROP TYPE mood",
     "DROP VIEW v CASCADE",
     "ALTER TABLE t ALTER c DROP NOT NULL, DROP CONSTRAINT k",

@@ -1,4 +1,5 @@
-import type { FuncCall, Node, UpdateStmt } from "libpg-query";
+import type { AlterTableCmd, FuncCall, Node, UpdateStmt } from "libpg-query";
+import { isCastOf } from "./data-changes.ts";
 import { parseSql, SqlParts } from "./parse-sql.ts";
 
 export interface SqlVerdict {
@@ -218,7 +219,9 @@ const deletesData = (parts: SqlParts): boolean =>
         droppedWithData.has(removeType) ||
         (behavior === "DROP_CASCADE" && columnTypes.has(removeType)),
     ) ||
-  parts.all("AlterTableCmd").some(({ subtype }) => subtype === "AT_DropColumn") ||
+  parts
+    .all("AlterTableCmd")
+    .some((command) => command.subtype === "AT_DropColumn" || convertsValues(command)) ||
   parts
     .all("InsertStmt")
     .some((insert) => insert.onConflictClause?.action === "ONCONFLICT_UPDATE") ||
@@ -226,6 +229,18 @@ const deletesData = (parts: SqlParts): boolean =>
     .all("MergeWhenClause")
     .some(({ commandType = "" }) => /^CMD_(UPDATE|DELETE)$/.test(commandType)) ||
   !callsOnly(parts, (name) => lastWordOf(name) !== "dblink_exec");
+
+/** PostgreSQL rounds 0.5 to fit them, and cuts off the time of a day. */
+const coarseTypes = setOf("int2 int4 date");
+
+/** Whether a column gets other values with its new type. */
+function convertsValues({ subtype, name = "", def }: AlterTableCmd): boolean {
+  if (subtype !== "AT_AlterColumnType" || !def || !("ColumnDef" in def)) return false;
+  const { raw_default: value, typeName } = def.ColumnDef;
+  const type = typeName?.names?.at(-1);
+  const isCoarse = type && "String" in type && coarseTypes.has(type.String.sval ?? "");
+  return isCoarse || (value !== undefined && !isCastOf(name, value));
+}
 
 const keepsSchema = setOf(`
   SelectStmt InsertStmt UpdateStmt DeleteStmt MergeStmt TruncateStmt CopyStmt PrepareStmt ExecuteStmt
