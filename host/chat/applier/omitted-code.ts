@@ -263,7 +263,7 @@ const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
 
 /** It runs in the order of the text, as soon as the page begins. */
 const savingEffect =
-  /\buse\w*Effect\(\(\) =>[\s{]*(?:try\s*\{\s*)?(?:window\.)?\w+Storage\.setItem\([^,]+,\s*JSON\.stringify\((\w+)\)/g;
+  /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\([^,]+,\s*JSON\.stringify\((\w+)\)/g;
 
 /** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
 function describeOverwrittenEntries(before: string, after: string): string | undefined {
