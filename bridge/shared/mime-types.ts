@@ -76,3 +76,10 @@ export function fileExtension(path: string): string {
 export function mimeTypeForPath(path: string): string | undefined {
   return byExtension.get(fileExtension(path));
 }
+
+const isText = (type: string) => /^text\/|\b(?:json|xml)$/.test(type);
+
+/** Of files whose bytes are no text. */
+export const binaryExtensions: readonly string[] = [...byExtension].flatMap(([extension, type]) =>
+  isText(type) ? [] : extension,
+);

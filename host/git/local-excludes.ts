@@ -14,15 +14,17 @@ const excludeFile = "info/exclude";
 
 /**
  * A block of the ignore rules that only this copy of a repository has. The project's own
- * `.gitignore` goes before them.
+ * `.gitignore` goes before them. With another file, a block of the rules that git reads there.
  */
 export class LocalExcludes {
   readonly #folder: string;
+  readonly #file: string;
   readonly #start: string;
   readonly #end: string;
 
-  constructor(path: string, title: string) {
+  constructor(path: string, title: string, file = excludeFile) {
     this.#folder = sharedGitFolderOf(path);
+    this.#file = file;
     this.#start = `# ${title}:\n`;
     this.#end = `# (${title})\n`;
   }
@@ -52,11 +54,11 @@ export class LocalExcludes {
     const lines = rules.map((rule) => `${rule}\n`).join("");
     const changed = rules.length > 0 ? others + lineEnd + this.#start + lines + this.#end : others;
     if (changed === text) return;
-    await writeProjectFile(this.#folder, excludeFile, changed);
+    await writeProjectFile(this.#folder, this.#file, changed);
   }
 
   async #parse() {
-    const text = (await readProjectText(this.#folder, excludeFile)) ?? "";
+    const text = (await readProjectText(this.#folder, this.#file)) ?? "";
     const start = text.indexOf(this.#start);
     const end = text.indexOf(this.#end, start);
     if (start < 0 || end < 0) return { text, others: text, rules: [] };

@@ -55,6 +55,19 @@ test("a project whose commits lack the line endings of its files has no changes 
   expect(await gitIsClean({ path })).toBe(true);
 });
 
+test("a version holds photos as they are, also in a project that takes all files for texts", async () => {
+  const { path } = app;
+  app.git("init", "--quiet");
+  const bytes = "\x89PNG\r\n\x1a\n\0";
+  app.write({ ".gitattributes": "* text eol=lf", "a.txt": "one\r\n", "IMG_1.PNG": bytes });
+  await gitStageAll({ path });
+  expect(app.git("ls-files", "--eol")).toMatch(/^i\/-text .*IMG_1\.PNG\ni\/lf .*a\.txt$/m);
+  await gitCommit({ path, message: "First" });
+  rmSync(join(path, "IMG_1.PNG"));
+  app.git("checkout", "--", "IMG_1.PNG");
+  expect(app.read("IMG_1.PNG")).toBe(bytes);
+});
+
 test("packages, secrets and our own data stay out of every commit, whatever the project's rules", async () => {
   const { path } = app;
   app.git("init", "--quiet");

@@ -1,9 +1,10 @@
 import { stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { binaryExtensions } from "#bridge/shared/mime-types.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { toGitPath } from "./arguments.ts";
-import { excludePackagesAndData } from "./local-excludes.ts";
+import { excludePackagesAndData, LocalExcludes } from "./local-excludes.ts";
 import { detailOf, runGit, runGitChecked } from "./run.ts";
 
 const log = createLogger("git_utils");
@@ -24,7 +25,24 @@ const lineEndings = [
   ["core.safecrlf", "warn"],
 ] as const;
 
-/** Keeps packages and our own data out of the commits; does nothing in a folder without a repository. */
+/**
+ * With "* text", as many projects have it, git would take line ends out of photos, too: a version would hold
+ * a broken one, and bring that back. These rules go before the project's own.
+ */
+const binaryFiles = [
+  ...binaryExtensions,
+  ..."bin db glb icns jar pages numbers parquet psd sqlite sqlite3 ttc"
+    .split(" ")
+    .map((name) => `.${name}`),
+].map(
+  (extension) =>
+    `*${extension.replaceAll(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)} -text`,
+);
+
+/**
+ * Keeps packages and our own data out of the commits, and what is no text as it is; does nothing in a folder
+ * without a repository.
+ */
 export async function ensureRepoConfig({
   path,
   isNew = false,
@@ -34,6 +52,7 @@ export async function ensureRepoConfig({
 }): Promise<void> {
   if (!(await stat(join(path, ".git")).catch(() => null))) return;
   await excludePackagesAndData(path);
+  await new LocalExcludes(path, "Files that are no text", "info/attributes").write(binaryFiles);
   if (!isNew) return;
   await createGitattributes(path);
   for (const [name, value] of lineEndings) {
