@@ -23,6 +23,13 @@ GROUP BY c.oid, c.relname, c.relkind
 UNION ALL SELECT 'enum ' || quote_ident(t.typname), string_agg(quote_literal(e.enumlabel), ', ' ORDER BY e.enumsortorder), ''
 FROM pg_type t JOIN pg_enum e ON e.enumtypid = t.oid
 WHERE t.typnamespace = 'public'::regnamespace GROUP BY t.typname
+UNION ALL SELECT 'function ' || quote_ident(p.proname), pg_get_function_arguments(p.oid), E'\\n' || pg_get_functiondef(p.oid)
+FROM pg_proc p WHERE p.pronamespace = 'public'::regnamespace AND p.prokind IN ('f', 'p') AND NOT EXISTS (
+  SELECT FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid AND deptype = 'e'
+)
+UNION ALL SELECT 'trigger ' || quote_ident(t.tgname), '', ' ' || pg_get_triggerdef(t.oid)
+FROM pg_trigger t JOIN pg_class c ON c.oid = t.tgrelid
+WHERE c.relnamespace = 'public'::regnamespace AND NOT t.tgisinternal
 ORDER BY name`;
 /** The model pays for the columns of a large database in each request, and reads them in the code. */
 const maxColumnsLength = 12_000;
@@ -36,7 +43,7 @@ export async function getNeonContext(branch: NeonBranch): Promise<string> {
   ]).catch(failWith("Failed to get Neon project info"));
 
   const described = tables.map(({ name, columns }) => `${String(name)} (${String(columns)})`);
-  // A view has to be made anew around many changes of its tables, also by a chat that did not write it.
+  // Also a chat that did not write a view or a function may have to change it, and can't ask the database.
   const whole = described.map((text, at) => text + String(tables[at]?.query));
   const names = tables.map(({ name }) => String(name)).join(", ");
   const texts = [whole.join("\n"), described.join("\n"), names];
