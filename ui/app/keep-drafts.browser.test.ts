@@ -2,7 +2,9 @@ import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import { chatContracts, type Draft } from "#bridge/contracts/chat.ts";
 import { begunByChatAtom, begunFieldAtom } from "#ui/base/state/begun.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { pendingVisualEditsAtom, recordVisualEditAtom } from "#ui/shared/preview/state.ts";
 import { keepDrafts, showDrafts } from "./keep-drafts.ts";
 
 const commentsAtom = begunByChatAtom<string[]>("comments");
@@ -17,12 +19,18 @@ test("what was begun in any field is there again in the next run, until it is sa
   const end = keepDrafts(store);
   store.set(commentsAtom, new Map([[7, ["half a sen"]]]));
   store.set(keyAtom, { value: "sk-" });
+  const edit = { componentId: "a", componentName: "h1", relativePath: "a.tsx", lineNumber: 1 };
+  store.set(selectedAppIdAtom, 1);
+  store.set(recordVisualEditAtom, { ...edit, textContent: "Hello" });
   end();
 
   const next = createStore();
   showDrafts(next, kept);
   expect(next.get(commentsAtom)).toEqual(new Map([[7, ["half a sen"]]]));
   expect(next.get(keyAtom)).toEqual({ value: "sk-" });
+  expect(next.get(pendingVisualEditsAtom).size).toBe(0);
+  next.set(selectedAppIdAtom, 1);
+  expect([...next.get(pendingVisualEditsAtom).values()]).toMatchObject([{ textContent: "Hello" }]);
 
   const endNext = keepDrafts(next);
   next.set(keyAtom, undefined);

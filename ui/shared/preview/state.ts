@@ -1,8 +1,10 @@
 import { atom } from "jotai";
+import { appFieldName } from "#bridge/contracts/chat.ts";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
 import { deepEqual } from "#bridge/shared/state/transition.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
@@ -22,16 +24,23 @@ type EditedElement = Pick<VisualEditingChange, "componentId" | "mark">;
 export const visualEditKey = ({ componentId, mark }: EditedElement): string =>
   `${componentId} ${mark?.code ?? ""}`;
 const noEdits: VisualEdits = new Map();
-const visualEditsByAppAtom = atom<ReadonlyMap<number | null, VisualEdits>>(new Map());
+
+const editsOfAppAtom = (appId: number | null) =>
+  begunFieldAtom<readonly VisualEditingChange[]>(appFieldName("visual-edits", appId ?? 0));
+/** Stays the same while the user types elsewhere. */
+const editsOfSelectedAppAtom = atom((get) => get(editsOfAppAtom(get(selectedAppIdAtom))));
 
 /**
  * What the visual editor changed in the selected app and is not in the source yet, by `visualEditKey`.
- * It outlives the page, which goes with each answer.
+ * It outlives the page, which goes with each answer, and the window.
  */
 export const pendingVisualEditsAtom = atom(
-  (get) => get(visualEditsByAppAtom).get(get(selectedAppIdAtom)) ?? noEdits,
+  (get): VisualEdits => {
+    const edits = get(editsOfSelectedAppAtom);
+    return edits ? new Map(edits.map((edit) => [visualEditKey(edit), edit])) : noEdits;
+  },
   (get, set, edits: VisualEdits) =>
-    set(visualEditsByAppAtom, (all) => withEntry(all, get(selectedAppIdAtom), edits)),
+    set(editsOfAppAtom(get(selectedAppIdAtom)), edits.size > 0 ? [...edits.values()] : undefined),
 );
 
 /** What the user is drawing on, and where in it begins what he saw of the page. */
@@ -72,8 +81,8 @@ export const discardVisualEditsAtom = atom(null, (_get, set) => {
 export const forgetSavedVisualEditsAtom = atom(
   null,
   (get, set, appId: number, saved: readonly VisualEditingChange[]) => {
-    const edits = [...(get(visualEditsByAppAtom).get(appId) ?? noEdits)];
-    const left = edits.filter(([, edit]) => !saved.some((change) => deepEqual(change, edit)));
-    set(visualEditsByAppAtom, (all) => withEntry(all, appId, new Map(left)));
+    const edits = get(editsOfAppAtom(appId)) ?? [];
+    const left = edits.filter((edit) => !saved.some((change) => deepEqual(change, edit)));
+    set(editsOfAppAtom(appId), left.length > 0 ? left : undefined);
   },
 );
