@@ -120,9 +120,14 @@ async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
   };
 }
 
-/** Else a formula of the model that names "Brașov" would not count the "Braşov" of a bank's CSV, or of the file. */
+/**
+ * Else a formula of the model that names "Brașov" would not count the "Braşov" of a bank's CSV, or of the file.
+ * Turkish names among them are right with a cedilla.
+ */
 function inOneForm(given: Input, file: WorkbookTree | undefined): Input {
-  const input = /[ţă]/i.test(JSON.stringify(given)) ? mapTexts(given, withCommas) : given;
+  const all = JSON.stringify(given);
+  const isRomanian = /[ţă]/i.test(all) && !/[ıİğĞ]/.test(all);
+  const input = isRomanian ? mapTexts(given, withCommas) : given;
   if (!file) return input;
   const texts = file.worksheets.flatMap(({ name, rows }) => [name, ...collectOfficeText(rows)]);
   const letters = lettersWithForms(texts.join(""));
