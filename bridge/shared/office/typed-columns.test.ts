@@ -80,6 +80,7 @@ test.each([
   [["０１０６７", "８０３３３"]],
   [["3 TL", "1 kg"]],
   [["Rp-101", "Rp-102"]],
+  [["TOP 1", "TOP 2"]],
 ])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));
 
 test("a point parts thousands only beside amounts that show it, where the user writes a blank", () => {

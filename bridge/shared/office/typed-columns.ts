@@ -21,8 +21,8 @@ const noCents = /(?<=\d)(?:[.,:][-–]{1,2}|\/[-=])(?!\d)/;
 /** As in "kr. 5" and "5,50 €". */
 const numberWithWord =
   /^[^\p{L}\p{Sc}]*([\p{L}\p{Sc}][\p{L}\p{M}\p{Sc}.ʻ]*(?:\/\.?)?)[^\p{L}\p{Sc}]*$/u;
-/** Such as Rp-101, but not USD-101.50. */
-const articleNumber = /^(?![A-Z]{3}-)\p{L}+-\d/u;
+/** Such as Rp-101, but not USD-101.50. A German agenda counts TOP 1 and TOP 2. */
+const articleNumber = /^(?:(?![A-Z]{3}-)\p{L}+-\d|TOP \d\d?$)/u;
 
 /** A value, or an amount in any currency. */
 function readValue(written: string, forms: CountryForms): TypedText {
