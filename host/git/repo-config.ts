@@ -31,7 +31,7 @@ const lineEndings = [
  */
 const binaryFiles = [
   ...binaryExtensions,
-  ..."bin db glb icns jar pages numbers parquet psd sqlite sqlite3 ttc"
+  ..."accdb bin blend db dng epub fig glb icns jar jks keystore mdb numbers p12 pages parquet pfx psd sketch sqlite sqlite3 ttc"
     .split(" ")
     .map((name) => `.${name}`),
 ].map(
