@@ -21,6 +21,7 @@ const sources: Record<PreviewError["source"], { label?: Phrase; tip: Phrase }> =
   "stuck-page": { tip: phrase("home:preview.errors.mayInEndlessLoop") },
   "failed-page": { tip: phrase("home:preview.errors.serverLogTells") },
   "silent-server": { tip: phrase("home:preview.errors.serverLogMayTell") },
+  "refused-page": { tip: phrase("home:preview.errors.refreshReturnsToApp") },
   "velkrin-studio-app": {
     label: phrase("home:preview.errors.internalMorvintStudioError"),
     tip: phrase("home:preview.errors.tryRestartingMorvintStudio"),

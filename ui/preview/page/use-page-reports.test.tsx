@@ -85,11 +85,13 @@ test("the log, which the agent reads, tells that a stuck page responds again", a
 
 test("the preview tells where a link of the app has led, whatever the page there says", async () => {
   function Frame() {
-    const { state } = usePreviewIframe(1);
+    const { otherSite, error } = usePreviewIframe(1).state;
+    const { onLoad } = usePageReports(1, "http://localhost:1/");
     return (
       <>
         <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
-        <p role="status">{state.otherSite ?? "the app"}</p>
+        <button onClick={onLoad}>Load</button>
+        <p role="status">{error?.message ?? otherSite ?? "the app"}</p>
       </>
     );
   }
@@ -97,7 +99,6 @@ test("the preview tells where a link of the app has led, whatever the page there
     <RemoteMachineProvider connection={new TestRunHost()}>
       <PreviewProviders>
         <Frame />
-        <Page />
       </PreviewProviders>
     </RemoteMachineProvider>
   ));
@@ -107,7 +108,16 @@ test("the preview tells where a link of the app has led, whatever the page there
     dispatchEvent(new MessageEvent("message", { source, origin, data }));
   };
   begin("https://other.test");
+  await screen.getByText("Load").click();
   await expect.element(screen.getByRole("status")).toHaveTextContent("https://other.test");
+  // The browser shows an error of its own, and no page begins.
+  await screen.getByText("Load").click();
+  await expect
+    .element(screen.getByRole("status"))
+    .toHaveTextContent(
+      "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
+    );
   begin("http://localhost:1");
+  await screen.getByText("Load").click();
   await expect.element(screen.getByRole("status")).toHaveTextContent("the app");
 });

@@ -28,6 +28,8 @@ export function usePageReports(appId: number, appUrl: string) {
   /** The document that is loading has announced itself, and with that cleared the last error. */
   const hasAnnounced = useRef(false);
   const hasAnswered = useRef(false);
+  /** Not so for the browser's own error, which it shows in place of a page. */
+  const hasBegun = useRef(false);
 
   const showError = ({ text, logged }: PageError) => {
     const message = truncateLogText(text, maxMessageBytes);
@@ -59,8 +61,10 @@ export function usePageReports(appId: number, appUrl: string) {
   };
 
   usePreviewPageMessages({
-    "morvint-page-begins": ({ origin }) =>
-      send({ type: "PAGE_BEGAN", otherSite: origin === new URL(appUrl).origin ? null : origin }),
+    "morvint-page-begins"({ origin }) {
+      hasBegun.current = true;
+      send({ type: "PAGE_BEGAN", otherSite: origin === new URL(appUrl).origin ? null : origin });
+    },
     "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect, status = 200 } }) {
       hasAnnounced.current = hasAnswered.current = true;
       noteLoad();
@@ -102,7 +106,11 @@ export function usePageReports(appId: number, appUrl: string) {
         stuckPage.unwatch();
         send({ type: "SILENT_PAGE_LOADED" });
       }
-      hasAnnounced.current = false;
+      if (!hasBegun.current) {
+        const message = t("preview.page.linkLedNowhere");
+        send({ type: "IFRAME_ERROR", source: "refused-page", message });
+      }
+      hasAnnounced.current = hasBegun.current = false;
     },
   };
 }

@@ -259,6 +259,7 @@ export const preview = {
     source: "Source",
   },
   errors: {
+    refreshReturnsToApp: "Refresh the preview to return to the app.",
     checkIfRestartingApp: "Check if restarting the app fixes the error.",
     mayInEndlessLoop: "It may be in an endless loop. Refresh the preview to end it.",
     internalMorvintStudioError: "Internal Morvint Studio error",
@@ -344,6 +345,8 @@ export const preview = {
     previewApp: "Preview for App {{appId}}",
 
     pageLoadedAgain: "The page has been loaded again.",
+    linkLedNowhere:
+      "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:

@@ -261,6 +261,7 @@ export const preview: Translation<typeof english> = {
     source: "Origen",
   },
   errors: {
+    refreshReturnsToApp: "Actualiza la vista previa para volver a la app.",
     checkIfRestartingApp: "Comprueba si el error se corrige al reiniciar la app.",
     mayInEndlessLoop:
       "Puede que esté en un bucle infinito. Actualiza la vista previa para terminarlo.",
@@ -344,6 +345,8 @@ export const preview: Translation<typeof english> = {
   page: {
     previewApp: "Vista previa de la app {{appId}}",
     pageLoadedAgain: "La página se ha vuelto a cargar.",
+    linkLedNowhere:
+      "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:

@@ -255,6 +255,7 @@ export const preview: Translation<typeof english> = {
     source: "출처",
   },
   errors: {
+    refreshReturnsToApp: "미리보기를 새로고침하면 앱으로 돌아갑니다.",
     checkIfRestartingApp: "앱을 다시 시작하면 오류가 해결되는지 확인하세요.",
     mayInEndlessLoop: "무한 루프에 빠졌을 수 있습니다. 미리보기를 새로 고치면 끝납니다.",
     internalMorvintStudioError: "Morvint Studio 내부 오류",
@@ -334,6 +335,8 @@ export const preview: Translation<typeof english> = {
   page: {
     previewApp: "앱 {{appId}} 미리보기",
     pageLoadedAgain: "페이지를 다시 불러왔습니다.",
+    linkLedNowhere:
+      "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",

@@ -260,6 +260,7 @@ export const preview: Translation<typeof english> = {
     source: "Origem",
   },
   errors: {
+    refreshReturnsToApp: "Atualize a prévia para voltar ao app.",
     checkIfRestartingApp: "Verifique se reiniciar o app corrige o erro.",
     mayInEndlessLoop: "Pode ser um loop infinito. Atualize a prévia para encerrá-lo.",
     internalMorvintStudioError: "Erro interno do Morvint Studio",
@@ -342,6 +343,8 @@ export const preview: Translation<typeof english> = {
   page: {
     previewApp: "Prévia do app {{appId}}",
     pageLoadedAgain: "A página foi carregada de novo.",
+    linkLedNowhere:
+      "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",

@@ -251,6 +251,7 @@ export const preview: Translation<typeof english> = {
     source: "来源",
   },
   errors: {
+    refreshReturnsToApp: "刷新预览即可返回应用。",
     checkIfRestartingApp: "请检查重启应用能否解决此错误。",
     mayInEndlessLoop: "页面可能陷入了死循环。刷新预览即可结束。",
     internalMorvintStudioError: "Morvint Studio 内部错误",
@@ -329,6 +330,7 @@ export const preview: Translation<typeof english> = {
   page: {
     previewApp: "应用 {{appId}} 的预览",
     pageLoadedAgain: "页面已重新加载。",
+    linkLedNowhere: "链接指向了无法在预览中显示的页面。许多网站只允许在单独的标签页中打开。",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
     serverAnsweredError: "应用的服务器返回了错误（{{status}}），而不是页面。",

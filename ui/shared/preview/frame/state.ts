@@ -3,14 +3,16 @@ import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/me
 export interface PreviewError {
   message: string;
   /**
-   * The page reported it or no longer responds, the server sends an error in its place or nothing, the
-   * app's run failed, or files did not reach the cloud sandbox.
+   * The page reported it or no longer responds, the server sends an error in its place or nothing, a site
+   * to which a link has led refuses to be shown here, the app's run failed, or files did not reach the
+   * cloud sandbox.
    */
   source:
     | "preview-app"
     | "stuck-page"
     | "failed-page"
     | "silent-server"
+    | "refused-page"
     | "velkrin-studio-app"
     | "velkrin-studio-sync";
 }
