@@ -8,6 +8,7 @@ import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import {
+  browserTabAtom,
   isChatPanelHiddenAtom,
   isPreviewOpenAtom,
   showPreviewModeAtom,
@@ -188,12 +189,16 @@ test("what stands beside the chat keeps its width while it is closed, and on the
   expect([...widths]).toEqual([200]);
 });
 
-test("the browser comes forward when the agent opens a page in it, and not before", async () => {
+test("the browser comes forward when the agent opens a page in it, unless the user types there", async () => {
   const chat = new TestChat();
   chat.setMessages("Look it up", "I call go_to_url and read_page.");
   const { screen } = await renderChat(
     chat,
-    <SideArea isChatProject={false} preview="The app" browser={() => "The web"} />,
+    <SideArea
+      isChatProject={false}
+      preview={<textarea defaultValue="The app" />}
+      browser={() => "The web"}
+    />,
   );
   const report = (tool: string) =>
     (["started", "completed"] as const).forEach((phase) =>
@@ -214,4 +219,10 @@ test("the browser comes forward when the agent opens a page in it, and not befor
   await expect.element(screen.getByText("The web")).toBeVisible();
   chat.store.set(showPreviewModeAtom, "plan");
   await expect.element(screen.getByText("The app")).toBeVisible();
+
+  chat.store.set(browserTabAtom, "closed");
+  await screen.getByText("The app").click();
+  report("browser_go_to_url");
+  await expect.element(screen.getByRole("img", { name: "Browser active" })).toBeVisible();
+  await expect.element(screen.getByText("The app")).toHaveFocus();
 });
