@@ -70,7 +70,10 @@ test.each([
   ["en-PL", "12,50 zł", 12.5],
   ["ro-RO", "12,50 Lei", 12.5],
   ["en-US", "$.50", 0.5],
-])("in %s, %s is the amount %d", (locale, text, value) => {
+  ["tr-TR", "12,50 TL", 12.5],
+  ["ru-RU", "500 рублей", 500],
+  ["de-CH", "Fr 5", "Fr 5"],
+])("in %s, %s is %s", (locale, text, value) => {
   setUserCountry(locale);
   expect(readTypedText(text).value).toBe(value);
 });

@@ -92,12 +92,16 @@ const everydaySigns: Record<string, string> = {
   JPY: "円",
   KRW: "원",
   LKR: "Rs රු ரூ",
-  NPR: "रु",
+  NPR: "Rs रु",
   RUB: "руб рублей рублях",
   TRY: "TL",
   UAH: "грн",
   VND: "đ",
 };
+
+/** Those that stand for nothing else at home. In Switzerland, "Fr 5" is a Friday as well. */
+export const everydaySignsOf = (currency: string): string[] =>
+  currency === "CHF" ? [] : (everydaySigns[currency]?.split(" ") ?? []);
 
 /** People write kr. and kr, and Hebrew and Arabic have marks around them that nobody sees. */
 export const plainSign = (sign: string): string =>

@@ -1,11 +1,18 @@
 import { plainLocale } from "../plain-locale.ts";
-import { centsOf, currencyFormat, currencyOfCountry, hasCoins, plainSign } from "./currencies.ts";
+import {
+  centsOf,
+  currencyFormat,
+  currencyOfCountry,
+  everydaySignsOf,
+  hasCoins,
+  plainSign,
+} from "./currencies.ts";
 
 interface Currency {
   /** Such as "EUR". */
   code: string;
   symbol: string;
-  /** As browsers write it in this language, which may be "RON" beside "lei". */
+  /** As browsers write it in this language, which may be "RON" beside "lei", and as people do. */
   signs: string[];
   isBehind: boolean;
   /** Such as "#,##0.00 €". */
@@ -29,7 +36,14 @@ function currencyOf(locale: string): Currency {
   const isBehind = parts.at(-1)?.type === "currency";
   const format = currencyFormat(symbol, centsOf(code), isBehind);
   const wholeFormat = hasCoins(code) ? format : currencyFormat(symbol, 0, isBehind);
-  return { code, symbol, signs: [...new Set([symbol, ...signs])], isBehind, format, wholeFormat };
+  return {
+    code,
+    symbol,
+    signs: [...new Set([symbol, ...signs, ...everydaySignsOf(code)])],
+    isBehind,
+    format,
+    wholeFormat,
+  };
 }
 
 /**

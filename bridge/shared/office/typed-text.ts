@@ -155,7 +155,8 @@ function signPattern({ currencySigns }: CountryForms): RegExp {
   const key = currencySigns.join(" ");
   const known = signPatterns.get(key);
   if (known) return known;
-  const parts = currencySigns.map(plainSign).map((sign) => {
+  const longestFirst = currencySigns.map(plainSign).toSorted((a, b) => b.length - a.length);
+  const parts = longestFirst.map((sign) => {
     const letters = Array.from(sign, (letter) =>
       sign.length > 2 && /\p{L}/u.test(letter)
         ? `[${letter.toLowerCase()}${letter.toUpperCase()}]`
