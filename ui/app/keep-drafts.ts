@@ -21,6 +21,16 @@ type Texts = ReadonlyMap<string, Draft>;
 
 const nameOf = ({ field = "", chatId }: Pick<Draft, "field" | "chatId">) => `${chatId} ${field}`;
 
+/** Values are replaced, never changed. With a photo, it would take long to write one anew at each key. */
+const written = new WeakMap<object, string>();
+
+function toJson(value: unknown): string {
+  if (typeof value !== "object" || value === null) return JSON.stringify(value);
+  const text = written.get(value) ?? JSON.stringify(value);
+  written.set(value, text);
+  return text;
+}
+
 const join = (...texts: readonly (string | undefined)[]) => texts.filter(Boolean).join("\n\n");
 
 function readTexts(store: WindowStateStore): Texts {
@@ -31,7 +41,7 @@ function readTexts(store: WindowStateStore): Texts {
   const prompts = new Map<Draft["chatId"], string>([...store.get(chatDraftInputsAtom), ...held]);
   prompts.set(null, store.get(homeChatInputValueAtom));
   const begun = [...store.get(begunAtom)].flatMap(([field, entries]) =>
-    [...entries].map(([chatId, value]) => ({ chatId, field, text: JSON.stringify(value) })),
+    [...entries].map(([chatId, value]) => ({ chatId, field, text: toJson(value) })),
   );
   const drafts = [...[...prompts].map(([chatId, text]) => ({ chatId, text })), ...begun];
   return new Map(drafts.map((draft) => [nameOf(draft), draft]));

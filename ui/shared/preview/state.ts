@@ -1,10 +1,10 @@
-import { atom } from "jotai";
+import { atom, type ExtractAtomValue } from "jotai";
 import { appFieldName } from "#bridge/contracts/chat.ts";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
 import { deepEqual } from "#bridge/shared/state/transition.ts";
-import { begunFieldAtom } from "#ui/base/state/begun.ts";
+import { begunAtom, begunFieldAtom } from "#ui/base/state/begun.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
@@ -25,22 +25,33 @@ export const visualEditKey = ({ componentId, mark }: EditedElement): string =>
   `${componentId} ${mark?.code ?? ""}`;
 const noEdits: VisualEdits = new Map();
 
-const editsOfAppAtom = (appId: number | null) =>
-  begunFieldAtom<readonly VisualEditingChange[]>(appFieldName("visual-edits", appId ?? 0));
-/** Stays the same while the user types elsewhere. */
-const editsOfSelectedAppAtom = atom((get) => get(editsOfAppAtom(get(selectedAppIdAtom))));
+/** Each has a field of its own: with a photo in one, it would take long to keep them all at each key. */
+const editFieldPrefix = "visual-edit ";
+
+function findEdits(begun: ExtractAtomValue<typeof begunAtom>, appId: number | null): VisualEdits {
+  const end = appFieldName("", appId ?? 0);
+  const edits = [...begun].flatMap(([field, entries]) =>
+    field.startsWith(editFieldPrefix) && field.endsWith(end)
+      ? ((entries.get(null) as VisualEditingChange | undefined) ?? [])
+      : [],
+  );
+  return edits.length > 0 ? new Map(edits.map((edit) => [visualEditKey(edit), edit])) : noEdits;
+}
+
+const setEditsOfAppAtom = atom(null, (get, set, appId: number | null, edits: VisualEdits) => {
+  for (const key of new Set([...findEdits(get(begunAtom), appId).keys(), ...edits.keys()])) {
+    const field = appFieldName(editFieldPrefix + key, appId ?? 0);
+    set(begunFieldAtom<VisualEditingChange>(field), edits.get(key));
+  }
+});
 
 /**
  * What the visual editor changed in the selected app and is not in the source yet, by `visualEditKey`.
  * It outlives the page, which goes with each answer, and the window.
  */
 export const pendingVisualEditsAtom = atom(
-  (get): VisualEdits => {
-    const edits = get(editsOfSelectedAppAtom);
-    return edits ? new Map(edits.map((edit) => [visualEditKey(edit), edit])) : noEdits;
-  },
-  (get, set, edits: VisualEdits) =>
-    set(editsOfAppAtom(get(selectedAppIdAtom)), edits.size > 0 ? [...edits.values()] : undefined),
+  (get) => findEdits(get(begunAtom), get(selectedAppIdAtom)),
+  (get, set, edits: VisualEdits) => set(setEditsOfAppAtom, get(selectedAppIdAtom), edits),
 );
 
 /** What the user is drawing on, and where in it begins what he saw of the page. */
@@ -81,8 +92,8 @@ export const discardVisualEditsAtom = atom(null, (_get, set) => {
 export const forgetSavedVisualEditsAtom = atom(
   null,
   (get, set, appId: number, saved: readonly VisualEditingChange[]) => {
-    const edits = get(editsOfAppAtom(appId)) ?? [];
-    const left = edits.filter((edit) => !saved.some((change) => deepEqual(change, edit)));
-    set(editsOfAppAtom(appId), left.length > 0 ? left : undefined);
+    const edits = [...findEdits(get(begunAtom), appId)];
+    const left = edits.filter(([, edit]) => !saved.some((change) => deepEqual(change, edit)));
+    set(setEditsOfAppAtom, appId, new Map(left));
   },
 );
