@@ -22,7 +22,7 @@ export function useDictation(chatId: number | null, updateText: TextUpdater) {
     () =>
       new VoiceRecorder({
         onTranscription(words) {
-          if (words) updateText((text) => (text.trim() ? `${text} ${words}` : words));
+          if (words) updateText((text) => (/\S$/.test(text) ? `${text} ${words}` : text + words));
         },
         onError: showError,
       }),
