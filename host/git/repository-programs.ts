@@ -60,6 +60,9 @@ const inEveryRun: Setting[] = [
   ["protocol.ext.allow", "never"],
   // Git would refuse to save files before they have our line endings.
   ["core.safecrlf", "false"],
+  // On Linux, git leaves a new version to the system's cache. A power cut within half a minute would then
+  // empty its objects, and with them the branch: no version could be read any more.
+  ["core.fsync", "committed,reference"],
   // Git would wait for the disk after each new file, and not once for all.
   ["core.fsyncMethod", "batch"],
   // What we read, whatever the user wants to see in a terminal.

@@ -57,6 +57,14 @@ test.each([
   expect(existsSync(lock)).toBe(false);
 });
 
+test("a version is on the disk before its branch names it", async () => {
+  const trace = join(app.path, "..", "flushes.json");
+  const env = { GIT_TRACE2_EVENT: trace };
+  await runGitChecked(["commit", "--allow-empty", "-m", "Second"], app.path, undefined, { env });
+  // The commit, and then the branch.
+  expect(readFileSync(trace, "utf8")).toMatch(/"fsync\/hardware-flush","value":"2"/);
+});
+
 test("a lock file of packages is never removed, whatever a server or a hook writes", async () => {
   app.write({ "yarn.lock": "" });
   for (const name of ["yarn.lock", ".git/../yarn.lock"]) {
