@@ -24,9 +24,10 @@ export function managedPnpmEnv(env: NodeJS.ProcessEnv = userEnvironment()): Node
     COREPACK_ENABLE_PROJECT_SPEC: "0",
     COREPACK_ENABLE_STRICT: "0",
     npm_config_package_manager_strict: "false",
-    npm_config_pm_on_fail: "ignore",
-    // pnpm 10 would download the pinned version and run that.
-    npm_config_manage_package_manager_versions: "false",
+    // pnpm would download the pinned version and run that. pnpm 11 reads the first. pnpm 10 reads the
+    // second, and keeps names that begin with a small "npm_" from the scripts, which may run pnpm again.
+    pnpm_config_pm_on_fail: "ignore",
+    NPM_CONFIG_MANAGE_PACKAGE_MANAGER_VERSIONS: "false",
     // The advice on how to update does not apply to the managed pnpm. pnpm 11 reads the second.
     npm_config_update_notifier: "false",
     pnpm_config_update_notifier: "false",
