@@ -192,6 +192,8 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   await warning.getByTestId("send-to-chat").click();
   const draft = page.getByRole("textbox", { name: "Message" });
   await see(draft).toContainText("WARN : [WARN] Low tide");
+  await page.keyboard.type("Why?");
+  await expect.poll(() => draft.innerText()).toMatch(/\n```\nWhy\?$/);
   await draft.clear();
   await page.getByRole("button", { name: /^System Messages/ }).click();
 });

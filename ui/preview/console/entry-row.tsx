@@ -40,7 +40,8 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
   const time = formatConsoleTime(timestamp);
   const sendToChat = () => {
     const line = `[${time}] ${level.toUpperCase()} ${sourceName ? `[${sourceName}]` : ""}: ${message}`;
-    setDraft((draft) => (draft + quoteOutsideText(line)).trimStart());
+    // The user types on below the quote: behind its last line, the words would belong to it.
+    setDraft((draft) => `${(draft + quoteOutsideText(line)).trimStart()}\n`);
   };
 
   return (
