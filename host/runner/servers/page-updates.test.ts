@@ -3,6 +3,7 @@ import { findPageChange } from "./page-updates.ts";
 
 test.each([
   ["README.md", "none"],
+  ["src/app/app.html", "modules"],
   ["NOTES.md src/a.ts", "modules"],
   ["package.json bun.lock dist/index.html", "modules"],
   ["", "modules"],

@@ -3,7 +3,9 @@ import { installedFiles } from "#host/apps/changed-files.ts";
 
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
 const note = /^[^/]+\.(?:md|txt)$/i;
-const moduleFile = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$/;
+/** Angular makes the templates of components part of their modules. */
+const moduleFile =
+  /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$|(?:^|\/)src\/app\/.*\.html$/;
 /** A development server hands these out as they are, and follows none of them. */
 const staticFolder = /(?:^|\/)(?:public|static)\//;
 /**
