@@ -26,6 +26,12 @@ export function typeOn(): void {
 export const findTypingField = (): Element | null | undefined =>
   document.activeElement?.closest("input, textarea, iframe, [role=textbox]");
 
+/** Whether the rest of his sentence would be lost if something else took the place of what is beside the chat. */
+export function isTypingBesideChat(): boolean {
+  const field = findTypingField();
+  return field instanceof Element && !isInComposerArea(field);
+}
+
 /** The open dialog in which the user is. */
 export const findFocusedDialog = (): Element | null | undefined =>
   document.activeElement?.closest("[role$=dialog]:not([data-closed])");

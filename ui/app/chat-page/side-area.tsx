@@ -1,9 +1,9 @@
 import { useAtom } from "jotai";
-import { memo, type ReactNode, useDeferredValue, useEffect, useRef } from "react";
+import { memo, type ReactNode, useDeferredValue, useEffect } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
-import { findTypingField } from "#ui/base/main-content.ts";
+import { isTypingBesideChat } from "#ui/base/main-content.ts";
 import { browserTabAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -28,13 +28,11 @@ export const SideArea = memo(function SideArea({
 }: SideAreaProps) {
   const { t } = useTranslator("home");
   const [browserTab, setBrowserTab] = useAtom(browserTabAtom);
-  const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const stop = ipcClient.events.browser.onAutomation(({ phase, tool }) => {
       if (phase !== "started" || !opensPage.test(tool)) return;
-      // The rest of the user's sentence would be lost, also by the agent of a chat that he does not see.
-      const isTypedInto = content.current?.contains(findTypingField() ?? null);
-      setBrowserTab((tab) => (isTypedInto && tab !== "shown" ? "behind" : "shown"));
+      // It may be the agent of a chat that the user does not see.
+      setBrowserTab((tab) => (isTypingBesideChat() && tab !== "shown" ? "behind" : "shown"));
     });
     return () => {
       stop();
@@ -71,7 +69,7 @@ export const SideArea = memo(function SideArea({
           {showsBrowser ? t("app.chatPage.interactiveSession") : t("app.chatPage.workspaceFiles")}
         </span>
       </header>
-      <div ref={content} className="min-h-0 flex-1">
+      <div className="min-h-0 flex-1">
         {showsBrowser
           ? browser({ onClose: () => setBrowserTab("closed") })
           : isChatPainted && isChatProject !== undefined && workspace}

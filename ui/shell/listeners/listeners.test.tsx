@@ -38,8 +38,12 @@ test("a plan shows when it is written, and its chat when it is carried out", asy
   choose();
   store.set(selectedChatIdAtom, 5);
   host.send(planEvents.update, { chatId: 4, title: "Bus", plan: "# Bus" });
+  const shop = { chatId: 5, title: "Shop", plan: "# Shop" };
+  await page.getByRole("textbox").click();
+  host.send(planEvents.update, shop);
   expect(store.get(previewModeAtom)).toBe("preview");
-  host.send(planEvents.update, { chatId: 5, title: "Shop", plan: "# Shop" });
+  (document.activeElement as HTMLElement).blur();
+  host.send(planEvents.update, shop);
   expect(store.get(planStateAtom).plansByChatId.get(5)).toMatchObject({ content: "# Shop" });
   expect([store.get(previewModeAtom), store.get(planAcceptInNewChatAtom).size]).toEqual([
     "plan",

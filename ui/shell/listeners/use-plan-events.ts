@@ -4,6 +4,7 @@ import { useEffect } from "react";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
 import { isWritingElsewhere } from "#ui/base/chat-tabs/select-chat.ts";
+import { isTypingBesideChat } from "#ui/base/main-content.ts";
 import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
@@ -32,7 +33,8 @@ export function usePlanEvents(): void {
           plansByChatId: withEntry(plansByChatId, chatId, { content, title, summary }),
         }));
         // The user may be in another chat, and at work in its panel. After an undo there may be none.
-        if (content && store.get(selectedChatIdAtom) === chatId) store.set(previewModeAtom, "plan");
+        const isShown = store.get(selectedChatIdAtom) === chatId && !isTypingBesideChat();
+        if (content && isShown) store.set(previewModeAtom, "plan");
       }),
       plan.onExit(({ chatId, commentIds }) => {
         forgetChoice(chatId);
