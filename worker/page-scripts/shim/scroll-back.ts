@@ -1,7 +1,7 @@
 import { whenParsed } from "../dom.ts";
 
 const drawMs = 50;
-/** What makes the page longer after this may be the user's own doing. */
+/** What makes a loaded page longer after this may be the user's own doing. */
 const longestGrowthMs = 2_000;
 
 /** Where the page will be once it is long enough. */
@@ -22,8 +22,10 @@ export function scrollBack(place: number): void {
   let reached = 0;
   awaited = place;
   whenParsed(() => {
-    const endsAt = performance.now() + longestGrowthMs;
+    let endsAt = performance.now() + longestGrowthMs;
     (function step() {
+      // The scripts that draw the page may take long to come.
+      if (document.readyState !== "complete") endsAt = performance.now() + longestGrowthMs;
       // Otherwise the user, the address or the app has chosen another place.
       const isUntouched = window.scrollY === reached;
       if (isUntouched) window.scrollTo({ top: place, behavior: "instant" });
