@@ -109,7 +109,7 @@ test("the preview tells where a link of the app has led, whatever the page there
   };
   begin("https://other.test");
   await screen.getByText("Load").click();
-  await expect.element(screen.getByRole("status")).toHaveTextContent("https://other.test");
+  await expect.element(screen.getByRole("status")).toHaveTextContent("other.test");
   // The browser shows an error of its own, and no page begins.
   await screen.getByText("Load").click();
   await expect

@@ -63,7 +63,9 @@ export function usePageReports(appId: number, appUrl: string) {
   usePreviewPageMessages({
     "morvint-page-begins"({ origin }) {
       hasBegun.current = true;
-      send({ type: "PAGE_BEGAN", otherSite: origin === new URL(appUrl).origin ? null : origin });
+      const isApp = origin === new URL(appUrl).origin;
+      // The address box is often too narrow for more than the start of a name.
+      send({ type: "PAGE_BEGAN", otherSite: isApp ? null : (URL.parse(origin)?.host ?? origin) });
     },
     "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect, status = 200 } }) {
       hasAnnounced.current = hasAnswered.current = true;

@@ -26,7 +26,7 @@ export interface PreviewIframeState {
   currentUrl: string | null;
   /** Who chose `currentUrl`: nobody, the page itself, or the user through the panel. */
   currentUrlSource: "none" | "app" | "velkrin-studio";
-  /** The origin of the page in the frame, where that is none of the app. */
+  /** The host of the page in the frame, where that is none of the app. */
   otherSite: string | null;
   /** The pane creates a new frame element whenever it grows. */
   iframeEpoch: number;
