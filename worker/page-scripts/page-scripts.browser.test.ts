@@ -452,6 +452,15 @@ test("a page that grows goes to where the former one was, and then stays where t
   await setHeight("4000px");
   await panel.waitForTimeout(200);
   expect(await readPlace()).toBe(100);
+  // The field in which he typed before may be out of sight.
+  await page.evaluate(
+    `document.body.insertAdjacentHTML("afterbegin", "<input name=sum style=position:absolute;top:0>")`,
+  );
+  const name = JSON.stringify(["text", null, "sum", null, null, false]);
+  const fields = [{ name, value: "500", hasFocus: true }];
+  await post({ type: "morvint-fill-fields", fields, scrollY: 100 });
+  await expect.poll(() => page.evaluate("document.activeElement.value")).toBe("500");
+  expect(await readPlace()).toBe(100);
 });
 
 test.each([

@@ -168,7 +168,11 @@ function fillFields(all: TypedField[]): boolean {
     if (typed.has(field)) continue;
     typed.add(field);
     if (readField(field) !== value) setField(field, value);
-    if (hasFocus) field.focus();
+    if (!hasFocus) continue;
+    // The user may have scrolled away from the field.
+    const { scrollY: top } = window;
+    field.focus();
+    window.scrollTo({ top, behavior: "instant" });
   }
   return true;
 }
