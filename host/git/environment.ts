@@ -45,6 +45,7 @@ export function gitEnvironment(
     GIT_CEILING_DIRECTORIES: dirname(realPlace(cwd)),
     // A hook may find our pnpm before the user's: it would fetch the pinned one, or install all packages anew.
     pnpm_config_pm_on_fail: "ignore",
+    NPM_CONFIG_MANAGE_PACKAGE_MANAGER_VERSIONS: "false",
     pnpm_config_verify_deps_before_run: "false",
     ...callerEnv,
     ...installation.env,
