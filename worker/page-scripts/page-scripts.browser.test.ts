@@ -660,9 +660,9 @@ test("shows a style and a text on all uses of a component, and reports what was 
     { type: "enable-velkrin-studio-text-editing", data: { componentId: id, runtimeId } },
   );
   await handled();
-  await page.evaluate(`document.querySelector("p").prepend(document.createElement("hr"))`);
+  await page.evaluate(`document.querySelector("p").prepend(document.createElement("hr"), " ")`);
   await panel.keyboard.type("Two");
-  expect(await page.evaluate(`document.querySelector("p").innerHTML`)).toBe("<hr>Two");
+  expect(await page.evaluate(`document.querySelector("p").innerHTML`)).toBe("<hr> Two");
   await panel.keyboard.type("\nlines");
   await post({ type: "cleanup-all-text-editing" });
   expect((await next("velkrin-studio-text-finalized")).text).toBe("Two\nlines");

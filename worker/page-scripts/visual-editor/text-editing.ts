@@ -65,10 +65,13 @@ export function showText(elements: HTMLElement[], text: string): void {
   for (const element of others) element.innerText = text;
 }
 
+/** Beside an icon there is often a blank of its own. */
 function findSingleText(element: HTMLElement): Text | undefined {
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  const first = texts.nextNode();
-  return first && !texts.nextNode() ? (first as Text) : undefined;
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  const [first = texts.at(-1), ...others] = texts.filter(({ data }) => data.trim());
+  return others.length === 0 ? first : undefined;
 }
 
 /** The text with its line breaks, as it is written and not in the capitals that CSS gives it. */
