@@ -2,7 +2,7 @@
 import { type CountryForms, formsOfLocale, userForms } from "./local-forms.ts";
 import { centsOf, currencyFormat, hasCoins } from "./currencies.ts";
 import { codesOfSign, signIn } from "./currency-names.ts";
-import { readTypedText, type TypedText } from "./typed-text.ts";
+import { articleNumber, readTypedText, type TypedText } from "./typed-text.ts";
 
 /** Between them they have each order of a date, and each sign between the digits. */
 const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN"].map(
@@ -21,14 +21,15 @@ const noCents = /(?<=\d)(?:[.,:][-–]{1,2}|\/[-=])(?!\d)/;
 /** As in "kr. 5" and "5,50 €". */
 const numberWithWord =
   /^[^\p{L}\p{Sc}]*([\p{L}\p{Sc}][\p{L}\p{M}\p{Sc}.ʻ]*(?:\/\.?)?)[^\p{L}\p{Sc}]*$/u;
-/** Such as Rp-101, but not USD-101.50. A German agenda counts TOP 1 and TOP 2. */
-const articleNumber = /^(?:(?![A-Z]{3}-)\p{L}+-\d|TOP \d\d?$)/u;
+/** In a German agenda. */
+const agendaItem = /^TOP \d\d?$/;
 
 /** A value, or an amount in any currency. */
 function readValue(written: string, forms: CountryForms): TypedText {
   const text = written.replace(noCents, "");
   const typed = readTypedText(text, forms);
-  if (typeof typed.value === "number" || articleNumber.test(text)) return typed;
+  const isCode = articleNumber.test(text) || agendaItem.test(text);
+  if (typeof typed.value === "number" || isCode) return typed;
   const [, word] = numberWithWord.exec(text) ?? [];
   const sign = word && signIn(word);
   if (!sign) return typed;

@@ -147,8 +147,8 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
 
 /** Postcodes, article numbers, phone numbers, long ids, and codes such as 12E4. */
 const codes = /^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
-/** Such as KR-12, though its letters may be the currency's. */
-const codeWithLetters = /^\p{L}+-\d+$/u;
+/** Such as KR-12, though its letters may be the currency's. The Swiss write CHF-20 for an amount. */
+export const articleNumber = /^(?![A-Z]{3}-)\p{L}+-\d+$/u;
 
 const signPatterns = new Map<string, RegExp>();
 
@@ -192,8 +192,7 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     )
     // Before a currency stands a blank at which no line breaks.
     .replaceAll(/\s(?!\d)/g, " ");
-  const isNone =
-    codes.test(number) || codeWithLetters.test(text) || hasLooseGroups(typed, groupSign);
+  const isNone = codes.test(number) || articleNumber.test(text) || hasLooseGroups(typed, groupSign);
   const read = isNone
     ? undefined
     : parseNumber(groupSign === "," ? withoutPairs(typed) : typed, forms);
