@@ -9,6 +9,7 @@ import {
   toModelMessages,
 } from "./answer-steps.ts";
 import { cutOutcome, readAnswerTags, type Verdict } from "./answer-tags.ts";
+import { SHOWN_INSTEAD } from "./outdated-texts.ts";
 
 export interface HistoryReader {
   /** Whether the new turn has a tool. What other tools did is told in words. */
@@ -173,7 +174,8 @@ function tell({ tool, input }: CallStep, { output, failure }: ResultStep): strin
 function shorten({ tool, output }: ResultStep): string {
   const { length, head, tail } = toolResultLimit;
   // A file would be read again.
-  if (output.length <= length || tool === "read_file") return output;
+  if (output.length <= length || tool === "read_file" || output.includes(SHOWN_INSTEAD))
+    return output;
   const note = `[… ${output.length - head - tail} chars from earlier turn omitted …]`;
   // Providers refuse a text with half a character.
   return `${output.slice(0, head)}\n${note}\n${output.slice(-tail)}`.toWellFormed();

@@ -26,7 +26,7 @@ export function findOutdatedTexts(
       const path = toFileKey(input.file_path ?? input.filename);
       const holdsText = toolsWithText.has(tool);
       if (holdsText && renewed.has(path)) outdated.add(step);
-      else if (result.failure) continue;
+      else if (hidesText(result)) continue;
       else if (tool === "rename_file" && renewed.has(toFileKey(input.to)))
         renewed.add(toFileKey(input.from));
       else if (tool === "delete_file" || (holdsText && (isWhole(step, result) || !hasTool(tool))))
@@ -42,13 +42,18 @@ const takesAlong = new Set(["rename_file", "copy_file"]);
 /** The keys of the files of which the answers still hold a text, and not only changes. */
 export function findShownFiles(answers: readonly (readonly AnswerStep[])[]): Set<string> {
   const shown = new Set<string>();
-  for (const [{ tool, input }, { failure }] of answers.flatMap((steps) => [...pairCalls(steps)])) {
-    if (failure) continue;
+  for (const [{ tool, input }, result] of answers.flatMap((steps) => [...pairCalls(steps)])) {
+    if (hidesText(result)) continue;
     if (givesText.test(tool)) shown.add(toFileKey(input.file_path ?? input.filename));
     if (takesAlong.has(tool) && shown.has(toFileKey(input.from))) shown.add(toFileKey(input.to));
   }
   return shown;
 }
+
+/** In the refusal to replace a file that a model has not seen. Its whole text follows. */
+export const SHOWN_INSTEAD = "This is it. Keep what is still needed:\n";
+
+const hidesText = ({ failure, output }: ResultStep) => failure && !output.includes(SHOWN_INSTEAD);
 
 const readingTools = new Set(["read_file", "read_office_file"]);
 const toolsWithText = new Set([...readingTools, "write_file", "search_replace"]);

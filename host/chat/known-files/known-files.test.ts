@@ -116,12 +116,15 @@ test("of a file that both edit at once, a model hears only what others have chan
   expect(newestMessage()).not.toContain("mine");
 });
 
-test("a model that has edited a file unread hears when its edit is gone", async () => {
+test("a model may replace what a refusal has shown it, and hears when its edit is gone", async () => {
   const { app, chat } = await openChat({ "routes.ts": "home\n" });
-  const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota" };
+  const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota\nbeds" };
   model.reply({ tools: { search_replace: edit } }, write("routes.ts", "all anew"), "Done.");
   await chat.send("Add a page");
   expect(newestMessage()).toMatch(/not seen.*:\\nhome\\nrota/);
+  model.reply(write("routes.ts", "home\nrota\n"), "Done.");
+  await chat.send("Tidy up");
+  expect(newestMessage()).toContain("Wrote routes.ts");
 
   app.write({ "routes.ts": "home\n" });
   model.reply("Done.");

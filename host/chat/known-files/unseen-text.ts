@@ -4,6 +4,7 @@ import { applicationFolder } from "#host/core/project-files.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { SHOWN_INSTEAD } from "../history/outdated-texts.ts";
 import { findDifference, hidesSecrets, readPlainText, readShownText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";
@@ -75,7 +76,7 @@ export async function describeUnseenText(
   // A model need not read it, which small ones forget.
   known.learn(path, present);
   return seen === undefined
-    ? `${refusal} This is it. Keep what is still needed:\n${text}`
+    ? `${refusal} ${SHOWN_INSTEAD}${text}`
     : `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
 }
 
