@@ -221,8 +221,10 @@ test("a file can be shown, and put back, as it was before an answer", async () =
     expect.stringContaining("no such file before"),
   ]);
   expect(read("a.txt")).toBe("one\nthree\n");
-  await call("git_restore_file", { revision, file_path: "a.txt" });
+  const putBack = (file_path: string) => call("git_restore_file", { revision, file_path });
+  expect(await putBack("a.txt")).toContain("Restored");
   expect(read("a.txt")).toBe("one\ntwo\n");
+  expect(await putBack("b.txt")).toContain("stays as it is");
 
   // The user's own work, which no commit holds.
   app.write({ "b.txt": "mine" });

@@ -195,6 +195,8 @@ export const gitRestoreFileTool = defineTool({
       await assertHoldsNoMission(folder, { relativePath });
       const reversal = await planReturn(folder, revision, relativePath);
       if (reversal) {
+        if (reversal.steps.length === 0)
+          throw preconditionError("The file has no change of that answer, so it stays as it is.");
         const { changed, busy } = await carryOut(folder, reversal);
         if (busy.length > 0) throw preconditionError("Another program is changing the file.");
         return { paths: changed, result: `Restored ${relativePath} to ${revision}.` };
