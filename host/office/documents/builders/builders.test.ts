@@ -616,6 +616,17 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(texts(buildXlsxFromToolInput(input))).toBe(expected);
   });
 
+  test("rates show all their decimals, and amounts of equal length are no codes", () => {
+    const headers = ["Order", "Price (F CFA)", "Rate"];
+    const rows = [
+      [2001, 15_000, "4.5%"],
+      [2002, 25_000, "0.75%"],
+    ];
+    const [sheet] = buildXlsxFromToolInput({ sheets: [{ headers, rows }] }).worksheets;
+    const formats = ["0", "#,##0", "0.00%"].map((numFmt) => ({ style: { numFmt } }));
+    for (const { cells } of sheet!.rows.slice(1)) expect(cells).toMatchObject(formats);
+  });
+
   test.each([
     ["$1,250.00", 1250, "$#,##0.00"],
     [" 7% ", 0.07, "0.0%"],

@@ -8,6 +8,7 @@ import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
+import { currenciesIn } from "#bridge/shared/office/currency-names.ts";
 import { type CountryForms, userForms, withLocalDates } from "#bridge/shared/office/local-forms.ts";
 import { beginsWithTotal } from "#bridge/shared/office/total-label.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
@@ -90,7 +91,10 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
   const figures = new Set(
     headers.flatMap((header, at) => (totals.some(isSameHeading(header)) ? at : [])),
   );
-  const typed = typedColumns(columns, forms, figures, elsewhere);
+  const isAmount = (header: string, at: number) =>
+    figures.has(at) || currenciesIn(header).length > 0;
+  const amounts = new Set(headers.flatMap((header, at) => (isAmount(header, at) ? at : [])));
+  const typed = typedColumns(columns, forms, figures, elsewhere, amounts);
   const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
   const above = given
     .slice(0, start)
@@ -196,6 +200,7 @@ export function typedColumns(
   forms?: CountryForms,
   figures?: ReadonlySet<number>,
   { passesNumbers, numbersInCsv } = nothingElsewhere,
+  amounts?: ReadonlySet<number>,
 ): TypedValue[][] {
   const hasNumber = (cells: unknown[]) => cells.some(isNumber);
   const mayHoldCodes = passesNumbers || columns.some(hasNumber);
@@ -222,8 +227,9 @@ export function typedColumns(
         const { value = null, format: typed } = read[column]?.[row] ?? {};
         const format = forms ? typed : withLocalDates(typed);
         if (typeof value === "string" || (isCode && value !== null)) return { value: textOf(cell) };
-        return { value, numFmt: format?.endsWith("%") ? percentFormat : (format ?? zerosOf(text)) };
+        return { value, numFmt: format ?? zerosOf(text) };
       }),
+      amounts?.has(column),
     );
   });
 }
@@ -245,25 +251,37 @@ function countDecimals({ value, numFmt }: TypedValue): number {
 
 /** More are measurements, which are shown as they are. */
 const mostDecimals = 6;
+/** More have been calculated, as in 33.3333333%. */
+const mostDecimalsOfRate = 4;
+
+const isShare = ({ numFmt }: TypedValue) => numFmt?.endsWith("%") === true;
 
 /**
- * The numbers of a column have the decimals that the longest of them needs, and amounts have two. Whole
- * ones of equal length may be years, postcodes or the numbers of orders.
+ * The numbers of a column have the decimals that the longest of them needs, and amounts have two. So have
+ * its rates: 0.75% is not 0.8%. Whole numbers of equal length may be years, postcodes or the numbers of orders.
  */
-function withOneFormat(cells: TypedValue[]): TypedValue[] {
+function withOneFormat(cells: TypedValue[], areAmounts = false): TypedValue[] {
   const isPlain = ({ value, numFmt }: TypedValue) =>
     typeof value === "number" && isPlainFormat(numFmt);
   const plain = cells.filter(isPlain);
   const decimals = Math.max(0, ...plain.map(countDecimals));
   const lengths = new Set(plain.map(({ value }) => String(value).length));
   const mayBeCodes =
-    decimals === 0 && lengths.size === 1 && plain.every(({ numFmt }) => numFmt === undefined);
+    !areAmounts &&
+    decimals === 0 &&
+    lengths.size === 1 &&
+    plain.every(({ numFmt }) => numFmt === undefined);
   const numFmt = mayBeCodes
     ? plainFormat
     : decimals > mostDecimals
       ? undefined
       : withDecimals(integerFormat, decimals && Math.max(decimals, 2));
-  return cells.map((cell) => (isPlain(cell) ? { ...cell, numFmt } : cell));
+  const longestRate = Math.max(0, ...cells.filter(isShare).map((cell) => decimalsOf(cell.numFmt)));
+  const rateFormat = withDecimals(percentFormat, Math.min(longestRate, mostDecimalsOfRate));
+  return cells.map((cell) => {
+    if (isShare(cell)) return { ...cell, numFmt: rateFormat };
+    return isPlain(cell) ? { ...cell, numFmt } : cell;
+  });
 }
 
 /** A further total would count the values once more. Rows count from 0. */
