@@ -8,6 +8,8 @@ test.each([
   // On a Bengali or Hindi keyboard, the last letter is one character.
   ["এই বিষ\u09dfে", "বিষয\u09bc", "বিষ\u09df"],
   ["এই বিষয\u09bcে", "বিষ\u09df", "বিষয\u09bc"],
+  ["Courrier de l’étude", "l'etude", "l’étude"],
+  ["Courrier de l'étude", "l’étude", "l'étude"],
   ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
   ["ශ්\u200dරී ලංකා", "ශ්රී", "ශ්\u200dරී"],
   ["រៀន\u200bភាសា\u200bខ្មែរ", "ភាសាខ្មែរ", "ភាសា\u200bខ្មែរ"],

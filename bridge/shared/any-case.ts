@@ -8,11 +8,15 @@ const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d
 const blanks = "\u00a0\u2009\u202f";
 for (const blank of blanks) plainLetters[blank] = " ";
 
+/** Models and text processors write "l’étude", and people type "l'étude". */
+const apostrophes = "‘’ʻʼ";
+for (const apostrophe of apostrophes) plainLetters[apostrophe] = "'";
+
 /** Of the Latin and Greek alphabets, and "ё". In others, a mark makes another letter. */
 const accented = "À-ɏ\u0370-ϿЁёḀ-\u1fff";
 /** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
 const wide = "\u3000\uff01-\uff5e";
-const withOtherForms = new RegExp(`[${accented}${wide}${blanks}]`, "g");
+const withOtherForms = new RegExp(`[${accented}${wide}${blanks}${apostrophes}]`, "g");
 
 /** By each letter with an accent, or in wide form, the plain one, and the other way round. */
 const plainOf = new Map<string, string>();
