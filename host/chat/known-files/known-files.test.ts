@@ -114,6 +114,17 @@ test("of a file that both edit at once, a model hears only what others have chan
   await chat.send("Go on");
   expect(newestMessage()).toContain("-line 3\\n+theirs");
   expect(newestMessage()).not.toContain("mine");
+
+  // A small model forgets what it was told, and only one that repeats it means it.
+  const fromMemory = lines.with(19, "mine\n").with(10, "new\n").join("");
+  model.reply(write("page.tsx", fromMemory), "Done.");
+  await chat.send("Name it");
+  expect(newestMessage()).toMatch(/^.*Wrote page\.tsx.*is kept.*\+theirs/);
+  const inApp = () => readFileSync(join(app.folder, "page.tsx"), "utf8");
+  expect(inApp()).toBe(fromMemory.replace("line 3\n", "theirs\n"));
+  model.reply(write("page.tsx", fromMemory), "Done.");
+  await chat.send("Without theirs");
+  expect(inApp()).toBe(fromMemory);
 });
 
 test("a model may replace what a refusal has shown it, and hears when its edit is gone", async () => {

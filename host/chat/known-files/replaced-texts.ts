@@ -9,9 +9,10 @@ import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-c
 import { placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
 import { findFormerPath } from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
-import { readPlainText } from "./difference.ts";
+import { findDifference, readPlainText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
-import { isDrawing } from "./unseen-text.ts";
+import type { KnownFiles } from "./known-files.ts";
+import { isDrawing, respectsChanges } from "./unseen-text.ts";
 
 interface Prompts {
   files: readonly CodebaseFile[];
@@ -142,6 +143,28 @@ export async function withLaterChanges(
   if (before === undefined || now === undefined) return null;
   const text = toPlainText(written).replace(/[^\n]$/, "$&\n");
   return mergeTexts(before, now, text);
+}
+
+/**
+ * Adds to a file that a model writes what others have changed there since it last saw it, and says what that
+ * is. Undefined when nothing is to be added, or when only the model can tell what was meant.
+ */
+export async function addUnseenChanges(
+  known: KnownFiles,
+  folder: string,
+  { path, written }: { path: string; written: string },
+): Promise<{ text: string; note: string } | undefined> {
+  const present = (await readPresentTexts(folder, [path])).get(path);
+  const shown = known.seenTextOf(path);
+  if (!present || !shown || known.hasSeen(present)) return undefined;
+  const difference = await findDifference(path, shown, present);
+  const now = await readPlainText(present);
+  if (!difference || !now || respectsChanges(written, difference, now)) return undefined;
+  const text = await withLaterChanges(written, { shown, present });
+  // Who writes what it last saw may want just that back.
+  if (text === null || text === now) return undefined;
+  const note = `What others have changed since you last saw it is kept. Only if the user wants that gone, write the file once more:\n${difference}`;
+  return { text, note };
 }
 
 /**

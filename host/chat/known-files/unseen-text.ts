@@ -101,7 +101,7 @@ export async function isAsCreated(folder: string, paths: string[]): Promise<bool
 }
 
 /** Whether a text has the lines that others have added, and none of those that they have removed. */
-function respectsChanges(written: string, difference: string, present: string): boolean {
+export function respectsChanges(written: string, difference: string, present: string): boolean {
   const [own, others] = [written, present].map(
     (text) => new Set(text.split("\n").map((line) => line.trim())),
   ) as [Set<string>, Set<string>];

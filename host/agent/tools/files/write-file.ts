@@ -6,6 +6,7 @@ import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeMissingRows, findObjection } from "#host/chat/applier/omitted-code.ts";
+import { addUnseenChanges } from "#host/chat/known-files/replaced-texts.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -29,7 +30,9 @@ export const writeFileTool = defineTool({
   run: ({ file_path, content }, call) =>
     changeFiles(call, async (folder) => {
       const { relativePath } = await locateFile(folder, file_path);
-      const written = withoutWrapping(content, relativePath);
+      const own = { path: relativePath, written: withoutWrapping(content, relativePath) };
+      const merged = await addUnseenChanges(call.knownFiles, folder, own);
+      const written = merged?.text ?? own.written;
       await assertKeepsMission(folder, relativePath, written);
       const text = { path: relativePath, written };
       const refusal =
@@ -54,6 +57,7 @@ export const writeFileTool = defineTool({
           loss,
           marked !== written && csvMarkNote,
           newEncoding ?? (await findOldEncoding(folder, relativePath)),
+          merged?.note,
         ]
           .filter(Boolean)
           .join(" "),
