@@ -85,7 +85,8 @@ export function DrawingSurface(props: DrawingSurfaceProps) {
         <MarkShape key={mark.id} mark={mark} isSelected={mark.id === selectedId} />
       ))}
       {textAt && (
-        <foreignObject x={textAt.x} y={textAt.y - 20} width={size.width - textAt.x} height={28}>
+        // Higher than its line, or it cuts the marks above Thai letters.
+        <foreignObject x={textAt.x} y={textAt.y - 28} width={size.width - textAt.x} height={44}>
           <input
             autoFocus
             aria-label={t("preview.annotator.annotationText")}

@@ -15,7 +15,7 @@ export type Mark = { id: string; color: string; at: Point } & (
 
 export const lineWidth = 4;
 export const textFont = "600 20px sans-serif";
-export const textLineHeight = 24;
+export const textLineHeight = 28;
 const lineAscent = 18;
 
 /** A line that reads in the direction of its first letter, also where text is drawn and not laid out. */
@@ -26,12 +26,24 @@ export function fitText(text: string, at: Point, picture: { width: number; heigh
   const context = new OffscreenCanvas(1, 1).getContext("2d")!;
   context.font = textFont;
   const widthOf = (line: string) => context.measureText(line).width;
-  const lines: string[] = [];
-  for (const word of text.trim().split(/\s+/)) {
-    const longer = [...lines.slice(-1), word].join(" ");
-    if (lines.length > 0 && widthOf(longer) <= picture.width) lines[lines.length - 1] = longer;
-    else lines.push(word);
+  // Thai, Chinese and Japanese have no blanks between their words.
+  const words = new Intl.Segmenter(undefined, { granularity: "word" });
+  const pieces = text
+    .trim()
+    .split(/(?<=\s)(?=\S)/)
+    .flatMap((piece) =>
+      widthOf(piece.trimEnd()) > picture.width
+        ? Array.from(words.segment(piece), ({ segment }) => segment)
+        : piece,
+    );
+  const rows: string[] = [];
+  for (const piece of pieces) {
+    const longer = (rows.at(-1) ?? "") + piece;
+    if (rows.length > 0 && widthOf(longer.trimEnd()) <= picture.width)
+      rows[rows.length - 1] = longer;
+    else rows.push(piece);
   }
+  const lines = rows.map((row) => row.trimEnd());
   const x = Math.min(at.x, picture.width - Math.ceil(Math.max(...lines.map(widthOf))));
   const y = Math.min(at.y, picture.height - lines.length * textLineHeight + lineAscent);
   return { lines, at: { x: Math.max(0, x), y: Math.max(lineAscent, y) } };
