@@ -83,8 +83,11 @@ function Banner({ text, children }: { text: string; children: ReactNode }) {
       className="mx-2 flex items-center gap-2 rounded-t-2 border border-b-0 border-warn-line bg-warn-wash py-0.5 pr-0.5 pl-2 text-small icon-14"
     >
       <TriangleAlert className="text-warn" />
-      <span className="min-w-0 flex-1">{text}</span>
-      {children}
+      {/* Where the text would have too little room, the buttons go below it. */}
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
+        <span className="min-w-0 grow basis-2/5">{text}</span>
+        {children}
+      </div>
     </div>
   );
 }
