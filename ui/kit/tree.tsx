@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef } from "react";
 import { Chevron } from "./chevron.tsx";
 import { cn } from "./cn.ts";
 
@@ -12,11 +12,11 @@ interface TreeProps {
 /** One stop of the Tab key; arrows walk the rows, open and close them. */
 export function Tree({ className, children, ...props }: TreeProps) {
   const tree = useRef<HTMLDivElement>(null);
-  const [isFocusInside, setFocusInside] = useState(false);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const row = event.target as HTMLElement;
     if (row.role !== "treeitem" || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.key === "Tab") letFocusPass(event.currentTarget as HTMLElement);
     const step = stepFor(event.key, rowsOf(tree.current), row);
     if (!step) return;
     event.preventDefault();
@@ -28,21 +28,25 @@ export function Tree({ className, children, ...props }: TreeProps) {
     <div
       ref={tree}
       role="tree"
-      tabIndex={isFocusInside ? -1 : 0}
+      tabIndex={0}
       className={cn("outline-none", className)}
       onKeyDown={onKeyDown}
       onFocus={(event) => {
-        setFocusInside(true);
         if (event.target !== tree.current) return;
         const rows = rowsOf(tree.current);
         (rows.find((row) => row.ariaSelected === "true") ?? rows[0])?.focus();
       }}
-      onBlur={(event) => setFocusInside(event.currentTarget.contains(event.relatedTarget))}
       {...props}
     >
       {children}
     </div>
   );
+}
+
+/** The tree hands its focus to a row, so Shift+Tab out of a row would come back to it. */
+function letFocusPass(tree: HTMLElement): void {
+  tree.tabIndex = -1;
+  setTimeout(() => (tree.tabIndex = 0));
 }
 
 const rowsOf = (tree: HTMLElement | null): HTMLElement[] => [

@@ -50,6 +50,17 @@ async function choose(path: string, name: string): Promise<void> {
   await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
 }
 
+test("the Tab key goes from a row to its buttons, and back", async () => {
+  await showTree(["a.ts", "b.ts"]);
+  await page.getByTestId("file-tree-search").click();
+  await userEvent.tab();
+  await expect.element(row("a.ts")).toHaveFocus();
+  await userEvent.tab();
+  await expect.element(row("a.ts").getByRole("button").first()).toHaveFocus();
+  await userEvent.tab({ shift: true });
+  await expect.element(row("a.ts")).toHaveFocus();
+});
+
 test("a text is searched for anew each time, since other programs change files too", async () => {
   const { host } = await showTree(["shop.ts"]);
   const field = page.getByTestId("file-tree-search");

@@ -118,11 +118,14 @@ function Row({
   );
 }
 
-/** Shows while its row has the pointer or the keyboard's focus; a click does not reach the row. */
+/**
+ * Shows while its row has the pointer or the keyboard's focus; a click does not reach the row. As the Tab
+ * key goes from the row to a button, only "focus-within" holds: a hidden button could not take the focus.
+ */
 export function RowActions({ children }: { children: ReactNode }) {
   return (
     <span
-      className="hidden group-hover:flex group-focus-visible:flex focus-within:flex"
+      className="hidden group-hover:flex group-focus-visible:flex group-[:focus-within:not(:focus)]:flex"
       onClick={(event) => event.stopPropagation()}
     >
       {children}
