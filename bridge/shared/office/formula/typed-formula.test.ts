@@ -12,6 +12,13 @@ test.each([
   ["nl-BE", '=ALS(WAAR;SOMMEN.ALS(D:D;B:B;"Gent");NB())', '=IF(TRUE,SUMIFS(D:D,B:B,"Gent"),NA())'],
   ["fr-BE", "=NB(A1:A9)", "=COUNT(A1:A9)"],
   ["kk-KZ", "=Сумм(A1:A9)+НАЙТИ(B1;C1)+СЧЁТ(D:D)", "=SUM(A1:A9)+FIND(B1,C1)+COUNT(D:D)"],
+  [
+    "hu-HU",
+    "=HA(ÉS(E2>0;NEM(HAMIS));KEREK.FEL(E2*1,27;0);szumhatöbb(E:E;C:C;1))",
+    "=IF(AND(E2>0,NOT(FALSE)),ROUNDUP(E2*1.27,0),SUMIFS(E:E,C:C,1))",
+  ],
+  ["tr-TR", "=eğer(topla(A1:A9)>0;İNDİS(B:B;2);0)", "=IF(SUM(A1:A9)>0,INDEX(B:B,2),0)"],
+  ["da-DK", "=TIME(8;30;0)+LOPSLAG(A1;B:C;2)", "=TIME(8,30,0)+VLOOKUP(A1,B:C,2)"],
   ["en-US", "=(1,500.5+A1)*2+SUM(1,500)", "=(1500.5+A1)*2+SUM(1,500)"],
   ["en-IN", "=1,50,000*2", "=150000*2"],
   ["en-US", "=SUM (Costs[Amount (USD)])", "=SUM(Costs[Amount (USD)])"],
