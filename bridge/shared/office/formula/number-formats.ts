@@ -27,6 +27,12 @@ const withEscapes = (code: string, locale: string) =>
       )
     : code;
 
+/**
+ * The library writes "[$€-2] #,##0" as Americans do, and a thousand euros would be one to a Hungarian. In other
+ * programs the country of a currency changes no signs.
+ */
+const withoutCountry = (code: string) => code.replaceAll(/(\[\$[^\]-]+)-[^\]]*/g, "$1");
+
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
 export function formatWithCode(
   code: string,
@@ -34,7 +40,7 @@ export function formatWithCode(
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
 ): string {
   if (!isValidFormat(code)) return raise(formulaErrors.value);
-  const shown = format(withEscapes(withCalendar(code), locale), value, {
+  const shown = format(withoutCountry(withEscapes(withCalendar(code), locale)), value, {
     locale,
     grouping: hasPairs ? [3, 2] : [3, 3],
   });

@@ -142,7 +142,9 @@ test("an amount is found and replaced as it is shown", () => {
 test.each([
   ["dd/mm/yyyy", "31.12.2026"],
   ['d/\\ mmmm "A/B"', "31. Dezember A/B"],
-])("a date in the format %s is shown with the signs of the country", (numberFormat, shown) => {
+  ["#,##0\\ [$€-1]", "46.387 €"],
+  ["[$$-409]#,##0.00", "$46.387,00"],
+])("a value in the format %s is shown with the signs of the country", (numberFormat, shown) => {
   expect(shownText({ text: "46387", style: { numberFormat } }, 46_387)).toBe(shown);
 });
 
