@@ -89,6 +89,11 @@ test.each([
   expect(currenciesOf(format)).toEqual(codes);
 });
 
+test("a price in euros that was calculated from forints has cents", () => {
+  setUserCountry("hu-HU");
+  expect(resultFormat("=C2/391.2", () => "#,##0 [$Ft]", ["Furmint", "Ár (EUR)"])).toBe("#,##0.00");
+});
+
 test("a Canadian's total of American dollars keeps their sign, and is none of his own", () => {
   setUserCountry("en-CA");
   expect(resultFormat("=A1*2", () => "$#,##0.00", ["Total USD"])).toBe("$#,##0.00");

@@ -1,5 +1,6 @@
 import { localDateFormat, userForms } from "../local-forms.ts";
 import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
+import { centsOf, hasCoins } from "../currencies.ts";
 import { currenciesIn, isForeignUnder } from "../currency-names.ts";
 import {
   decimalsOf,
@@ -55,10 +56,15 @@ export function resultFormat(
   return format === undefined || format === general ? undefined : formatUnder(labels, format);
 }
 
-/** Under "Price, €" stands no price in dollars, though it was calculated from one. */
+/**
+ * Under "Price, €" stands no price in dollars, though it was calculated from one. It has cents, also where the
+ * other currency has none.
+ */
 export function formatUnder(labels: readonly string[], format: string): string {
   const named = labels.map(currenciesIn).find(({ length }) => length > 0) ?? [];
-  return isForeignUnder(named, format) ? withDecimals("#,##0", decimalsOf(format)) : format;
+  if (!isForeignUnder(named, format)) return format;
+  const cents = named.filter(hasCoins).map(centsOf);
+  return withDecimals("#,##0", Math.max(decimalsOf(format), ...cents));
 }
 
 function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | undefined {
