@@ -2,7 +2,7 @@ const names = [
   // As spreadsheet programs call the last row of a pivot table.
   "total g[eé]n[eé]ral|total geral|totale complessivo|общий итог|suma końcowa|eindtotaal|genel toplam",
   "total(?:s|es?|i|t)?|totaal|sum|summ[ae]|suma|somm[ae]|soma|(?:ins)?gesamt\\p{L}*|i alt",
-  "razem|ogółem|celkem|spolu|összesen|ukupno|skupaj|yhteensä|kokku|kopā|iš viso|toplam|cəmi|jami",
+  "razem|ogółem|celkem|spolu|(?:mind)?összesen|végösszeg|ukupno|skupaj|yhteensä|kokku|kopā|iš viso|toplam|cəmi|jami",
   "итого|всего|разом|всього|усього|общо|укупно|барлығы|σύνολο|ընդամենը|სულ|ჯამი",
   'סה["״]כ|(?:ال)?مجموع|الإجمالي|कुल|tổng(?: cộng)?|jumlah|รวม[\\p{L}\\p{M}]*',
   "(?:[合总小]计|[合総總小]計|[합총소]계)\\p{L}*",
