@@ -77,6 +77,15 @@ export function areQuotedAmounts(texts: string[]): boolean {
   return figures.length > 1 && figures.every((text) => /^[-+]?\d+,\d\d$/.test(text));
 }
 
+/**
+ * As web shops write them, also between semicolons. No chapter has as many digits as 63500.5. Article numbers
+ * and months have, but all the same number of them.
+ */
+function areAmountsWithPoint(texts: string[]): boolean {
+  const wholes = texts.filter(hasDigit).map((text) => text.split(".")[0]?.length);
+  return texts.some((text) => /^[-+]?\d{4,}\.\d\d?$/.test(text)) && new Set(wholes).size > 1;
+}
+
 /** The user's, unless his decimal sign is another one. */
 const formsWith = (decimalSign: string): CountryForms =>
   decimalSign === userForms.decimalSign
@@ -135,6 +144,7 @@ export function readTypedColumns(
       candidates.push(formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""));
     else if (isNumbering(texts)) candidates.length = 0;
     else if (areQuotedAmounts(texts)) candidates.push(formsWith(","));
+    else if (areAmountsWithPoint(texts)) candidates.push(formsWith("."));
     for (const forms of candidates) {
       const values = readWhole(new Set(texts), forms);
       if (values) return texts.map((text) => values.get(text) ?? { value: null });
