@@ -88,6 +88,18 @@ export function withDecimals(code: string, decimals: number): string {
   );
 }
 
+/**
+ * The format of a percentage, with the decimals that the rates need: a tax of 17.5% is not 18%. More than four
+ * have been calculated, as in 33.3333333%.
+ */
+export function showingRates(code: string, rates: readonly number[]): string {
+  const decimals = rates.map((rate) => {
+    const percent = String(Number((rate * 100).toPrecision(12)));
+    return /\.(\d+)$/.exec(percent)?.[1]?.length ?? 0;
+  });
+  return withDecimals(code, Math.max(0, ...decimals.filter((count) => count <= 4)));
+}
+
 /** In a cell with this format, what is typed stays a text. */
 export const textFormat = "@";
 

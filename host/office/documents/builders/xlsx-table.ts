@@ -4,7 +4,12 @@ import { isRecord } from "#bridge/shared/json.ts";
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
-import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  decimalsOf,
+  general,
+  showingRates,
+  withDecimals,
+} from "#bridge/shared/office/formula/number-formats.ts";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
@@ -251,14 +256,12 @@ function countDecimals({ value, numFmt }: TypedValue): number {
 
 /** More are measurements, which are shown as they are. */
 const mostDecimals = 6;
-/** More have been calculated, as in 33.3333333%. */
-const mostDecimalsOfRate = 4;
 
 const isShare = ({ numFmt }: TypedValue) => numFmt?.endsWith("%") === true;
 
 /**
- * The numbers of a column have the decimals that the longest of them needs, and amounts have two. So have
- * its rates: 0.75% is not 0.8%. Whole numbers of equal length may be years, postcodes or the numbers of orders.
+ * The numbers of a column have the decimals that the longest of them needs, and amounts have two. Whole
+ * ones of equal length may be years, postcodes or the numbers of orders.
  */
 function withOneFormat(cells: TypedValue[], areAmounts = false): TypedValue[] {
   const isPlain = ({ value, numFmt }: TypedValue) =>
@@ -276,8 +279,8 @@ function withOneFormat(cells: TypedValue[], areAmounts = false): TypedValue[] {
     : decimals > mostDecimals
       ? undefined
       : withDecimals(integerFormat, decimals && Math.max(decimals, 2));
-  const longestRate = Math.max(0, ...cells.filter(isShare).map((cell) => decimalsOf(cell.numFmt)));
-  const rateFormat = withDecimals(percentFormat, Math.min(longestRate, mostDecimalsOfRate));
+  const rates = cells.filter(isShare).map(({ value }) => Number(value));
+  const rateFormat = showingRates(percentFormat, rates);
   return cells.map((cell) => {
     if (isShare(cell)) return { ...cell, numFmt: rateFormat };
     return isPlain(cell) ? { ...cell, numFmt } : cell;

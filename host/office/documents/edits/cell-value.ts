@@ -1,5 +1,10 @@
 import { constantOf, editTextOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { isNumberFormat, textFormat } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  formatKind,
+  isNumberFormat,
+  showingRates,
+  textFormat,
+} from "#bridge/shared/office/formula/number-formats.ts";
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
 import { fitsFormat, inPercent } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
@@ -20,12 +25,17 @@ export function withValue(
   const typed: TypedText =
     typeof value === "string" ? readText(value, cell, grid, column) : { value };
   const own = cell.style?.numberFormat;
-  const code = own !== undefined && fitsFormat(typed, own) ? own : withLocalDates(typed.format);
+  const isKept = own !== undefined && fitsFormat(typed, own);
+  const code = isKept ? showing(typed.value, own) : withLocalDates(typed.format);
   const style = code ? { ...cell.style, numberFormat: code } : cell.style;
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
   return { text, style, loaded: { text, style: cell.loaded?.style, record } };
 }
+
+/** Who types a rate sees that the cell rounds it; who asks a model for it may not look. */
+const showing = (value: TypedText["value"], code: string) =>
+  typeof value === "number" && formatKind(code) === "percent" ? showingRates(code, [value]) : code;
 
 const hasDigit = (text: string) => /\d/.test(text);
 const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");

@@ -4,6 +4,7 @@ import { buildXlsxFromToolInput } from "../builders/xlsx.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
 import { readForeignFile } from "../test-support/office-files.ts";
+import { withValue } from "./cell-value.ts";
 import { changeWorkbook, type WorkbookChange } from "./workbook.ts";
 
 async function change(...changes: WorkbookChange[]) {
@@ -53,6 +54,16 @@ test.each([
 ])("in the total, %s (%s) counts as it has to", async (name, formula, total) => {
   const { lines } = await change({ after_row: 5, cells: [name, null, null, formula] });
   expect(lines.at(-1)).toBe(total);
+});
+
+test.each([
+  ["17.75%", "0.00%"],
+  [0.175, "0.0%"],
+  [1 / 3, "0%"],
+])("a tax of 18%% that becomes %j has the format %s", (rate, numberFormat) => {
+  const cell = { text: "18%", style: { numberFormat: "0%" } };
+  const sheet = { id: "1", name: "Taxes", grid: [[cell]] };
+  expect(withValue(cell, rate, sheet, 0).style).toEqual({ numberFormat });
 });
 
 test("what stands below a total does not go on with its formula, and a date there is one", async () => {
