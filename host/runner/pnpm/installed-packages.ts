@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync } from "node:fs";
+import { existsSync, lstatSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join, relative } from "node:path";
@@ -73,23 +73,31 @@ const manifestSchema = z.object({
   name: z.string().catch(""),
   dependencies: ranges,
   devDependencies: ranges,
+  optionalDependencies: ranges,
+  peerDependencies: ranges,
 });
+type Manifest = z.infer<typeof manifestSchema>;
 
 /**
  * Whether packages are missing that this package.json names, else the app's own and those of its
- * workspace's parts. Packages too many harm nobody, so most older versions lack none.
+ * workspace's parts, or pnpm's lock file is not up to date with these. Packages too many harm nobody,
+ * so most older versions lack none.
  */
 export async function lacksPackages(path: string, manifest?: string | null): Promise<boolean> {
   // Yarn's Plug'n'Play keeps them elsewhere.
   if (existsSync(join(path, ".pnp.cjs"))) return false;
-  const record = await readProjectText(path, recordOfPnpm).catch(() => null);
+  const isOfPnpm = existsSync(join(path, stateOfPnpm));
+  const lock = isOfPnpm && (await readProjectText(path, "pnpm-lock.yaml").catch(() => null));
   const folders = manifest === undefined ? [".", ...(await listPackageFolders(path))] : ["."];
   const lacking = folders.map(async (folder) => {
     const file = join(folder, "package.json");
     const text = manifest === undefined ? await readProjectText(path, file) : manifest;
     // A template for others need not be valid.
     const { data } = manifestSchema.safeParse(parseJson(text ?? ""));
-    if (!data || (folder !== "." && !isPart(path, folder, data.name, record))) return false;
+    if (!data) return false;
+    const locked = manifest === undefined && lock ? findLocked(lock, folder) : null;
+    if (locked && !isLockOf(data, locked)) return true;
+    if (folder !== "." && !locked && !isLinked(path, data.name)) return false;
     const { dependencies, devDependencies } = data;
     const wanted = Object.entries({ ...devDependencies, ...dependencies });
     const found = wanted.map(([one, range]) => isInstalled(path, folder, one, range));
@@ -98,15 +106,30 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
   return (await Promise.all(lacking)).includes(true);
 }
 
-/**
- * Whether the packages of this folder are installed with the project's: pnpm records that, and the others
- * have a link to it among their packages.
- */
-function isPart(path: string, folder: string, name: string, record: string | null): boolean {
-  if (record !== null) return record.includes(JSON.stringify(join(realpathSync(path), folder)));
-  const link = lstatSync(join(path, "node_modules", name), { throwIfNoEntry: false });
-  return link?.isSymbolicLink() === true;
+/** The names that pnpm's lock file has for a folder; null for one that is no part of the project. */
+function findLocked(lock: string, folder: string): string[] | null {
+  const [, parts = ""] = lock.split("\nimporters:\n", 2);
+  const [, part] = parts.split(`\n  ${folder}:`, 2);
+  const [lines = ""] = part?.split(/\n {0,2}\S/, 1) ?? [];
+  return part === undefined
+    ? null
+    : Array.from(lines.matchAll(/^ {6}'?([^\s':]+)/gm), ([, name]) => name!);
 }
+
+/** Any other is refused where nobody may change it, as when the app is published. */
+function isLockOf(manifest: Manifest, locked: readonly string[]): boolean {
+  const { dependencies, devDependencies, optionalDependencies, peerDependencies } = manifest;
+  const wanted = { ...dependencies, ...devDependencies, ...optionalDependencies };
+  // pnpm adds those that a package expects of others.
+  return (
+    Object.keys(wanted).every((name) => locked.includes(name)) &&
+    locked.every((name) => name in wanted || name in peerDependencies)
+  );
+}
+
+/** Other package managers have a link to each part of a workspace among its packages. */
+const isLinked = (path: string, name: string) =>
+  lstatSync(join(path, "node_modules", name), { throwIfNoEntry: false })?.isSymbolicLink() === true;
 
 async function isInstalled(
   path: string,

@@ -1,5 +1,4 @@
-import { realpathSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
@@ -105,12 +104,10 @@ test("a change of a package.json installs what it names, also in a part of a wor
   await vi.waitFor(() => expect(installs()).toEqual(["a", "a,b"]));
   await isReady();
 
-  commit(app, { "web/package.json": manifest({ c: "^1.0.0" }) });
-  const projects = { [realpathSync(join(app.folder, "web"))]: {} };
-  app.write({
-    "web/package.json": "{}",
-    "node_modules/.pnpm-workspace-state-v1.json": JSON.stringify({ projects }),
-  });
+  // The root has this package, but pnpm's lock file does not name it for the part.
+  const lock = "lockfileVersion: '9.0'\n\nimporters:\n\n  web: {}\n\npackages:\n";
+  commit(app, { "web/package.json": manifest({ b: "^1.0.0" }), "pnpm-lock.yaml": lock });
+  app.write({ "web/package.json": "{}", "node_modules/.modules.yaml": "" });
   // Its packages are not installed with the project's.
   await save("tool/package.json", { d: "^1.0.0" });
   const files = await host.window.request(gitContracts.getUncommittedFiles, { appId });
