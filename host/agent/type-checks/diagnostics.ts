@@ -59,6 +59,15 @@ export function isConfigProblem({ file }: Diagnostic): boolean {
   return /(^|\/)tsconfig(\.[^/]+)?\.json$/i.test(file);
 }
 
+const svelteKitFile =
+  /(^|\/)(?:\+(?:page|layout|server)(?:\.server)?|hooks\.(?:server|client))\.[jt]s$/;
+const implicitAny = [7006, 7031];
+
+/** SvelteKit itself gives the parameters in these files their types, of which the compiler alone knows nothing. */
+export function isTypedBySvelteKit({ file, code }: Diagnostic): boolean {
+  return implicitAny.includes(code) && svelteKitFile.test(file);
+}
+
 export async function attachProblemSnippets(
   diagnostics: Diagnostic[],
   appPath: string,

@@ -16,6 +16,7 @@ import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import {
   attachProblemSnippets,
   isConfigProblem,
+  isTypedBySvelteKit,
   parseTypeScriptDiagnostics,
 } from "./diagnostics.ts";
 import { findTypeCheckConfigs, lacksOnlyBuild, resolveTypeScriptCli } from "./preconditions.ts";
@@ -118,7 +119,7 @@ async function checkConfig(
       skipped.slice(0, 3).map((line) => line.slice(0, 300)),
     );
   }
-  const faults = diagnostics.filter((one) => !lacksOnlyBuild(one));
+  const faults = diagnostics.filter((one) => !lacksOnlyBuild(one) && !isTypedBySvelteKit(one));
   if (faults.length === 0) return { problems: [], outcome: "passed" };
   const ofConfig = faults.filter(isConfigProblem);
   // First, since they may be the cause of all others, of which a model is only shown the beginning.

@@ -173,6 +173,18 @@ test("a part that nobody has built yet is no problem of the code that imports it
   expect(problems.map(({ line, code }) => [line, code])).toEqual([[2, 2882]]);
 });
 
+test("what SvelteKit types itself needs no types", async () => {
+  const load = "export const load = ({ params }) => params.id;";
+  const app = host.addApp({
+    "tsconfig.json": tsconfig,
+    "src/routes/[id]/+page.server.ts": load,
+    "src/load.ts": load,
+  });
+  installTypeScript(app.folder, 6);
+  const { problems } = await check(app.id);
+  expect(problems.map(({ file, code }) => [file, code])).toEqual([["src/load.ts", 7031]]);
+});
+
 test("a Vue app is checked with the compiler that reads its components", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/main.ts": 'import "./App.vue";' });
   installTypeScript(app.folder, 6);
