@@ -120,6 +120,7 @@ export async function withoutRepositoryPrograms(
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.
   else if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
+  if (await hasLostModes(places)) settings.push(["core.fileMode", "false"]);
 
   const first = Number(env.GIT_CONFIG_COUNT ?? 0);
   const variables = settings.flatMap(([key, value], index) => [
@@ -132,6 +133,15 @@ export async function withoutRepositoryPrograms(
     GIT_CONFIG_COUNT: String(first + settings.length),
     ...Object.fromEntries(variables),
   };
+}
+
+/**
+ * On the way over a USB stick or a network drive, each file becomes executable, and git would call them all
+ * changed. It writes its own description once, and never as a program.
+ */
+async function hasLostModes([place]: string[]): Promise<boolean> {
+  const description = place ? await findStats(join(place, "description")) : null;
+  return description !== null && (description.mode & 0o100) !== 0;
 }
 
 const disableHooks = ({ hooks }: Override, withHooks: boolean): Setting[] =>

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -89,6 +90,13 @@ test("line ends that git converts are no change", async () => {
   expect(await listUncommittedFiles({ path: app.path })).toMatchObject([
     { additions: 1, deletions: 0 },
   ]);
+});
+
+test("files that have become executable on a USB stick hide no real change", async () => {
+  app.write({ "changed.txt": "1\n", ".git/description": "" });
+  execFileSync("chmod", ["-R", "755", app.path]);
+  const files = await listUncommittedFiles({ path: app.path });
+  expect(files.map(({ path }) => path)).toEqual(["changed.txt"]);
 });
 
 test("before the first commit, all lines are new", async () => {
