@@ -115,11 +115,11 @@ test("of a file that both edit at once, a model hears only what others have chan
   expect(newestMessage()).toContain("-line 3\\n+theirs");
   expect(newestMessage()).not.toContain("mine");
 
-  // A small model forgets what it was told, and only one that repeats it means it.
+  // A small model forgets what it was told. One that repeats the text means it.
   const fromMemory = lines.with(19, "mine\n").with(10, "new\n").join("");
   model.reply(write("page.tsx", fromMemory), "Done.");
   await chat.send("Name it");
-  expect(newestMessage()).toMatch(/^.*Wrote page\.tsx.*is kept.*\+theirs/);
+  expect(newestMessage()).toMatch(/^.*Wrote page\.tsx.*also has.*\+theirs/);
   const inApp = () => readFileSync(join(app.folder, "page.tsx"), "utf8");
   expect(inApp()).toBe(fromMemory.replace("line 3\n", "theirs\n"));
   model.reply(write("page.tsx", fromMemory), "Done.");

@@ -163,7 +163,7 @@ export async function addUnseenChanges(
   const text = await withLaterChanges(written, { shown, present });
   // Who writes what it last saw may want just that back.
   if (text === null || text === now) return undefined;
-  const note = `What others have changed since you last saw it is kept. Only if the user wants that gone, write the file once more:\n${difference}`;
+  const note = `It also has what others have changed since you last saw it:\n${difference}`;
   return { text, note };
 }
 
