@@ -394,6 +394,18 @@ test("each call of a tool that is only text is asked for", async () => {
   expect(await chat.answer()).toMatch(/Done\.$/);
 });
 
+test("a model that shows code, and then a call as text, is asked for the call", async () => {
+  const { app, chat } = await openChat();
+  const input = { file_path: "src/a.ts", content: "export const price = 7000;\n" };
+  const call = JSON.stringify({ name: "write_file", arguments: input });
+  model.reply(`**src/a.ts**\n\`\`\`ts\n${input.content}\`\`\``, call, {
+    tools: { write_file: input },
+  });
+  model.reply("Done.");
+  await chat.send("Write", { requestedChatMode: "local-agent" });
+  expect(readFileSync(join(app.folder, "src/a.ts"), "utf8")).toBe(input.content);
+});
+
 test.each([
   ["answers in words", ["It costs 3."], "completed", /It costs 3\.$/],
   ["meant an example", ["example"], "completed", /\}$/],

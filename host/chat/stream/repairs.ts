@@ -130,7 +130,7 @@ const repeatUnreadTags: Repair = async (answering, end) => {
     const start = answer.text.length;
     end = await repeatUnread(answering, end);
     const reply = answer.text.slice(start);
-    if (!hasActed(reply) || !hasWrittenCall(reply)) return end;
+    if (!canGoOn(end) || !hasWrittenCall(reply)) return end;
   }
   return canGoOn(end) ? { kind: "failed", error: callsAreText } : end;
 };
@@ -170,14 +170,16 @@ const repeatUnread: Repair = async (answering, end) => {
   const isAboutCall = doubt === callInText || doubt === callWithoutTools;
   // In words it is the answer for which the model had wanted the tool.
   if (isAboutCall && !isCall && !isOnlyWord("example", reply)) return repeated;
+  // Some models show it once more.
+  const isExample = /^\W*(?:[\w',]+\s+){0,8}example\b/i.test(stripModelMarkup(reply));
+  // It is asked for next.
+  if (isCall && !isExample && !isAboutCall && doubt !== findingsInText) return repeated;
   answer.truncate(start - "\n\n".length);
   if (doubt === findingsInText) {
     if (!canGoOn(repeated)) return repeated;
     const isSafe = saysNoFindings.test(stripModelMarkup(reply)) || !listsFindings(reply);
     return isSafe ? end : { kind: "failed", error: findingsAreText };
   }
-  // Some models show it once more.
-  const isExample = /^\W*(?:[\w',]+\s+){0,8}example\b/i.test(stripModelMarkup(reply));
   return isCall && !isExample ? { kind: "failed", error: callsAreText } : end;
 };
 
