@@ -115,16 +115,21 @@ test("of a file that both edit at once, a model hears only what others have chan
   expect(newestMessage()).toContain("-line 3\\n+theirs");
   expect(newestMessage()).not.toContain("mine");
 
-  // A small model forgets what it was told. One that repeats the text means it.
-  const fromMemory = lines.with(19, "mine\n").with(10, "new\n").join("");
-  model.reply(write("page.tsx", fromMemory), "Done.");
-  await chat.send("Name it");
-  expect(newestMessage()).toMatch(/^.*Wrote page\.tsx.*also has.*\+theirs/);
+  // A small model forgets what it was told, also in the turns after that.
   const inApp = () => readFileSync(join(app.folder, "page.tsx"), "utf8");
-  expect(inApp()).toBe(fromMemory.replace("line 3\n", "theirs\n"));
-  model.reply(write("page.tsx", fromMemory), "Done.");
+  const fromMemory = lines.with(19, "mine\n");
+  for (const at of [10, 15]) {
+    fromMemory[at] = "new\n";
+    model.reply(write("page.tsx", fromMemory.join("")), "Done.");
+    await chat.send("Name it");
+    expect(newestMessage()).toMatch(/Wrote page\.tsx.*also has.*\+theirs/);
+    expect(inApp()).toBe(fromMemory.with(3, "theirs\n").join(""));
+  }
+  // One that repeats its text means it.
+  const repeated = write("page.tsx", fromMemory.join(""));
+  model.reply(repeated, repeated, "Done.");
   await chat.send("Without theirs");
-  expect(inApp()).toBe(fromMemory);
+  expect(inApp()).toBe(fromMemory.join(""));
 });
 
 test("a model may replace what a refusal has shown it, and hears when its edit is gone", async () => {

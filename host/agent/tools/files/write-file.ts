@@ -50,7 +50,8 @@ export const writeFileTool = defineTool({
       if (isNew) await noteOwnFile(place);
       return {
         paths: [relativePath],
-        knows: "the text",
+        // It may soon forget what was added to its text.
+        knows: merged ? "the change" : "the text",
         result: [
           `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
           beside,
