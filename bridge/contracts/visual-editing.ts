@@ -13,7 +13,9 @@ const visualEditingStylesSchema = z.object({
   dimensions: z.object({ width: css, height: css }).optional(),
   border: z.object({ width: css, radius: css, color: css }).optional(),
   backgroundColor: css,
-  text: z.object({ fontSize: css, fontWeight: css, color: css, fontFamily: css }).optional(),
+  text: z
+    .object({ fontSize: css, lineHeight: css, fontWeight: css, fontFamily: css, color: css })
+    .optional(),
 });
 export type VisualEditingStyles = z.infer<typeof visualEditingStylesSchema>;
 

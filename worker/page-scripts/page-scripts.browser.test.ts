@@ -623,6 +623,23 @@ test("tells the colours that a picked element has without the mouse", async () =
   expect(styles.data.text?.color).toBe("rgb(1, 1, 1)");
 });
 
+test("tells the height of lines that larger letters would outgrow", async () => {
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("text=Second");
+  const { id, runtimeId } = (await next("velkrin-studio-component-selected")).component;
+  const told: (string | undefined)[] = [];
+  for (const height of ["40px", "1.5", "normal", "80px"]) {
+    await page.addStyleTag({ content: `p { font: 36px/${height} serif }` });
+    await post({
+      type: "get-velkrin-studio-component-styles",
+      data: { elementId: id, runtimeId },
+    });
+    told.push((await next("velkrin-studio-component-styles")).data.text?.lineHeight);
+  }
+  expect(told).toEqual(["1.11", undefined, undefined, undefined]);
+});
+
 test("picks a button and edits its text without using it", async () => {
   await page.evaluate(`{
     const button = document.querySelector("p").appendChild(document.createElement("button"));

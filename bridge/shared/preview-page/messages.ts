@@ -23,7 +23,9 @@ const componentStyles = z.object({
   padding: sides,
   border: z.object({ width: css, radius: css, color: css }).optional(),
   backgroundColor: css,
-  text: z.object({ fontSize: css, fontWeight: css, fontFamily: css, color: css }).optional(),
+  text: z
+    .object({ fontSize: css, lineHeight: css, fontWeight: css, fontFamily: css, color: css })
+    .optional(),
 });
 export type ComponentStyles = z.infer<typeof componentStyles>;
 

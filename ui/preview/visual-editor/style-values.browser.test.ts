@@ -32,6 +32,13 @@ test.each<[StyleName, string, object | null]>([
   expect(toStyleEdit(name, { ...initialStyleValues, [name]: value })).toEqual(edit);
 });
 
+test("a new font size takes along the height of the lines, where that would stay", () => {
+  const measured = toStyleValues({ text: { fontSize: "36px", lineHeight: "1.11" } });
+  expect(toStyleEdit("fontSize", { ...measured, fontSize: "44" })).toEqual({
+    text: { fontSize: "44px", lineHeight: "1.11" },
+  });
+});
+
 test("a later edit keeps the other fields and groups", () => {
   const styles = { margin: { top: "1px", left: "1px" }, backgroundColor: "red" };
   expect(mergeStyles(styles, { margin: { top: "2px" } })).toEqual({

@@ -12,13 +12,15 @@ export const initialStyleValues = {
   borderColor: "#000000",
   backgroundColor: "#ffffff",
   fontSize: "",
+  /** Has no control of its own: it goes with a new font size. */
+  lineHeight: "",
   fontWeight: "",
   fontFamily: "",
   textColor: "#000000",
 };
 
 export type StyleValues = typeof initialStyleValues;
-export type StyleName = keyof StyleValues;
+export type StyleName = Exclude<keyof StyleValues, "lineHeight">;
 
 export function toStyleValues(styles: ComponentStyles): StyleValues {
   const { margin, padding, border, text } = styles;
@@ -33,6 +35,7 @@ export function toStyleValues(styles: ComponentStyles): StyleValues {
     borderColor: rgbToHex(border?.color),
     backgroundColor: rgbToHex(styles.backgroundColor),
     fontSize: text?.fontSize ?? "",
+    lineHeight: text?.lineHeight ?? "",
     fontWeight: text?.fontWeight ?? "",
     fontFamily: text?.fontFamily ?? "",
     textColor: rgbToHex(text?.color),
@@ -59,7 +62,9 @@ const edits: Record<StyleName, (value: string, all: StyleValues) => ComponentSty
   }),
   borderRadius: (radius) => ({ border: { radius } }),
   backgroundColor: (backgroundColor) => ({ backgroundColor }),
-  fontSize: (fontSize) => ({ text: { fontSize } }),
+  fontSize: (fontSize, { lineHeight }) => ({
+    text: { fontSize, ...(lineHeight && { lineHeight }) },
+  }),
   fontWeight: (fontWeight) => ({ text: { fontWeight } }),
   fontFamily: (fontFamily) => ({ text: { fontFamily } }),
   textColor: (color) => ({ text: { color } }),
