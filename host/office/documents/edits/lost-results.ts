@@ -1,8 +1,15 @@
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { isFormula, readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
-import { cellAt, isFormulaText, uneditedOrigin } from "#bridge/shared/office/formula/sheet.ts";
+import { findInputs } from "#bridge/shared/office/formula/references.ts";
+import {
+  cellAt,
+  isFormulaText,
+  sheetIndexes,
+  sliceRange,
+  uneditedOrigin,
+} from "#bridge/shared/office/formula/sheet.ts";
 import {
   circular,
   FormulaError,
@@ -51,4 +58,28 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
   });
   const more = lost.length - mostLines;
   return more > 0 ? [...lost.slice(0, mostLines), `So have ${more} more formulas.`] : lost;
+}
+
+/**
+ * Many programs export amounts as texts. A model reads them as numbers, but its =SUM(D2:D5) would leave them out.
+ */
+export function findUncountedTexts({ workbook, values }: ComputedWorkbook): string[] {
+  const indexes = sheetIndexes(workbook);
+  const found = workbook.flatMap(({ name, grid }, own) =>
+    grid.flatMap((cells, row) =>
+      cells.flatMap((cell, col) => {
+        if (uneditedOrigin(cell) || !/^=(?:SUM|AVERAGE)\(/i.test(cell.text)) return [];
+        const texts = findInputs(cell.text).references.flatMap(({ sheet, range }) => {
+          const read = workbook[sheet === null ? own : (indexes.get(sheet.toLowerCase()) ?? -1)];
+          const shown = sliceRange(values.get(read?.id ?? "") ?? [], range).flat();
+          return shown.filter(
+            (value) => typeof value === "string" && typeof readTypedCell(value).value === "number",
+          );
+        });
+        if (texts.length === 0) return [];
+        return `${cellAddress({ row, col })} of ${JSON.stringify(name)} leaves out ${texts.length} texts such as ${JSON.stringify(texts[0])}. Write these amounts as numbers.`;
+      }),
+    ),
+  );
+  return found.slice(0, mostLines);
 }

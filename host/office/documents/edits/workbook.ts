@@ -37,7 +37,7 @@ import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.t
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
-import { findLostResults } from "./lost-results.ts";
+import { findLostResults, findUncountedTexts } from "./lost-results.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -80,7 +80,11 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
     throw new Error("Nothing was changed: the cells already have these values.");
-  const replaced = [...findLostResults(opened, changed), ...describeReplaced(steps, tree)];
+  const replaced = [
+    ...findLostResults(opened, changed),
+    ...findUncountedTexts(changed),
+    ...describeReplaced(steps, tree),
+  ];
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
 }
 
