@@ -89,17 +89,16 @@ test("a point parts thousands only beside amounts that show it, where the user w
   expect(read([volumes, ["1.769,85 €"]], "lt-LT")).toEqual([[2141, 12_875], [1769.85]]);
 });
 
-test.each([
-  [
-    ["254000", "-980", "63500.5"],
-    [254_000, -980, 63_500.5],
-  ],
-  [
+test("amounts with a point are known by their length, and with them the others of their table", () => {
+  const [numbers, taxes] = [
     ["10045.1", "10045.2"],
-    ["10045.1", "10045.2"],
-  ],
-])("where decimals have a comma, %j are %j", (texts, values) => {
-  expect(read([texts, ["2026. 11. 05.", "2026. 11. 06."]], "hu-HU")[0]).toEqual(values);
+    ["5.5", "27"],
+  ];
+  expect(read([numbers, taxes], "hu-HU")).toEqual([numbers, taxes]);
+  expect(read([["980", "63500.5"], taxes], "hu-HU")).toEqual([
+    [980, 63_500.5],
+    [5.5, 27],
+  ]);
 });
 
 test("a column of figures is one in whatever way its numbers are written", () => {

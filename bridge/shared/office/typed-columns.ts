@@ -137,6 +137,7 @@ export function readTypedColumns(
   figures: ReadonlySet<number> = new Set(),
 ): TypedText[][] {
   const table = findForms(columns.flat(), usual);
+  const havePoints = columns.some(areAmountsWithPoint);
   return columns.map((texts, column) => {
     const candidates = [table, usual, findForms(texts, usual)];
     const isOther = (text: string) => typeof readTypedText(text, usual).value !== "number";
@@ -144,7 +145,7 @@ export function readTypedColumns(
       candidates.push(formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""));
     else if (isNumbering(texts)) candidates.length = 0;
     else if (areQuotedAmounts(texts)) candidates.push(formsWith(","));
-    else if (areAmountsWithPoint(texts)) candidates.push(formsWith("."));
+    else if (havePoints) candidates.push(formsWith("."));
     for (const forms of candidates) {
       const values = readWhole(new Set(texts), forms);
       if (values) return texts.map((text) => values.get(text) ?? { value: null });
