@@ -5,6 +5,7 @@ import { setTimeout } from "node:timers/promises";
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
+import { systemReminder } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
@@ -233,11 +234,11 @@ describe("what a phone asks for", () => {
     expect(pages).toMatchObject(["last", "x".repeat(140_000), "first"].map((text) => [{ text }]));
   });
 
-  test("the summary of a long chat stands before the prompt for which it was made", async () => {
+  test("the summary of a long chat stands before its prompt, which is as the user wrote it", async () => {
     const chatId = host.addChat(host.addApp().id);
     const at = (seconds: number) => new Date(seconds * 1000);
     const rows = [
-      { role: "user", content: "Prompt", createdAt: at(2) },
+      { role: "user", content: `Prompt\n\n${systemReminder("Cards")}`, createdAt: at(2) },
       { role: "assistant", content: "Answer", createdAt: at(3) },
       { role: "assistant", content: "Summary", createdAt: at(1), isCompactionSummary: true },
     ] as const;

@@ -4,6 +4,7 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { validationError } from "#bridge/shared/errors.ts";
 import { currentModel } from "#bridge/shared/models/retired-models.ts";
+import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { updateChatRow } from "#host/chat/records/load-chat.ts";
@@ -117,7 +118,7 @@ function toMobileMessage(message: MessageRow) {
   return {
     id: `msg_${message.id}`,
     sender: message.role === "user" ? "user" : "desktop",
-    text: message.content.slice(0, historyBudget),
+    text: splitPrompt(message.content).written.slice(0, historyBudget),
     timestamp: message.createdAt.toISOString(),
     model: message.model ?? undefined,
     totalTokens: totalTokensOf(message),
