@@ -616,6 +616,17 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(texts(buildXlsxFromToolInput(input))).toBe(expected);
   });
 
+  test("small results show what they are", () => {
+    const rows = [
+      ["EUR", 655.957, "=1/B2", "=B2/1000"],
+      ["USD", 561.2, "=1/B3", "=B3/1000"],
+    ];
+    const headers = ["Currency", "Rate", "Inverse", "Thousands"];
+    const [sheet] = buildXlsxFromToolInput({ sheets: [{ headers, rows }] }).worksheets;
+    const formats = ["#,##0.00000", "#,##0.00"].map((numFmt) => ({ style: { numFmt } }));
+    for (const { cells } of sheet!.rows.slice(1)) expect(cells.slice(2)).toMatchObject(formats);
+  });
+
   test("rates show all their decimals, and amounts of equal length are no codes", () => {
     const headers = ["Order", "Price (F CFA)", "Rate"];
     const rows = [

@@ -52,6 +52,12 @@ import {
 import { findTotals, isOpenFormula } from "./xlsx-totals.ts";
 
 const decimalFormat = "#,##0.00";
+
+/** A rate of 0.045 is not 0.05, and the inverse of an exchange rate not 0.00. Less is the dust of a sum. */
+function formatOfResult(value: number): string {
+  const zeros = -1 - Math.floor(Math.log10(Math.abs(value)));
+  return withDecimals(decimalFormat, zeros > 0 && zeros < 5 ? zeros + 3 : 2);
+}
 const middle = { vertical: "center" };
 const middleRight = { ...middle, horizontal: "right" };
 
@@ -247,7 +253,7 @@ function addFormats(sheets: ReadSheet[], file: WorkbookTree): void {
     followed--;
     // Under "% of sales", 0.27 would be read as less than one percent.
     const isShare = isHeadingOfShares(header) && !cell.formula.includes("100");
-    const plainFormat = typedNumber(cell.value).numFmt ?? decimalFormat;
+    const plainFormat = typedNumber(cell.value).numFmt ?? formatOfResult(cell.value);
     cell.numFmt = format ?? (isShare ? percentFormat : plainFormat);
   };
   for (const sheet of sheets)
