@@ -47,11 +47,14 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         className="flex h-form w-full cursor-pointer items-center gap-2 px-2 whitespace-nowrap -outline-offset-2 transition-colors hover:bg-hover"
       >
         <Wrench className="text-3 icon-14" />
-        <span className="font-medium">{t("transcript.message.toolActivity")}</span>
-        <span className="min-w-0 flex-1 truncate text-left text-small text-3">
-          {t("transcript.message.callCount", { count: calls.length })}{" "}
-          <span className="ml-1 font-mono text-micro">
-            {nextCall && <CallSubject {...nextCall} />}
+        {/* Where there is no room for the number of calls, it wraps out of view. */}
+        <span className="flex h-[1lh] min-w-0 flex-1 flex-wrap items-center gap-x-2 overflow-hidden text-left">
+          <span className="font-medium">{t("transcript.message.toolActivity")}</span>
+          <span className="min-w-0 grow basis-14 truncate text-small text-3">
+            {t("transcript.message.callCount", { count: calls.length })}{" "}
+            <span className="ml-1 font-mono text-micro">
+              {nextCall && <CallSubject {...nextCall} />}
+            </span>
           </span>
         </span>
         {isAsking && <Status variant="ask">{t("waitingForYou")}</Status>}
