@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { createServer, type Server } from "node:http";
+import { createServer, type Server, type ServerResponse } from "node:http";
 import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -114,6 +114,7 @@ async function listen(server: Server): Promise<string> {
 }
 
 let newImageRequests = 0;
+const slowRequests: ServerResponse[] = [];
 
 const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
@@ -138,6 +139,7 @@ const serveHtml = (html: () => string) =>
     else if (url === "/offline") response.setHeader("content-type", "text/html").end(offlineApp);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     else if (url === "/failing-data") response.writeHead(500).end();
+    else if (url === "/slow-data") slowRequests.push(response);
     // Like a development server, it has the page for a map that is missing.
     else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
     else response.setHeader("content-type", "text/html").end(html());
@@ -351,6 +353,14 @@ test("an upload tells the app how far it is, and the panel how it has ended", as
   await expect.poll(() => panel.evaluate(ends)).toEqual(["network-response", 500]);
   await upload("http://localhost:1/photo");
   await expect.poll(() => panel.evaluate(ends)).toContain("network-error");
+});
+
+test("a request ends with its page, or the next one would wait for the answer", async () => {
+  await page.waitForFunction("navigator.serviceWorker.controller");
+  await page.evaluate(`void fetch("/slow-data")`);
+  await expect.poll(() => slowRequests.length).toBe(1);
+  await page.evaluate("void setTimeout(() => location.reload())");
+  await expect.poll(() => slowRequests[0]?.destroyed).toBe(true);
 });
 
 test("an app that works offline keeps its own service worker, and so comes to rest", async () => {

@@ -70,7 +70,7 @@ async function fetchAndReport(event: FetchEvent): Promise<Response> {
   const startedAt = Date.now();
   const { describe, report } = startReport(event);
   try {
-    const response = await fetch(event.request);
+    const response = await fetchForPage(event);
     const { status, statusText } = response;
     const duration = Date.now() - startedAt;
     report({ type: "network-response", ...describe(), status, statusText, duration });
@@ -79,6 +79,30 @@ async function fetchAndReport(event: FetchEvent): Promise<Response> {
     const duration = Date.now() - startedAt;
     report({ type: "network-error", ...describe(), status: 0, error: messageOf(error), duration });
     throw error;
+  }
+}
+
+/**
+ * Without a worker, the requests of a page end with it. Here the next page would wait for the answer to those,
+ * since the browser sends one after the other for the same address.
+ */
+async function fetchForPage({ request, clientId }: FetchEvent): Promise<Response> {
+  const { method, destination, url, keepalive, referrer, referrerPolicy } = request;
+  // With a signal of ours it lacks some headers of the browser, which other sites may insist on.
+  const isOwn = destination === "" && new URL(url).origin === location.origin;
+  if (method !== "GET" || !isOwn || keepalive) return fetch(request);
+
+  const page = self.clients.get(clientId);
+  const end = new AbortController();
+  const endWithPage = async () => {
+    if ((await page) && !(await self.clients.get(clientId))) end.abort();
+  };
+  const watch = setInterval(() => void endWithPage(), 500);
+  const signal = AbortSignal.any([request.signal, end.signal]);
+  try {
+    return await fetch(request, { referrer, referrerPolicy, signal });
+  } finally {
+    clearInterval(watch);
   }
 }
 
