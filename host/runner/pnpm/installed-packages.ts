@@ -108,7 +108,8 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
 
 /** The names that pnpm's lock file has for a folder; null for one that is no part of the project. */
 function findLocked(lock: string, folder: string): string[] | null {
-  const [, parts = ""] = lock.split("\nimporters:\n", 2);
+  // Since pnpm 12 a list of what itself consists of may come first.
+  const parts = lock.split("\nimporters:").at(-1)!;
   const [, part] = parts.split(`\n  ${folder}:`, 2);
   const [lines = ""] = part?.split(/\n {0,2}\S/, 1) ?? [];
   return part === undefined

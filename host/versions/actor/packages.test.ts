@@ -105,7 +105,8 @@ test("a change of a package.json installs what it names, also in a part of a wor
   await isReady();
 
   // The root has this package, but pnpm's lock file does not name it for the part.
-  const lock = "lockfileVersion: '9.0'\n\nimporters:\n\n  web: {}\n\npackages:\n";
+  const ofPnpm = "---\nimporters:\n\n  .:\n    packageManagerDependencies:\n      pnpm:\n\n---\n";
+  const lock = `${ofPnpm}\nimporters:\n\n  web: {}\n\npackages:\n`;
   commit(app, { "web/package.json": manifest({ b: "^1.0.0" }), "pnpm-lock.yaml": lock });
   app.write({ "web/package.json": "{}", "node_modules/.modules.yaml": "" });
   // Its packages are not installed with the project's.
