@@ -89,7 +89,8 @@ export function AppTerminal({
             <div
               ref={screenRef}
               // Contained, since the emulator forces a layout for each row that it gives to screen readers.
-              className="size-full contain-strict [zoom:calc(1/var(--zoom,1))] [&_.xterm-viewport]:bg-transparent!"
+              // Its rows would cut the marks above Thai letters.
+              className="size-full contain-strict [zoom:calc(1/var(--zoom,1))] [&_.xterm-rows>div]:overflow-visible! [&_.xterm-viewport]:bg-transparent!"
             />
           </div>
         </ContextMenu>
