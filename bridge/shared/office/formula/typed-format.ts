@@ -3,17 +3,37 @@ import { formatForUser } from "./cell-values.ts";
 import { general, hasOtherNumerals } from "./number-formats.ts";
 import { raise, uncalculated } from "./values.ts";
 
-/** For the day, the year, the hour, the month or minute and the second, where these are not D, Y, H, M and S. */
+const fileLetters = "dyhmsm";
+/** For the day, the year, the hour, the month, the second and the minute, as far as any has another letter. */
 const dateLetters: Record<string, string> = {
+  cs: "dr",
+  da: "dåt",
   de: "tj",
   es: "da",
+  fi: "pvtksm",
   fr: "ja",
+  hu: "néóhmp",
   it: "ga",
   kk: "дгчмс",
+  nb: "dåt",
   nl: "dju",
+  pl: "drg",
   pt: "da",
   ru: "дгчмс",
+  sv: "dåt",
+  tr: "gysand",
 };
+
+/** What has only the letters of files is a model's: in Hungary, "hh:mm" would be months and seconds. */
+function isOfFile(typed: string, letters: string): boolean {
+  const text = typed.replaceAll(/"[^"]*"|AM\/PM|General/gi, "").toLowerCase();
+  if (text.includes("y") && !letters.includes("y")) return true;
+  // Hours have at most two letters, so this is the name of a Hungarian month.
+  if (text.includes("hhh")) return false;
+  return letters
+    .split("")
+    .every((letter) => fileLetters.includes(letter) || !text.includes(letter));
+}
 
 /**
  * A format as people type it into a formula, such as "TT.MM.JJJJ" and "#.##0,00" in Germany, in the
@@ -21,19 +41,13 @@ const dateLetters: Record<string, string> = {
  */
 function toFileFormat(typed: string): string {
   const letters = dateLetters[userForms.locale.slice(0, 2)] ?? "";
+  const toFileLetter = (letter: string) =>
+    fileLetters[letters.indexOf(letter.toLowerCase())] ?? letter;
   const change = /[#0?]/.test(typed)
     ? (text: string) =>
         withoutApostrophes(text).replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
     : (text: string) =>
-        /y/i.test(typed)
-          ? text
-          : letters
-              .split("")
-              .reduce(
-                (changed, letter, index) =>
-                  changed.replaceAll(new RegExp(letter, "gi"), "dyhms".charAt(index)),
-                text,
-              );
+        isOfFile(typed, letters) ? text : text.replaceAll(/\p{L}/gu, toFileLetter);
   return typed
     .replace("G/通用格式", general)
     .split(/("[^"]*"|AM\/PM)/i)

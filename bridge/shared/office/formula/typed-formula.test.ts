@@ -52,6 +52,10 @@ test.each([
   ["nl-BE", "dd/mm/jjjj uu:mm", "15/03/2026 18:00"],
   ["it-IT", "gg/mm/aaaa h:mm AM/PM", "15/03/2026 6:00 PM"],
   ["ru-KZ", "ДД.ММ.ГГГГ чч:мм", "15.03.2026 18:00"],
+  ["hu-HU", "éééé.hh.nn. óó:pp", "2026.03.15. 18:00"],
+  ["hu-HU", 'éééé. hhhh "hó" hh', "2026. március hó 03"],
+  ["hu-HU", 'h:mm AM/PM "óra"', "6:00 du. óra"],
+  ["tr-TR", "gg.aa.yyyy ss:dd", "15.03.2026 18:00"],
 ])("in %s, people type the format %s", (locale, typed, shown) => {
   setUserCountry(locale);
   expect(formatAsTyped(typed, 46_096.75)).toBe(shown);
