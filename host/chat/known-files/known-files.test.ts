@@ -118,8 +118,8 @@ test("of a file that both edit at once, a model hears only what others have chan
   // A small model forgets what it was told, also in the turns after that.
   const inApp = () => readFileSync(join(app.folder, "page.tsx"), "utf8");
   const fromMemory = lines.with(19, "mine\n");
-  for (const at of [10, 15]) {
-    fromMemory[at] = "new\n";
+  for (const line of ["new\n", "newer\n", lines[10]!]) {
+    fromMemory[10] = line;
     model.reply(write("page.tsx", fromMemory.join("")), "Done.");
     await chat.send("Name it");
     expect(newestMessage()).toMatch(/Wrote page\.tsx.*also has.*\+theirs/);

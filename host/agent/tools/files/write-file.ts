@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
+import { keepBytes } from "#host/apps/changes/contents.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
@@ -47,11 +48,12 @@ export const writeFileTool = defineTool({
       const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
       const marked = withCsvMark(call.appId, { path: relativePath, content: written, before });
       const newEncoding = await writeModelText(folder, relativePath, marked);
+      // Its next text is made of its own one, and not of what was added to that.
+      if (merged) call.knownFiles.learn(relativePath, await keepBytes(Buffer.from(own.written)));
       if (isNew) await noteOwnFile(place);
       return {
         paths: [relativePath],
-        // It may soon forget what was added to its text.
-        knows: merged ? "the change" : "the text",
+        knows: merged ? "nothing new" : "the text",
         result: [
           `Wrote ${relativePath} (${Buffer.byteLength(written)} bytes).`,
           beside,
