@@ -143,18 +143,19 @@ describe("writing", () => {
     };
     writeSettings({ zoomLevel: "110" });
     writeSettings({ language: "de" });
-    store("broken");
-    writeSettings({ testHeaded: true });
-    expect(readSettings()).toMatchObject({ zoomLevel: "110", testHeaded: true });
-    expect(readFileSync(backupPath(), "utf8")).toBe("broken");
-    // The next write replaces the copy, and one follows every half minute.
-    expect(takeKept()).toEqual(["broken"]);
+    // Who edits it by hand may make the same mistake twice.
+    for (const broken of ["broken", "broken too"]) {
+      store(broken);
+      writeSettings({ testHeaded: true });
+      expect(readSettings()).toMatchObject({ zoomLevel: "110", testHeaded: true });
+      expect(takeKept()).toEqual([broken]);
+    }
 
-    store("broken too");
+    store("broken");
+    rmSync(backupPath());
     writeSettings({ testHeaded: true });
     expect(readSettings().zoomLevel).toBeUndefined();
-    expect(readFileSync(backupPath(), "utf8")).toBe("broken");
-    expect(takeKept()).toEqual(["broken too"]);
+    expect(takeKept()).toEqual(["broken"]);
   });
 
   test("leaves an unreadable file in place when it can't be kept aside", () => {

@@ -67,8 +67,6 @@ function readBackup(path: string): UserSettings | null {
 
 interface WriteBase extends SettingsFile {
   isUnreadable: boolean;
-  /** No copy could stand in for the unreadable file. */
-  isLost: boolean;
 }
 
 /** What a write starts from; secrets that can't be decrypted are in it as they are stored. */
@@ -77,7 +75,7 @@ function readSettingsForWrite(path: string): WriteBase {
   const hasFile = existsSync(path);
   if (hasFile) {
     try {
-      return { ...readPreserving(path), isUnreadable: false, isLost: false };
+      return { ...readPreserving(path), isUnreadable: false };
     } catch (error) {
       // The file is fine; a write now would put the defaults in its place.
       if (error instanceof SecretStoreNotOpenError) throw error;
@@ -88,13 +86,13 @@ function readSettingsForWrite(path: string): WriteBase {
     try {
       const file = readPreserving(backup);
       if (hasFile) log.info("Recovered unreadable settings from user-settings.json.bak");
-      return { ...file, isUnreadable: hasFile, isLost: false };
+      return { ...file, isUnreadable: hasFile };
     } catch (error) {
       if (error instanceof SecretStoreNotOpenError) throw error;
     }
   }
   if (hasFile) queueErrorToast(unreadableSettingsToast());
-  return { settings: freshDefaults(), preserved: [], isUnreadable: hasFile, isLost: hasFile };
+  return { settings: freshDefaults(), preserved: [], isUnreadable: hasFile };
 }
 
 function readPreserving(path: string): SettingsFile {
@@ -119,14 +117,14 @@ function unreadableSettingsToast() {
 export function writeSettings(update: Partial<UserSettings>): void {
   try {
     const path = getSettingsPath();
-    const { settings: base, preserved, isUnreadable, isLost } = readSettingsForWrite(path);
+    const { settings: base, preserved, isUnreadable } = readSettingsForWrite(path);
     const merged: PlainRecord = structuredClone({ ...base, ...update });
     const restored = takeOutPreserved(preserved, { base, update, merged });
     for (const field of secretFields(merged)) encryptAt(merged, field.path);
     for (const { path: place, secret } of restored) setValueAt(merged, place, secret);
     delete merged.imageSearch;
     const text = JSON.stringify(storedUserSettingsSchema.parse(merged), null, 2);
-    writeFileAtomicWithBackup(path, text, { isUnreadable, keepCopy: isLost });
+    writeFileAtomicWithBackup(path, text, { isUnreadable });
   } catch (error) {
     log.error("Error writing settings:", error);
     if (error instanceof VelkrinStudioError) throw error;
