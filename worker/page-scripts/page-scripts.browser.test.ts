@@ -676,6 +676,21 @@ test("picks a button and edits its text without using it", async () => {
   expect(await page.evaluate("used")).toEqual([]);
 });
 
+test("picks what gets no click of the mouse: a disabled button, and a frame", async () => {
+  await page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<div style="margin-top:40px">' +
+    '<button disabled data-velkrin-studio-id="src/App.tsx:9:0"><b>Send</b></button>' +
+    '<iframe srcdoc="A map" data-velkrin-studio-id="src/App.tsx:10:0"></iframe></div>')`);
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  for (const [name, id] of [
+    ["button", "src/App.tsx:9:0"],
+    ["iframe", "src/App.tsx:10:0"],
+  ] as const) {
+    await page.click(name, { force: true });
+    expect((await next("velkrin-studio-component-selected")).component.id).toBe(id);
+  }
+});
+
 test("shows a style and a text on all uses of a component, and reports what was typed", async () => {
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();

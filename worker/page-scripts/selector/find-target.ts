@@ -2,9 +2,11 @@ import { idAttribute } from "../dom.ts";
 
 export const taggedSelector = `[${idAttribute}]`;
 
-/** The tagged element that the user means when the pointer is on `target`. */
-export function findTarget(target: EventTarget | null): HTMLElement | null {
-  const element = target instanceof Element ? target.closest<HTMLElement>(taggedSelector) : null;
+/** The tagged element that the user means with the pointer where the event says. */
+export function findTarget({ target, clientX, clientY }: MouseEvent): HTMLElement | null {
+  if (!(target instanceof Element)) return null;
+  const element =
+    findFrame(target, clientX, clientY) ?? target.closest<HTMLElement>(taggedSelector);
   const parent = element?.parentElement;
   if (!element || !parent || !isLayerOver(element, parent)) return element;
   return parent.closest<HTMLElement>(taggedSelector) ?? element;
@@ -19,4 +21,13 @@ function isLayerOver(element: Element, parent: Element): boolean {
   const own = element.getBoundingClientRect();
   const { width, height } = parent.getBoundingClientRect();
   return width > 0 && height > 0 && own.width >= 0.98 * width && own.height >= 0.98 * height;
+}
+
+/** While the user picks, frames get no events, and the element around them is the target. */
+function findFrame(target: Element, x: number, y: number): HTMLElement | undefined {
+  const frames = target.querySelectorAll<HTMLElement>(`iframe${taggedSelector}`);
+  return Array.from(frames).find((frame) => {
+    const { top, right, bottom, left } = frame.getBoundingClientRect();
+    return x >= left && x < right && y >= top && y < bottom;
+  });
 }

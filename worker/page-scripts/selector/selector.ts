@@ -39,16 +39,22 @@ export class ComponentSelector {
   #hovered: HTMLElement | null = null;
   #hoverOverlay: Overlay | null = null;
   #isPicking = false;
+  /** A map or a video would keep the pointer to itself. */
+  readonly #frameStyle = Object.assign(document.createElement("style"), {
+    textContent: "iframe { pointer-events: none !important }",
+  });
   /** The box of the component below which the panel shows the visual editor's toolbar. */
   editorAnchor: ComponentBox | null = null;
 
   setPicking(isPicking: boolean): void {
     this.#isPicking = isPicking;
+    if (isPicking) document.head.append(this.#frameStyle);
+    else this.#frameStyle.remove();
     this.hover(null);
   }
 
   onMouseMove(event: MouseEvent): void {
-    const element = this.#isMouseOverToolbar(event) ? null : findTarget(event.target);
+    const element = this.#isMouseOverToolbar(event) ? null : findTarget(event);
     if (element !== this.#hovered) this.hover(element);
   }
 
@@ -65,15 +71,27 @@ export class ComponentSelector {
 
   /** While picking, the app learns nothing of a click on a tagged element: a menu opens at its start. */
   onPress(event: MouseEvent): void {
-    if (this.#isPicking && findTarget(event.target)) event.stopImmediatePropagation();
+    const element = this.#isPicking ? findTarget(event) : null;
+    if (!element || !(event.target instanceof Element)) return;
+    event.stopImmediatePropagation();
+    // The browser opens its list at the start of a click.
+    if (event.type === "mousedown" && event.target.matches("select")) event.preventDefault();
+    // A disabled button gets no click.
+    const isDisabled = event.target.closest(":disabled:not(fieldset)") !== null;
+    if (event.type === "pointerup" && event.button === 0 && event.isTrusted && isDisabled)
+      this.#pick(element);
   }
 
   onClick(event: MouseEvent): void {
     // The page's own clicks pick nothing.
-    const element = this.#isPicking && event.isTrusted ? findTarget(event.target) : null;
+    const element = this.#isPicking && event.isTrusted ? findTarget(event) : null;
     if (!element) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    this.#pick(element);
+  }
+
+  #pick(element: HTMLElement): void {
     const componentId = element.getAttribute(idAttribute) ?? "";
     if (element !== this.#highlighted) this.#select(element, componentId);
     else if (!element.isContentEditable) {
