@@ -9,7 +9,14 @@ test.for([
   ["the same change", "a\nB\nc\nd\ne", "a\nB\nc\nd\nE", "a\nB\nc\nd\nE"],
   ["nothing on one side", base, "x", "x"],
   ["the same line", "a\nB\nc\nd\ne", "a\nbb\nc\nd\ne", null],
-  ["lines that touch", "a\nB\nc\nd\ne", "a\nb\nC\nd\ne", null],
+  ["lines beside each other", "a\nB\nc\nd\ne", "a\nb\nC\nnew\nd\ne", "a\nB\nC\nnew\nd\ne"],
+  [
+    "an added line below a changed one",
+    "a\nB\nc\nd\ne",
+    "a\nb\nnew\nc\nd\ne",
+    "a\nB\nnew\nc\nd\ne",
+  ],
+  ["an added line below a removed one", "a\nc\nd\ne", "a\nb\nnew\nc\nd\ne", null],
   ["two texts at one place", "a\nx\nb\nc\nd\ne", "a\ny\nb\nc\nd\ne", null],
 ] as const)("merges %s", ([, one, other, merged]) => {
   expect(mergeTexts(base, one, other)).toBe(merged);

@@ -32,9 +32,12 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
   return edits;
 }
 
+/** Such lines have their places. Two that are added beside each other may mean the same, in any order. */
+const replacesEachLine = ({ start, end, lines }: LineEdit) => lines.length === end - start;
+
 /**
  * Makes both changes of a text, the user's and a model's, or an undo and what came after. Returns null
- * when they touch: then only a person can tell what was meant.
+ * when they meet: then only a person can tell what was meant.
  */
 export function mergeTexts(base: string, one: string, other: string): string | null {
   const [ours, theirs] = [findEdits(base, one), findEdits(base, other)];
@@ -46,7 +49,8 @@ export function mergeTexts(base: string, one: string, other: string): string | n
   let last: LineEdit | undefined;
   for (const edit of edits) {
     if (last && JSON.stringify(edit) === JSON.stringify(last)) continue;
-    if (edit.start <= done) return null;
+    if (edit.start < done) return null;
+    if (edit.start === done && ![last!, edit].some(replacesEachLine)) return null;
     merged.push(...lines.slice(Math.max(done, 0), edit.start), ...edit.lines);
     done = edit.end;
     last = edit;

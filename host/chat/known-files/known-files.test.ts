@@ -29,7 +29,7 @@ test("a model hears what others have done since its last answer, and keeps it", 
 
   app.write({ "page.tsx": "<h1>My shop</h1>\r\n<p />", "long.ts": "const a = 1;\n".repeat(500) });
   rmSync(join(app.folder, "gone.ts"));
-  const fromMemory = write("page.tsx", "<h1>Hi</h1>\n<p>New</p>\n");
+  const fromMemory = write("page.tsx", "<h1>Hi there</h1>\n<p />\n");
   const steps = [write("long.ts", "2"), read("long.ts"), write("long.ts", "3"), fromMemory];
   model.reply(...steps, "Done.");
   await chat.send("Go on");
@@ -118,13 +118,24 @@ test("of a file that both edit at once, a model hears only what others have chan
   // A small model forgets what it was told, also in the turns after that.
   const inApp = () => readFileSync(join(app.folder, "page.tsx"), "utf8");
   const fromMemory = lines.with(19, "mine\n");
-  for (const line of ["new\n", "newer\n", lines[10]!]) {
-    fromMemory[10] = line;
+  for (const [at, line] of [
+    [10, "new\n"],
+    [10, "newer\n"],
+    [10, lines[10]!],
+    [4, "beside theirs\n"],
+  ] as const) {
+    fromMemory[at] = line;
     model.reply(write("page.tsx", fromMemory.join("")), "Done.");
     await chat.send("Name it");
     expect(newestMessage()).toMatch(/Wrote page\.tsx.*also has.*\+theirs/);
     expect(inApp()).toBe(fromMemory.with(3, "theirs\n").join(""));
   }
+  // A good one may make more of theirs.
+  const more = fromMemory.with(3, "all of theirs\n").join("");
+  model.reply(write("page.tsx", more), "Done.");
+  await chat.send("More");
+  expect(inApp()).toBe(more);
+  app.write({ "page.tsx": fromMemory.with(3, "theirs\n").join("") });
   // One that repeats its text means it.
   const repeated = write("page.tsx", fromMemory.join(""));
   model.reply(repeated, repeated, "Done.");

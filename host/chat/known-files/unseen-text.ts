@@ -102,12 +102,22 @@ export async function isAsCreated(folder: string, paths: string[]): Promise<bool
 
 /** Whether a text has the lines that others have added, and none of those that they have removed. */
 export function respectsChanges(written: string, difference: string, present: string): boolean {
-  const [own, others] = [written, present].map(
-    (text) => new Set(text.split("\n").map((line) => line.trim())),
-  ) as [Set<string>, Set<string>];
+  const [own, others] = [written, present].map((text) => text.split("\n").map(wordsOf)) as [
+    string[][],
+    string[][],
+  ];
   return difference.split("\n").every((change) => {
-    const line = change.slice(1).trim();
-    if (change.startsWith("+")) return own.has(line);
-    return !change.startsWith("-") || others.has(line) || !own.has(line);
+    const line = wordsOf(change.slice(1));
+    if (change.startsWith("+")) return hasLine(own, line);
+    return !change.startsWith("-") || hasLine(others, line) || !hasLine(own, line);
   });
 }
+
+const wordsOf = (line: string): string[] => line.match(/[\p{L}\p{N}]+|\S/gu) ?? [];
+
+/** Also with more in it: a model may make a title larger that the user has written. */
+const hasLine = (lines: string[][], words: string[]) =>
+  lines.some((line) => {
+    let at = -1;
+    return words.every((word) => (at = line.indexOf(word, at + 1)) >= 0);
+  });
