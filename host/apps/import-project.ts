@@ -115,7 +115,7 @@ async function ensureRepository(
 async function ensureBranch(path: string, commit: string): Promise<void> {
   if ((await gitCurrentBranch({ path })) !== null || isMergeOrRebaseInProgress({ path })) return;
   const hasMain = (await gitListLocalBranches({ path })).includes("main");
-  const isMainHere = hasMain && (await gitResolveRef({ path, ref: "main" })) === commit;
+  const isMainHere = hasMain && (await gitResolveRef({ path, ref: "refs/heads/main" })) === commit;
   const branch = isMainHere || !hasMain ? "main" : `imported-${commit.slice(0, 7)}`;
   if (!isMainHere) await gitCreateBranch({ path, branch });
   await gitCheckout({ path, ref: branch });

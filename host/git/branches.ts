@@ -1,5 +1,5 @@
 import { type Repository, safeRef } from "./arguments.ts";
-import { readGit, readGitPlain, runGitChecked } from "./run.ts";
+import { readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
 
 export function gitListLocalBranches({ path }: Repository): Promise<string[]> {
   return listRefs(path, "refs/heads/");
@@ -19,6 +19,21 @@ export async function gitListRemoteBranches({
   remote = "origin",
 }: Repository & { remote?: string }): Promise<string[]> {
   return (await listRefs(path, `refs/remotes/${remote}/`)).filter((name) => name !== "HEAD");
+}
+
+/**
+ * The name by which git takes this branch for a version; null without it. For the plain name it may take a
+ * tag that anybody has pushed, or a local branch that is called "origin/main".
+ */
+export async function gitNameBranch({
+  path,
+  branch,
+  remote,
+}: Repository & { branch: string; remote?: string | undefined }): Promise<string | null> {
+  const ref = (remote ? `refs/remotes/${remote}/` : "refs/heads/") + branch;
+  const args = ["rev-parse", "--verify", "--quiet", "--abbrev-ref", ref];
+  const { stdout } = await runGit(args, path);
+  return stdout.trim() || null;
 }
 
 /** Not `git branch`: what that prints depends on the user's settings, and names a detached HEAD. */

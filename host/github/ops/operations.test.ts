@@ -476,6 +476,24 @@ test("a sync is of the branch that is checked out, and never of a previewed vers
   expect(loadApp(app.id).githubBranch).toBe("other");
 });
 
+test("a tag is not taken for the branch whose name it has", async () => {
+  const { app, ops, remote } = await linkedApp();
+  const first = app.git("rev-parse", "HEAD");
+  remote.commit({ "merged.txt": "" });
+  const merged = remote.git("rev-parse", "main");
+  const tree = remote.git("rev-parse", "main^{tree}");
+  const author = ["-c", "user.name=Bob", "-c", "user.email=bob@example.com"];
+  const proposal = remote.git(...author, "commit-tree", "-p", first, "-m", "Proposal", tree);
+  remote.git("branch", "proposal", proposal);
+  remote.git("tag", "origin/main", proposal);
+  app.git("tag", "proposal", first);
+
+  expect(await ops.run(sync)).toMatchObject(pushed);
+  expect([app.git("rev-parse", "HEAD"), remote.git("rev-parse", "main")]).toEqual([merged, merged]);
+  await ops.run({ type: "merge", branch: "proposal" });
+  expect(app.git("log", "--format=%s", "HEAD")).toContain("Proposal");
+});
+
 test("each failure of a sync is explained, and leaves both repositories as they were", async () => {
   const { app, ops, remote } = await linkedApp();
   const remoteHead = remote.git("rev-parse", "main");

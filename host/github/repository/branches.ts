@@ -10,6 +10,7 @@ import {
   gitDeleteBranch,
   gitListLocalBranches,
   gitListRemoteBranches,
+  gitNameBranch,
   gitRenameBranch,
 } from "#host/git/branches.ts";
 import { assertNoMergeOrRebase, requireCurrentBranch } from "#host/git/merges.ts";
@@ -29,7 +30,8 @@ async function findBranch(appId: number, branch: string) {
   const isOnlyRemote =
     !(await gitListLocalBranches({ path })).includes(branch) &&
     (await listRemoteBranches({ path, remote }))?.includes(branch) === true;
-  return { isOnlyRemote, ref: isOnlyRemote ? `${remote}/${branch}` : branch };
+  const name = await gitNameBranch({ path, branch, remote: isOnlyRemote ? remote : undefined });
+  return { isOnlyRemote, ref: name ?? branch };
 }
 
 export async function mergeAppBranch(appId: number, branch: string): Promise<void> {

@@ -9,7 +9,7 @@ import { safeRef } from "#host/git/arguments.ts";
 import {
   gitCreateBranch,
   gitListLocalBranches,
-  gitListRemoteBranches,
+  gitNameBranch,
   gitRenameBranch,
 } from "#host/git/branches.ts";
 import { gitService } from "#host/git/git-service.ts";
@@ -110,26 +110,24 @@ const withoutLogin = (url: string) => url.replace(/^([a-z+]+:\/\/)[^/@]*@/i, "$1
 /** Returns the branch that the app was on, if files of the remote have taken the place of its own. */
 async function checkOutBranch({ path, name }: Remote, branch: string): Promise<string | null> {
   const isHere = (await gitListLocalBranches({ path })).includes(branch);
-  const isOnRemote =
-    !isHere && (await gitListRemoteBranches({ path, remote: name })).includes(branch);
+  const onRemote = isHere ? null : await gitNameBranch({ path, branch, remote: name });
   // In a repository without commits, the current branch is not listed yet.
   const current = await gitCurrentBranch({ path });
   if (current === branch) {
-    if (isOnRemote) await gitBeginBranch({ path, branch: `${name}/${branch}` });
+    if (onRemote) await gitBeginBranch({ path, branch: onRemote });
     return null;
   }
   // There a new branch has nothing to begin with.
   const isEmpty = !(await gitCommitExists({ path, commitHash: "HEAD" }));
-  if (isEmpty && current !== null && !isHere && !isOnRemote) {
+  if (isEmpty && current !== null && !isHere && !onRemote) {
     await gitRenameBranch({ path, oldBranch: current, newBranch: branch });
     return null;
   }
   assertNoMergeOrRebase({ path }, `prepare branch '${branch}'`);
-  if (!isHere)
-    await gitCreateBranch({ path, branch, from: isOnRemote ? `${name}/${branch}` : "HEAD" });
+  if (!isHere) await gitCreateBranch({ path, branch, from: onRemote ?? "HEAD" });
   // A checkout takes uncommitted changes along, or refuses.
   await gitCheckout({ path, ref: branch });
-  return isOnRemote && !isEmpty ? current : null;
+  return onRemote && !isEmpty ? current : null;
 }
 
 async function commitLocalChanges(path: string): Promise<void> {

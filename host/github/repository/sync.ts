@@ -1,9 +1,10 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { gitNameBranch } from "#host/git/branches.ts";
 import { GitErrorCode, preconditionGitError } from "#host/git/errors.ts";
 import { gitRebaseOntoRemote, isRebaseInProgress, requireCurrentBranch } from "#host/git/merges.ts";
 import { gitListUnpublished, gitPush } from "#host/git/publish.ts";
-import { gitCommitExists, gitKeepCommit } from "#host/git/refs.ts";
+import { gitKeepCommit } from "#host/git/refs.ts";
 import { gitFetch, gitListReplaced } from "#host/git/remotes.ts";
 import { gitListLeftBehind } from "#host/git/submodules.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
@@ -82,7 +83,8 @@ export async function rebaseOntoRemote(appId: number): Promise<void> {
   await gitFetch(link);
   await writeInFolder(appId, "github:rebase", async (path) => {
     await requireCleanWorktree(path, "rebase");
-    await gitRebaseOntoRemote({ path, upstream: `${link.name}/${link.branch}` });
+    const upstream = await gitNameBranch({ ...link, remote: link.name });
+    await gitRebaseOntoRemote({ path, upstream: upstream ?? `${link.name}/${link.branch}` });
   });
 }
 
@@ -101,9 +103,9 @@ async function pull(appId: number, link: Link): Promise<void> {
   // Git refuses to pull while a merge is open, also one that the user has resolved.
   await writeInFolder(appId, "github:pull", acceptResolvedConflicts);
   await gitFetch(link);
-  const branch = `${link.name}/${link.branch}`;
+  const branch = await gitNameBranch({ ...link, remote: link.name });
   // The first push of a branch creates it there.
-  if (!(await gitCommitExists({ path: link.path, commitHash: `refs/remotes/${branch}` }))) return;
+  if (!branch) return;
   await writeInFolder(appId, "github:pull", (path) =>
     mergeBranch({ path, branch, during: "pull" }),
   );

@@ -34,8 +34,11 @@ async function listVersions(appId: number, ref?: string): Promise<VersionRecord[
   if (!path || !hasRepository(path)) return [];
 
   // Windows call the app's repository on GitHub "origin", whatever the user calls it.
-  const ofRemote = ref?.startsWith("origin/") && (await remoteOfApp(appId)) + ref.slice(6);
-  const log = await gitLog({ path, ref: ofRemote || ref, depth: maxListedVersions });
+  const [, ofRemote] = /^origin\/(.+)/.exec(ref ?? "") ?? [];
+  const branch = ofRemote
+    ? `refs/remotes/${await remoteOfApp(appId)}/${ofRemote}`
+    : ref && `refs/heads/${ref}`;
+  const log = await gitLog({ path, ref: branch, depth: maxListedVersions });
   const rows = db.select().from(versions).where(eq(versions.appId, appId)).all();
   const rowsByCommit = new Map(rows.map((row) => [row.commitHash, row]));
   return log.map(({ oid, commit }) => {
