@@ -145,17 +145,17 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   };
 }
 
-/** Postcodes, article numbers, phone numbers, long ids, and codes such as 12E4. */
-const codes = /^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
+/** Postcodes, article numbers, phone numbers, long ids, codes such as 12E4, and computers such as 192.168.178.120. */
+const codes =
+  /^\d{1,3}(?:\.(?:1\d\d|2[0-4]\d|25[0-5])){3}$|^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
 /** Such as KR-12, though its letters may be the currency's. The Swiss write CHF-20 for an amount. */
 export const articleNumber = /^(?![A-Z]{3}-)\p{L}+-\d+$/u;
 
-const signPatterns = new Map<string, RegExp>();
+const signPatterns = new WeakMap<readonly string[], RegExp>();
 
 /** People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where browsers have "kr.", "F CFA", "lei" and "Rs 500". */
 function signPattern({ currencySigns }: CountryForms): RegExp {
-  const key = currencySigns.join(" ");
-  const known = signPatterns.get(key);
+  const known = signPatterns.get(currencySigns);
   if (known) return known;
   const longestFirst = currencySigns.map(plainSign).toSorted((a, b) => b.length - a.length);
   const parts = longestFirst.map((sign) => {
@@ -167,7 +167,7 @@ function signPattern({ currencySigns }: CountryForms): RegExp {
     return letters.join("[.\\s]?") + (/\p{Sc}$/u.test(sign) ? "" : "\\.?");
   });
   const pattern = new RegExp(parts.join("|"), "u");
-  signPatterns.set(key, pattern);
+  signPatterns.set(currencySigns, pattern);
   return pattern;
 }
 
