@@ -41,8 +41,12 @@ test.each([
 });
 
 test("in doubt, a column is read like the others of its table", () => {
-  const columns = [["01.03.2026"], ["-1.450,00"], ["1.500"]];
-  expect(read(columns, "en-GB")).toEqual([[46_082], [-1450], [1500]]);
+  const german = [["01.03.2026"], ["-1.450,00"], ["1.500"]];
+  expect(read(german, "en-GB")).toEqual([[46_082], [-1450], [1500]]);
+  const british = [["31/12/2026"], ["05/01/2027"], ["1,500"], ["2,500"]];
+  expect(read(british)).toEqual([[46_387], [46_392], [1500], [2500]]);
+  const [dates, weights] = [["31.12.2026"], ["1.500"]];
+  expect(read([dates, weights])).toEqual([[46_387], [1.5]]);
 });
 
 test.each([
@@ -81,6 +85,8 @@ test.each([
   [["3 TL", "1 kg"]],
   [["Rp-101", "Rp-102"]],
   [["TOP 1", "TOP 2"]],
+  [["1.12.10", "7.8.15"]],
+  [["12.345.678", "12.345.679"]],
 ])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));
 
 test("a point parts thousands only beside amounts that show it, where the user writes a blank", () => {
@@ -95,10 +101,16 @@ test("amounts with a point are known by their length, and with them the others o
     ["5.5", "27"],
   ];
   expect(read([numbers, taxes], "hu-HU")).toEqual([numbers, taxes]);
-  expect(read([["980", "63500.5"], taxes], "hu-HU")).toEqual([
+  expect(read([["980", "63500.5"], taxes, ["1.250", "2.500"]], "de-DE")).toEqual([
     [980, 63_500.5],
     [5.5, 27],
+    [1.25, 2.5],
   ]);
+});
+
+test("beside amounts with a comma, article numbers with a point stay texts", () => {
+  const numbers = ["4711.1", "12345.1"];
+  expect(read([numbers, ["12,50", "0,99"]], "de-DE")).toEqual([numbers, [12.5, 0.99]]);
 });
 
 test("a column of figures is one in whatever way its numbers are written", () => {

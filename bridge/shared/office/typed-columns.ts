@@ -82,9 +82,17 @@ export function areQuotedAmounts(texts: string[]): boolean {
  * and months have, but all the same number of them.
  */
 function areAmountsWithPoint(texts: string[]): boolean {
-  const wholes = texts.filter(hasDigit).map((text) => text.split(".")[0]?.length);
-  return texts.some((text) => /^[-+]?\d{4,}\.\d\d?$/.test(text)) && new Set(wholes).size > 1;
+  const figures = texts.filter(hasDigit);
+  return (
+    figures.some((text) => /^[-+]?[1-9]\d{3,}\.\d/.test(text)) &&
+    figures.every((text) => /^[-+]?\d+(?:\.\d+)?$/.test(text)) &&
+    new Set(figures.map((text) => text.split(".")[0]?.length)).size > 1
+  );
 }
+
+const areAmountsWithComma = (texts: string[]) =>
+  texts.some((text) => /\d,\d\d?(?!\d)/.test(text)) &&
+  readWhole(new Set(texts), formsWith(",")) !== undefined;
 
 /** The user's, unless his decimal sign is another one. */
 const formsWith = (decimalSign: string): CountryForms =>
@@ -98,31 +106,46 @@ export function formsOfCsv(delimiter: string | undefined): CountryForms {
   return delimiter === ";" && userForms.listSign === "," ? formsWith(",") : userForms;
 }
 
+/** With a point before decimals where a column tells so, and none has a comma there. */
+export const formsOfTable = (columns: string[][], expected: CountryForms): CountryForms =>
+  columns.some(areAmountsWithPoint) && !columns.some(areAmountsWithComma)
+    ? formsWith(".")
+    : expected;
+
 /** Those of a text that can only be a number, such as 12.5 and 12,5. */
 export const formsOfNumber = (text: string): CountryForms =>
   typeof readTypedText(text).value === "number"
     ? userForms
     : formsWith(/^[-+]?\d+([.,])\d+$/.exec(text)?.[1] ?? userForms.decimalSign);
 
-/** Less than 13 to some, and thousands to others. */
-const isEither = (text: string) => /^[-+]?\d{1,3}[.,]\d{3}$/.test(text);
+/**
+ * These tell of no country. 12.875 is less than 13 to some, and thousands to others, and 1.12.10 a version as well
+ * as a day. An American means no number by 12.345.678.
+ */
+const isUnclear = (text: string) =>
+  /^[-+]?\d{1,3}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$/.test(text) ||
+  (userForms.decimalSign === "." && /^\d{1,3}(?:\.\d{3})+$/.test(text));
 
 /**
  * How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. 12.5 alone
- * does not tell of another country: it may be a chapter. Nor does 12.875, which may be a volume.
+ * does not tell of another country: it may be a chapter.
  */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
-  const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
+  const clear = [...new Set(texts)].filter(
+    (text) => hasDigit(text) && !/^\d+$/.test(text) && !isUnclear(text),
+  );
   // Also the Swiss, who part lists by semicolons, get many files with a comma before the decimals.
   const usualSigns = new Set([usual.decimalSign, userForms.listSign === ";" ? "," : "."]);
   const isValue = (text: string, forms: CountryForms) => {
-    if (isEither(text) && forms !== usual && forms !== userForms) return false;
     const { value, format } = readValue(text, forms);
     return typeof value === "number" && (format !== undefined || usualSigns.has(forms.decimalSign));
   };
   // 2024.1.1 may be a version.
   const hasYearFirst = clear.some((text) => /^\d{4}(?:[/年년]|\. |\.\d\d\.\d\d)/.test(text));
-  const candidates = [usual, userForms, ...otherForms, ...(hasYearFirst ? yearFirstForms : [])];
+  // Dates alone say nothing of the decimals.
+  const hasOtherSign = ({ decimalSign }: CountryForms) => decimalSign !== usual.decimalSign;
+  const others = otherForms.toSorted((a, b) => Number(hasOtherSign(a)) - Number(hasOtherSign(b)));
+  const candidates = [usual, userForms, ...others, ...(hasYearFirst ? yearFirstForms : [])];
   const votes = candidates.map((forms) => clear.filter((text) => isValue(text, forms)).length);
   return candidates[votes.indexOf(Math.max(...votes))] ?? usual;
 }
@@ -133,21 +156,22 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
  */
 export function readTypedColumns(
   columns: string[][],
-  usual = userForms,
+  expected = userForms,
   figures: ReadonlySet<number> = new Set(),
 ): TypedText[][] {
+  const usual = formsOfTable(columns, expected);
   const table = findForms(columns.flat(), usual);
-  const havePoints = columns.some(areAmountsWithPoint);
   return columns.map((texts, column) => {
-    const candidates = [table, usual, findForms(texts, usual)];
     const isOther = (text: string) => typeof readTypedText(text, usual).value !== "number";
+    const candidates = [() => table, () => usual, () => findForms(texts, usual)];
     if (figures.has(column))
-      candidates.push(formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""));
+      candidates.push(() =>
+        formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""),
+      );
     else if (isNumbering(texts)) candidates.length = 0;
-    else if (areQuotedAmounts(texts)) candidates.push(formsWith(","));
-    else if (havePoints) candidates.push(formsWith("."));
-    for (const forms of candidates) {
-      const values = readWhole(new Set(texts), forms);
+    else if (areQuotedAmounts(texts)) candidates.push(() => formsWith(","));
+    for (const findCandidate of candidates) {
+      const values = readWhole(new Set(texts), findCandidate());
       if (values) return texts.map((text) => values.get(text) ?? { value: null });
     }
     return texts.map((text) => ({ value: text || null }));

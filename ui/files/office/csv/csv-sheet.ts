@@ -21,7 +21,12 @@ import {
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
-import { areQuotedAmounts, findForms, formsOfCsv } from "#bridge/shared/office/typed-columns.ts";
+import {
+  areQuotedAmounts,
+  findForms,
+  formsOfCsv,
+  formsOfTable,
+} from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText, toNarrow } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
 import { asUserWrites, isDateOrTime, withSign } from "../foreign-values.ts";
@@ -62,10 +67,10 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
     },
   });
   const kinds = Object.keys(counts) as FieldKind[];
-  const hasOwnAmounts =
-    userForms.decimalSign === "," &&
-    rows[0]?.some((_, column) => areQuotedAmounts(rows.map((row) => row[column] ?? "")));
-  const forms = findForms(rows.flat(), hasOwnAmounts ? userForms : formsOfCsv(delimiter));
+  const columns = (rows[0] ?? []).map((_, column) => rows.map((row) => row[column] ?? ""));
+  const hasOwnAmounts = userForms.decimalSign === "," && columns.some(areQuotedAmounts);
+  const usual = hasOwnAmounts ? userForms : formsOfTable(columns, formsOfCsv(delimiter));
+  const forms = findForms(rows.flat(), usual);
   return {
     delimiter,
     forms,

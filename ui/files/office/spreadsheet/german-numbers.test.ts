@@ -229,6 +229,8 @@ test("a cell that is emptied, or that a text is pasted into, keeps its look", as
 test.each([
   ["2,5", "a;b\n1,5;x\n", "a;b\n1,5;2,5\n2,5;\n"],
   ["2,5", "a,b\n1.5,x\n", "a,b\n1.5,2.5\n2.5,\n"],
+  // As web shops write amounts.
+  ["2,5", "a;b\n980;x\n1;\n63500.5;\n", "a;b\n980;2.5\n2.5;\n63500.5;\n"],
   // As Dutch banks write amounts.
   ["2,5", 'a,b\n"45,60",x\n"-1,05",\n', 'a,b\n"45,60","2,5"\n"2,5",\n'],
   ["2,5", "", ";\n;2,5\n2,5;\n"],
