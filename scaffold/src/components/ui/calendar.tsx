@@ -4,7 +4,10 @@ import { DayPicker } from "react-day-picker";
 import { buttonVariants } from "@/components/ui/button";
 import { cn } from "@/lib/utils";
 
-type CalendarProps = ComponentProps<typeof DayPicker>;
+type CalendarProps = ComponentProps<typeof DayPicker> & {
+  /** Another name for `autoFocus`. */
+  initialFocus?: boolean;
+};
 
 const chevrons = {
   up: ChevronUp,
@@ -23,11 +26,13 @@ function Calendar({
   classNames,
   components,
   showOutsideDays = true,
+  initialFocus,
   ...props
 }: CalendarProps) {
   return (
     <DayPicker
       showOutsideDays={showOutsideDays}
+      autoFocus={initialFocus}
       className={cn("w-fit p-3", className)}
       classNames={{
         months: "relative flex flex-col gap-4 sm:flex-row",

@@ -1,0 +1,1 @@
+export { toast, useToast } from "@/components/ui/use-toast";
