@@ -89,8 +89,8 @@ export function AppTerminal({
             <div
               ref={screenRef}
               // Contained, since the emulator forces a layout for each row that it gives to screen readers.
-              // Its rows would cut the marks above Thai letters.
-              className="size-full contain-strict [zoom:calc(1/var(--zoom,1))] [&_.xterm-rows>div]:overflow-visible! [&_.xterm-viewport]:bg-transparent!"
+              // Its rows would cut the marks above Thai letters, and it shows reversed text in a pale grey.
+              className="size-full contain-strict [zoom:calc(1/var(--zoom,1))] [&_.xterm-bg-257:not([class*=xterm-fg])]:text-paper! [&_.xterm-rows>div]:overflow-visible! [&_.xterm-viewport]:bg-transparent!"
             />
           </div>
         </ContextMenu>
