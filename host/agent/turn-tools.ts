@@ -11,30 +11,6 @@ import { listCatalogTools, listTurnOnlyTools } from "./tools/index.ts";
 /** In tokens; what local models have at first. */
 const smallWindow = 32_768;
 
-/** All that a small window has room for, beside the work: what it takes to read and change an app. */
-const essentialTools = new Set([
-  "add_dependency",
-  "copy_file",
-  "delete_file",
-  "execute_command",
-  // To take back its own last answer.
-  "git_restore_file",
-  "grep",
-  "list_files",
-  "planning_questionnaire",
-  // What was said is left out of such a window first.
-  "read_chat",
-  "read_file",
-  "read_guide",
-  "read_logs",
-  "rename_file",
-  "run_type_checks",
-  "search_replace",
-  "set_chat_summary",
-  "update_todos",
-  "write_file",
-]);
-
 /** The way to the plugins, which the user has switched on for any model. */
 const pluginTools = new Set(["list_mcp_servers", "spawn_subagent"]);
 
@@ -68,10 +44,10 @@ export function buildTurnTools(
   // A chat project has few tools, and they are for other work.
   const takesAll = contextWindow > smallWindow || turn.isChatProject;
   const hasPlugins = listEnabledMcpServers().length > 0;
-  const isEssential = ({ name }: AgentTool) =>
-    essentialTools.has(name) || (hasPlugins && pluginTools.has(name));
+  const isNeeded = ({ name, isEssential }: AgentTool) =>
+    isEssential || (hasPlugins && pluginTools.has(name));
   const toolbox = listCatalogTools(services).filter(
-    (tool) => isUsable(tool, turn) && (takesAll || isEssential(tool) || isWanted(tool, turn)),
+    (tool) => isUsable(tool, turn) && (takesAll || isNeeded(tool) || isWanted(tool, turn)),
   );
   const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
   return buildLocalAgentTools([...toolbox, ...turnOnly], {

@@ -62,6 +62,11 @@ export interface AgentTool<Input = unknown> {
   mayAsk?: true;
   /** Without it: the main agent, and sub-agents that may edit. */
   offeredTo?: readonly AgentKind[];
+  /**
+   * It takes the tool to read and change an app. A model with a small window, as local ones have at
+   * first, gets no others.
+   */
+  isEssential?: true;
   /** Sub-agents get the tool only for such work. */
   topic?: ToolTopic;
   /** Takes long and leaves alone what other calls read, so several may run at the same time. */

@@ -25,6 +25,7 @@ const markOutput = (text: string) => markOutsideText(text, "the package manager"
 export const addDependencyTool = defineTool({
   name: "add_dependency",
   effect: "edits",
+  isEssential: true,
   beginsItself: true,
   needsCode: true,
   summary: "Add an npm package dependency to the project.",

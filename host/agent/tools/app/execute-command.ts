@@ -35,6 +35,7 @@ const argsError = { error: "args must be an array of strings." };
 export const executeCommandTool = defineTool({
   name: "execute_command",
   effect: "edits",
+  isEssential: true,
   beginsItself: true,
   summary: "Run an approved local command in the project, including SSH and deployment commands.",
   description:

@@ -26,6 +26,7 @@ const tailBytes = 1024 * 1024;
 export const readLogsTool = defineTool({
   name: "read_logs",
   effect: "reads",
+  isEssential: true,
   needsCode: true,
   offeredTo: everyAgent,
   summary: "Read the app's recent runtime logs.",

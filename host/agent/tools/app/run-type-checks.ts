@@ -16,6 +16,7 @@ type Problem = ProblemReport["problems"][number];
 export const runTypeChecksTool = defineTool({
   name: "run_type_checks",
   effect: "reads",
+  isEssential: true,
   needsCode: true,
   offeredTo: ["main", "tester", "editor"],
   summary: "Run TypeScript type checking on the project and report errors.",

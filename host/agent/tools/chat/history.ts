@@ -60,6 +60,8 @@ function shorten(text: string): string {
 export const readChatTool = defineTool({
   name: "read_chat",
   effect: "reads",
+  // What was said is left out of a small window first.
+  isEssential: true,
   offeredTo: ["main", "reader", "editor"],
   summary: "Read a specific past chat message and its surrounding context.",
   description: "Read the messages of this chat, or of another one of this project.",

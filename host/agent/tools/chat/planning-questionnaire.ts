@@ -11,6 +11,7 @@ const questionSchema = z
 export const planningQuestionnaireTool = defineTool({
   name: "planning_questionnaire",
   effect: "reads",
+  isEssential: true,
   offeredTo: ["main"],
   summary: "Ask the user a set of structured questions while planning.",
   description:

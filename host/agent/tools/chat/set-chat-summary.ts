@@ -8,6 +8,7 @@ import { defineTool } from "../../tool-set/tool.ts";
 export const setChatSummaryTool = defineTool({
   name: "set_chat_summary",
   effect: "reads",
+  isEssential: true,
   offeredTo: ["main"],
   summary: "Set this chat's title/summary.",
   description:

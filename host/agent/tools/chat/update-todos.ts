@@ -6,6 +6,7 @@ import { defineTool } from "../../tool-set/tool.ts";
 export const updateTodosTool = defineTool({
   name: "update_todos",
   effect: "reads",
+  isEssential: true,
   offeredTo: ["main"],
   summary: "Update the agent's task checklist for this chat.",
   description: "Replace your checklist, which the user sees.",

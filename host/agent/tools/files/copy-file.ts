@@ -14,6 +14,7 @@ import { findOldEncoding } from "./old-encoding.ts";
 export const copyFileTool = defineTool({
   name: "copy_file",
   effect: "edits",
+  isEssential: true,
   summary: "Copy a file to a new path within the project.",
   description: "Copy a file, also an attachment.",
   input: z.object({

@@ -9,6 +9,7 @@ import { changeFiles } from "./change-files.ts";
 export const deleteFileTool = defineTool({
   name: "delete_file",
   effect: "edits",
+  isEssential: true,
   summary: "Delete a file from the project.",
   description: "Delete a file or folder.",
   input: z.object({ file_path: z.string() }),

@@ -179,6 +179,8 @@ export const gitShowFileTool = defineTool({
 export const gitRestoreFileTool = defineTool({
   name: "git_restore_file",
   effect: "edits",
+  // To take back its own last answer.
+  isEssential: true,
   needsCode: true,
   summary: "Restore a file to its contents at a specific git revision.",
   description:

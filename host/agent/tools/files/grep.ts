@@ -11,6 +11,7 @@ import { formatSearchHits } from "./search-hits.ts";
 export const grepTool = defineTool({
   name: "grep",
   effect: "reads",
+  isEssential: true,
   offeredTo: everyAgent,
   summary: "Search file contents across the project for a text pattern.",
   description:

@@ -26,6 +26,7 @@ interface Folder {
 export const listFilesTool = defineTool({
   name: "list_files",
   effect: "reads",
+  isEssential: true,
   offeredTo: everyAgent,
   summary: "List files and directories in the current app's project.",
   description: "List files and folders of the project, without those that git ignores.",

@@ -16,6 +16,7 @@ import { describeOldEncoding } from "./old-encoding.ts";
 export const readFileTool = defineTool({
   name: "read_file",
   effect: "reads",
+  isEssential: true,
   offeredTo: everyAgent,
   summary: "Read a file's contents from the current app's project.",
   description: "Read a file, or some of its lines.",

@@ -12,6 +12,7 @@ const maxLength = 16_384;
 export const readGuideTool = defineTool({
   name: "read_guide",
   effect: "reads",
+  isEssential: true,
   needsCode: true,
   offeredTo: ["main", "reader", "editor"],
   summary: "Read a project guide or documentation file (e.g. AGENTS.md).",

@@ -12,6 +12,7 @@ import { changeFiles } from "./change-files.ts";
 export const renameFileTool = defineTool({
   name: "rename_file",
   effect: "edits",
+  isEssential: true,
   summary: "Rename or move a file within the project.",
   description: "Rename or move a file or folder.",
   input: z.object({

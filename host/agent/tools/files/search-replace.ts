@@ -7,6 +7,7 @@ import { editText } from "./edit-text.ts";
 export const searchReplaceTool = defineTool({
   name: "search_replace",
   effect: "edits",
+  isEssential: true,
   summary: "Make a targeted edit by replacing exact text in a file.",
   description: "Replace a part of a file.",
   input: z.object({

@@ -20,6 +20,7 @@ import { findOldEncoding } from "./old-encoding.ts";
 export const writeFileTool = defineTool({
   name: "write_file",
   effect: "edits",
+  isEssential: true,
   summary: "Overwrite a file's entire contents, or create a new file.",
   description: "Create a file, or replace all of one that you have read.",
   input: z.object({
