@@ -201,6 +201,33 @@ test("a text within a form field of Word changes, and the field stays", async ()
   );
 });
 
+test("words with a reading above them, emoji and what old programs see otherwise are read and kept", async () => {
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const choice = (newer: string, older: string) =>
+    `<mc:AlternateContent><mc:Choice Requires="w16se">${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`;
+  const [word, smile, clause] = [
+    run(
+      `<w:ruby><w:rt>${run("<w:t>かんじ</w:t>")}</w:rt><w:rubyBase>${run("<w:t>漢字</w:t>")}</w:rubyBase></w:ruby>`,
+    ),
+    run(choice(`<w16se:symEx w16se:char="1F600"/>`, "<w:t>😀</w:t>")),
+    choice(run("<w:t>, or 900 euros</w:t>"), run("<w:t>.</w:t>")),
+  ];
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    "<w:body>",
+    `<w:body><w:p>${word}${smile}${clause}</w:p>`,
+  );
+  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const [first] = paragraphsOf(tree);
+  expect(collectOfficeText(first).join("")).toBe("漢字😀, or 900 euros");
+
+  first!.children = ["漢字の本😀, or 90 euros"];
+  const markup = partsOf(await generateOfficeDocument(tree))["word/document.xml"];
+  expect(markup).toContain(`${word}<w:r><w:t xml:space="preserve">の本</w:t></w:r>${smile}`);
+  expect(markup).toContain(", or 90 euros");
+});
+
 test("a text box changes together with the paragraph around it, for old and new programs", async () => {
   const original = await readWordSample("text-box");
   const tree = await parseOfficeDocument(original);

@@ -14,6 +14,9 @@ const runContainers = new Set([
   "sdtContent",
   "dir",
   "bdo",
+  // The alternative to a choice is for old programs.
+  "AlternateContent",
+  "Choice",
 ]);
 
 const characterElements = new Map([
@@ -26,9 +29,25 @@ const characterElements = new Map([
 /** Undefined for the children of a run that are no text, such as a picture or a page break. */
 export function textOfRunChild(element: XmlElement): string | undefined {
   if (element.name === "t") return element.text;
+  if (element.name === "ruby") return textOfRuns(child(element, "rubyBase"));
+  if (element.name === "AlternateContent") return textOfChoice(element);
   if (element.name !== "br") return characterElements.get(element.name);
   const type = prefixedAttribute(element, "type") ?? "textWrapping";
   return type === "textWrapping" ? "\n" : undefined;
+}
+
+const textOfRuns = (container: XmlElement | undefined) =>
+  container &&
+  readRuns(container)
+    .map(({ run }) => run.text)
+    .join("");
+
+/** Undefined unless all of it is text. Word writes emoji as symbols, with their text for old programs. */
+function textOfChoice(element: XmlElement): string | undefined {
+  const choice = child(element, "Choice");
+  const shown = child(choice, "symEx") ? child(element, "Fallback") : choice;
+  const texts = shown?.children.map(textOfRunChild) ?? [];
+  return texts.length === 0 || texts.includes(undefined) ? undefined : texts.join("");
 }
 
 export interface ParsedRun {

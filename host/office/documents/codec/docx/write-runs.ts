@@ -76,6 +76,24 @@ function rewriteRun({ element, run }: ParsedRun, pieces: Run[]): string {
     return outerXml(element);
 
   const old = { element: child(element, "rPr"), asRead };
+  const write = (piece: Run) => writeRun(piece, writeProperties("rPr", runProperties(piece), old));
+
+  // What is typed behind a word leaves the reading that stands above that.
+  const isMoreThanText = element.children.some(({ name }) =>
+    /^(ruby|AlternateContent)$/.test(name),
+  );
+  const [first, ...others] = pieces;
+  if (
+    isMoreThanText &&
+    first?.text.startsWith(run.text) &&
+    isSameData(runProperties(first), asRead)
+  )
+    return [
+      outerXml(element),
+      write({ ...first, text: first.text.slice(run.text.length) }),
+      ...others.map(write),
+    ].join("");
+
   const content = element.children.filter((each) => each !== old.element);
   const firstText = content.findIndex((each) => textOfRunChild(each) !== undefined);
   return content
@@ -83,9 +101,7 @@ function rewriteRun({ element, run }: ParsedRun, pieces: Run[]): string {
       if (textOfRunChild(each) === undefined)
         return w("r", {}, old.element && outerXml(old.element), outerXml(each));
       if (index !== firstText) return [];
-      return pieces.map((piece) =>
-        writeRun(piece, writeProperties("rPr", runProperties(piece), old)),
-      );
+      return pieces.map(write);
     })
     .join("");
 }

@@ -8,6 +8,7 @@ import {
   readPresentationSample,
   validationErrors,
 } from "../../test-support/office-files.ts";
+import { changePresentation } from "../../edits/presentation.ts";
 import { generateOfficePresentation, parseOfficePresentation } from "../index.ts";
 
 test("slides are read as they were written, with the name of their size", async () => {
@@ -56,6 +57,22 @@ test("an edited presentation keeps the parts that were not touched", async () =>
     collectOfficeText(tree),
   );
   expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
+});
+
+test("a text with a formula is read and changed, which PowerPoint keeps beside a picture of it", async () => {
+  const original = await generateOfficePresentation({ slides: [coverSlide("Area", "", "", "")] });
+  const parts = unzipSync(original);
+  const path = "ppt/slides/slide1.xml";
+  const markup = strFromU8(parts[path]!).replace(
+    /<p:sp>(?:(?!<\/p:sp>).)*Area.*?<\/p:sp>/s,
+    `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14">$&</mc:Choice><mc:Fallback/></mc:AlternateContent>`,
+  );
+  const tree = await parseOfficePresentation(zipSync({ ...parts, [path]: strToU8(markup) }));
+  expect(collectOfficeText(tree)).toContain("Area");
+
+  const change = { find: "Area", replace: "Volume" };
+  const written = await generateOfficePresentation(changePresentation(tree, [change]).tree);
+  expect(partsOf(written)[path]).toBe(markup.replace("Area", "Volume"));
 });
 
 test("the texts of a table are as large as its slide has room for", async () => {

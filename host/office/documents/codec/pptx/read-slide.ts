@@ -16,7 +16,13 @@ import { firstOf, nameOfCode, readParagraphs, readPlainText } from "./read-text.
 export interface ParsedSlide {
   path: string;
   slide: Slide;
-  elements: { element: XmlElement; node: SlideElement; isGrouped: boolean }[];
+  elements: {
+    element: XmlElement;
+    node: SlideElement;
+    isGrouped: boolean;
+    /** Has an alternative for old programs, beside which alone its markup is valid. */
+    hasAlternative?: boolean;
+  }[];
 }
 
 /** What the shapes of a slide inherit from. */
@@ -64,9 +70,15 @@ function readGroup(
   design: Design,
   place: Placement = (frame) => frame,
 ): ParsedSlide["elements"] {
-  const isGrouped = group?.name === "grpSp";
+  const isGrouped = group?.name !== "spTree";
   return (group?.children ?? []).flatMap((element): ParsedSlide["elements"] => {
     if (element.name === "grpSp") return readGroup(element, design, placementOf(element, place));
+    // A text with a formula, beside its picture for old programs.
+    if (element.name === "AlternateContent")
+      return readGroup(child(element, "Choice"), design, place).map((each) => ({
+        ...each,
+        hasAlternative: true,
+      }));
     if (element.name === "sp")
       return [{ element, isGrouped, node: { shape: readShape(element, design, place) } }];
     const table = child(element, "graphic", "graphicData", "tbl");

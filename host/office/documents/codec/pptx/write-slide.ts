@@ -45,7 +45,9 @@ export function addSlideLike(
 
   let lastId = lastShapeId(tree);
   const shapes = slide.children.map((node) => {
-    const origin = model.elements.find((each) => sourceIdOf(each.node) === sourceIdOf(node));
+    const origin = model.elements.find(
+      (each) => !each.hasAlternative && sourceIdOf(each.node) === sourceIdOf(node),
+    );
     const markup = origin && patchElement(origin, node);
     return markup === undefined
       ? writeElement(archive, path, node, ++lastId)
