@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
@@ -37,10 +37,26 @@ export function readSkillsFolder(): StoredSkill[] {
   mkdirSync(folder, { recursive: true });
   migrateSkillsTableToFiles();
   writeMissingSkills(builtInSkills());
-  return readdirSync(folder)
+  const skills = readdirSync(folder)
     .filter(isSkillFile)
     .flatMap((fileName) => readSkill(folder, fileName) ?? [])
     .toSorted((a, b) => Number(b.skill.updatedAt) - Number(a.skill.updatedAt));
+  return skills.map((stored) => withOwnName(stored, skills));
+}
+
+export const isSameName = (a: string, b: string): boolean =>
+  storedSkillName(a).toLowerCase() === storedSkillName(b).toLowerCase();
+
+/**
+ * Skills are changed and deleted by their names, and a file that was copied or downloaded may have that of
+ * another one.
+ */
+function withOwnName(stored: StoredSkill, all: readonly StoredSkill[]): StoredSkill {
+  const { skill, path } = stored;
+  const namesakes = all.filter((other) => isSameName(other.skill.name, skill.name));
+  const owner = namesakes.find((each) => each.path === skillPath(each.skill.name)) ?? namesakes[0];
+  if (owner === stored) return stored;
+  return { path, skill: { ...skill, name: `${skill.name} (${parse(path).name})` } };
 }
 
 /** One stray file must not take all other skills with it. */

@@ -83,6 +83,18 @@ test("a hand-made file is changed and deleted under its own name; stray files ar
   expect(await names()).not.toContain("deploy");
 });
 
+test("of two files with one name, only the chosen one is changed and deleted", async () => {
+  await create("Invoices");
+  const mine = read("invoices.md");
+  write("forum.md", "---\nname: invoices\n---\nTheirs");
+  expect(await names()).toEqual(expect.arrayContaining(["Invoices", "invoices (forum)"]));
+  await rename("invoices (forum)", "Bills");
+  await remove("Bills");
+  write("forum.md", "---\nname: invoices\n---\nTheirs");
+  await remove("invoices (forum)");
+  expect([has("bills.md"), has("forum.md"), read("invoices.md")]).toEqual([false, false, mine]);
+});
+
 test("a file that an older program has saved keeps its letters when it is changed", async () => {
   const text = "---\nname: Grüße\n---\nSchöne Grüße";
   writeFileSync(join(folder, "a.md"), Buffer.from(text, "latin1"));

@@ -5,8 +5,8 @@ import type { Skill } from "#bridge/contracts/skill.ts";
 import { conflictError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
-import { type SkillFields, skillFileText, storedSkillName } from "./skill-file.ts";
-import { readSkillsFolder, skillPath, type StoredSkill } from "./skills-folder.ts";
+import { type SkillFields, skillFileText } from "./skill-file.ts";
+import { isSameName, readSkillsFolder, skillPath, type StoredSkill } from "./skills-folder.ts";
 
 /** Newest first. */
 export const listSkills = (): Skill[] => readSkillsFolder().map(({ skill }) => skill);
@@ -52,10 +52,6 @@ export function deleteSkill(name: string): boolean {
   const stored = findStored(name);
   if (stored) rmSync(stored.path, { force: true });
   return stored !== undefined;
-}
-
-function isSameName(a: string, b: string): boolean {
-  return storedSkillName(a).toLowerCase() === storedSkillName(b).toLowerCase();
 }
 
 function findStored(name: string): StoredSkill | undefined {
