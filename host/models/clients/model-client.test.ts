@@ -91,7 +91,13 @@ describe("a turn with a tool call and reasoning", () => {
       headers: {},
       body: { ...effort, stream_options: { include_usage: true } },
     },
-    { provider: "custom::my-own.example", name: "own", path: chat, headers: {}, body: effort },
+    {
+      provider: "custom::my-own.example",
+      name: "own ",
+      path: chat,
+      headers: {},
+      body: { ...effort, model: "own" },
+    },
     // The model server cannot stream reasoning in the protocols of these two.
     {
       provider: "xai",

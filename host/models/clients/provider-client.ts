@@ -146,7 +146,8 @@ export async function createProviderClient(
   }
   const apiKey = await findProviderKey(provider, settings);
   const client = await factory({
-    modelName: model.name,
+    // A pasted id often ends with a blank, which nobody sees.
+    modelName: model.name.trim(),
     provider,
     setting: settings.providerSettings[provider.id] ?? {},
     common: { apiKey, ...extraProviderOptions(apiKey) },
