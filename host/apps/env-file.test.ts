@@ -85,6 +85,7 @@ test.each([
 
 test("a value that the app could not read is written anew when it is saved again", () => {
   expect(changeEnvText('A="{\\"b\\": 1}"\n', { A: '{"b": 1}' })).toBe(`A='{"b": 1}'\n`);
+  expect(changeEnvText("A=pass#word # mine\n", { A: "pass#word" })).toBe('A="pass#word" # mine\n');
 });
 
 test.each([

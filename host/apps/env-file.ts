@@ -92,8 +92,9 @@ export function changeEnvText(text: string, changes: EnvChanges): string {
   const changed = mapEnvText(text, (entry) => {
     const value = values.get(entry.key);
     missing.delete(entry.key);
-    // Earlier versions of the application wrote a double quote so that no app read it right.
-    if (value === undefined || (value === entry.value && !value.includes('"'))) return entry;
+    // Apps may read less than is meant: what stands behind a "#" without quotes is a comment to them, and
+    // earlier versions of the application wrote a double quote so that no app read it right.
+    if (value === undefined || (value === entry.value && !/["#]/.test(value))) return entry;
     return value === null ? null : { key: entry.key, value };
   });
   const lineEnd = text.includes("\r\n") ? "\r\n" : "\n";
