@@ -212,10 +212,13 @@ const isAsBefore = (step: Step, { workbook: before }: ComputedWorkbook, after: W
 };
 
 function describeReplaced(steps: Step[], tree: WorkbookTree): string[] {
+  const texts = new Map<number, ReadonlyMap<number, string>>();
   const lines = steps.flatMap(({ kind, sheet: index, row }) => {
     const sheet = tree.worksheets[index];
     if (!sheet || kind === "add") return [];
-    const text = rowTexts(sheet, tree).get(row) ?? "(empty)";
+    const rows = texts.get(index) ?? rowTexts(sheet, tree);
+    texts.set(index, rows);
+    const text = rows.get(row) ?? "(empty)";
     return `Row ${row} of "${sheet.name}" ${kind === "delete" ? "is gone" : "was"}: ${text}`;
   });
   return [...new Set(lines)];
