@@ -137,7 +137,7 @@ test("the model hears that a document shows its HTML as text", async () => {
 test("the model hears which amounts stayed texts", async () => {
   const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
   const result = await open().call("create_spreadsheet", { filename: "a", csv });
-  expect(result).toMatch(/amounts are texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
+  expect(result).toMatch(/adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
 });
 
 test("formulas may be written as in Germany, and the model hears which have no result", async () => {
@@ -367,6 +367,20 @@ test("a sheet is added to a workbook of the user, and never takes the place of t
   expect(await call("edit_spreadsheet", { filename: "own", sheets: [sheet] })).toMatch(
     /^Nothing was written.*"Own" would be gone/,
   );
+});
+
+test("the model hears which amounts a new sheet leaves out", async () => {
+  const { call } = open();
+  const data = [
+    ["Account", "Amount"],
+    [4400, "1250"],
+    [6800, "12"],
+  ];
+  await call("create_spreadsheet", { filename: "a", data });
+  const sheet = { name: "Sum", data: [["Of"], ["=SUMIF(Sheet1!A2:A3,4400,Sheet1!B2:B3)"]] };
+  expect(
+    await call("edit_spreadsheet", { filename: "a", changes: [{ new_sheet: sheet }] }),
+  ).toContain('A2 of "Sum" leaves out 2 texts such as "1250".');
 });
 
 test("a tool may write its own file anew until somebody else has changed it", async () => {

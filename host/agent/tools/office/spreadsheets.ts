@@ -33,10 +33,11 @@ const format: OfficeFormat<Input, WorkbookChange> = {
     return { bytes: await generateOfficeWorkbook(tree), remark };
   },
   change: async (bytes, given, isSealed, folder) => {
-    const { changeWorkbook } = await import("#host/office/documents/edits/workbook.ts");
+    const { changeWorkbook, describeNewSheets } =
+      await import("#host/office/documents/edits/workbook.ts");
     const sheets = given.flatMap(({ new_sheet: sheet }) => sheet ?? []);
     const added =
-      sheets.length > 0 ? await addSheets(bytes, sheets, folder) : { bytes, remark: "" };
+      sheets.length > 0 ? await addSheets(bytes, sheets, folder) : { bytes, remark: "", names: [] };
     const file = await parseOfficeFile("xlsx", added.bytes);
     const changes = given.filter(({ new_sheet: sheet }) => !sheet);
     const { tree, replaced, movesPlaces } =
@@ -45,7 +46,9 @@ const format: OfficeFormat<Input, WorkbookChange> = {
         : changeWorkbook(file, changes);
     return {
       bytes: await generateOfficeWorkbook({ ...tree, isSealed }),
-      replaced: [added.remark, ...replaced].filter(Boolean),
+      replaced: [added.remark, ...describeNewSheets(tree, added.names), ...replaced].filter(
+        Boolean,
+      ),
       movesPlaces,
     };
   },
@@ -58,7 +61,8 @@ async function addSheets(bytes: Uint8Array, sheets: unknown[], folder: string) {
   const taken = file.worksheets.find(({ name }) => hasSheet(tree, name));
   if (taken) throw new Error(`There already is a sheet ${JSON.stringify(taken.name)}.`);
   const worksheets = [...file.worksheets, ...tree.worksheets];
-  return { bytes: await generateOfficeWorkbook({ ...file, worksheets }), remark };
+  const names = tree.worksheets.map(({ name }) => name);
+  return { bytes: await generateOfficeWorkbook({ ...file, worksheets }), remark, names };
 }
 
 const hasSheet = ({ worksheets }: WorkbookTree, name: string) =>

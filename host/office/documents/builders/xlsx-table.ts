@@ -339,7 +339,7 @@ export function describeTextAmounts(worksheets: Worksheet[]): string {
   });
   if (lines.length === 0) return "";
   return [
-    'These amounts are texts, which no formula adds up. Pass them as numbers, or name the columns of a CSV file in "totals":',
+    'No formula adds up these texts. If they are amounts, pass them as numbers, or name the columns of a CSV file in "totals":',
     ...lines,
   ].join("\n");
 }

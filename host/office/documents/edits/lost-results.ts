@@ -1,4 +1,4 @@
-import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { cellAddress, type SheetRange } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula, readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
@@ -60,18 +60,32 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
   return more > 0 ? [...lost.slice(0, mostLines), `So have ${more} more formulas.`] : lost;
 }
 
+/** The cells that a formula adds up, and not those of the conditions. */
+function findSummed(formula: string): SheetRange[] {
+  const [, name] = /^=(SUM|AVERAGE|SUMIFS?|AVERAGEIFS?)\(/i.exec(formula) ?? [];
+  const { references } = name ? findInputs(formula) : { references: [] };
+  if (/IF$/i.test(name ?? "")) return references.slice(-1);
+  return /IFS$/i.test(name ?? "") ? references.slice(0, 1) : references;
+}
+
 /**
  * Many programs export amounts as texts. A model reads them as numbers, but its =SUM(D2:D5) would leave them out.
+ * Only formulas count that were edited, and those of new sheets.
  */
-export function findUncountedTexts({ workbook, values }: ComputedWorkbook): string[] {
+export function findUncountedTexts(
+  { workbook, values }: ComputedWorkbook,
+  newSheets: readonly string[] = [],
+): string[] {
   const indexes = sheetIndexes(workbook);
   const found = workbook.flatMap(({ name, grid }, own) =>
     grid.flatMap((cells, row) =>
       cells.flatMap((cell, col) => {
-        if (uneditedOrigin(cell) || !/^=(?:SUM|AVERAGE)\(/i.test(cell.text)) return [];
-        const texts = findInputs(cell.text).references.flatMap(({ sheet, range }) => {
+        if (uneditedOrigin(cell) && !newSheets.includes(name)) return [];
+        const texts = findSummed(cell.text).flatMap(({ sheet, range }) => {
           const read = workbook[sheet === null ? own : (indexes.get(sheet.toLowerCase()) ?? -1)];
-          const shown = sliceRange(values.get(read?.id ?? "") ?? [], range).flat();
+          // The first row of a sheet has headings, which may be years.
+          const below = { ...range, minRow: Math.max(1, range.minRow) };
+          const shown = sliceRange(values.get(read?.id ?? "") ?? [], below).flat();
           return shown.filter(
             (value) => typeof value === "string" && typeof readTypedCell(value).value === "number",
           );

@@ -81,14 +81,14 @@ test("the model is told which formulas have lost their results", async () => {
 });
 
 test("the model is told which amounts are texts, which its total leaves out", async () => {
-  const rows = ["125400", "98500", "0012"].map((value, row) => ({
+  const rows = ["2025", "125400", "98500", "0012"].map((value, row) => ({
     rowNumber: row + 1,
     cells: [{ reference: `A${row + 1}`, value }],
   }));
   const tree = { worksheets: [{ name: "Export", rows }] };
-  const { replaced } = changeWorkbook(tree, [{ after_row: 3, cells: ["=SUM(A1:A3)"] }]);
+  const { replaced } = changeWorkbook(tree, [{ after_row: 4, cells: ["=SUM(A1:A4)"] }]);
   expect(replaced).toEqual([
-    'A4 of "Export" leaves out 2 texts such as "125400". Write these amounts as numbers.',
+    'A5 of "Export" leaves out 2 texts such as "125400". Write these amounts as numbers.',
   ]);
 });
 

@@ -88,6 +88,10 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
 }
 
+/** For a model: what the formulas of the sheets leave out that it has added. */
+export const describeNewSheets = (tree: WorkbookTree, names: readonly string[]): string[] =>
+  names.length > 0 ? findUncountedTexts(openWorkbook(readSheets(tree)), names) : [];
+
 function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
   const steps: Step[] = [];
   const inForm = inFormOfWorkbook(workbook);
