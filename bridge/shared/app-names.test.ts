@@ -58,8 +58,12 @@ test.each([
   expect(toRepoSlug(title)).toBe(slug);
 });
 
-test("the suggested name of a repository keeps letters that have accents", () => {
-  expect(suggestRepoName("Café Olé")).toBe("cafe-ole");
+test.each([
+  ["Café Olé", "cafe-ole"],
+  ["Straßenfest Łódź", "strassenfest-lodz"],
+  ["Kadıköy & Sønderborg", "kadikoy-sonderborg"],
+])("the suggested name of a repository keeps the letters of %j", (name, expected) => {
+  expect(suggestRepoName(name)).toBe(expected);
 });
 
 test("a name of very many capitals does not block the host", () => {

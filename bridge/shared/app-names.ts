@@ -92,5 +92,13 @@ export function toRepoSlug(title: string): string {
   return slug.slice(0, maxRepoNameLength).replace(/-$/, "") || "untitled";
 }
 
+/** Latin letters that no accent makes of another one. */
+const plainLetters = new Map(
+  Object.entries({ ß: "ss", æ: "ae", œ: "oe", ø: "o", ł: "l", đ: "d", ð: "d", þ: "th", ı: "i" }),
+);
+
 /** What a new repository or hosted project could be called: "cafe" for "Café", where the slug is "caf". */
-export const suggestRepoName = (appName: string) => toRepoSlug(slugifyAppName(appName));
+export const suggestRepoName = (appName: string) =>
+  toRepoSlug(
+    slugifyAppName(appName).replace(/\p{L}/gu, (letter) => plainLetters.get(letter) ?? letter),
+  );
