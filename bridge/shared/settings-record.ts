@@ -4,5 +4,6 @@ export * from "./settings/choices.ts";
 export * from "./settings/defaults.ts";
 export * from "./settings/derived.ts";
 export * from "./settings/secret-value.ts";
+export * from "./settings/selects.ts";
 export * from "./settings/switches.ts";
 export * from "./settings/user-settings.ts";

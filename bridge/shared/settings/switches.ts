@@ -1,17 +1,21 @@
 /** One text in each language that the user can choose. */
 export type TextInAllLanguages = Readonly<Record<"en" | "es" | "ko" | "pt-BR" | "zh-CN", string>>;
 
-interface SwitchSetting {
+/** What the page and its search show of a setting. */
+export interface SettingWords {
   /** Of its row on the page. */
   id: string;
   /** The section of the settings page that shows it. */
-  section: "workflow" | "ai" | "advanced" | "experiments";
-  /** For a user who has changed nothing. */
-  isOn?: boolean;
+  section: "general" | "workflow" | "ai" | "advanced" | "experiments";
   label: TextInAllLanguages;
-  description: TextInAllLanguages;
+  description?: TextInAllLanguages;
   /** The search also finds it by these. */
   keywords: readonly string[];
+}
+
+interface SwitchSetting extends SettingWords {
+  /** For a user who has changed nothing. */
+  isOn?: boolean;
 }
 
 const define = <Name extends string>(settings: Record<Name, SwitchSetting>) => settings;

@@ -21,6 +21,7 @@ import {
 } from "./choices.ts";
 import { openRecord } from "./open-record.ts";
 import { secretValueSchema } from "./secret-value.ts";
+import { type SelectName, selectSettings } from "./selects.ts";
 import { type SwitchName, switchSettings } from "./switches.ts";
 
 const limit = z.number().int().positive().optional();
@@ -29,6 +30,13 @@ const flag = z.boolean().optional();
 const switchSchemas = Object.fromEntries(
   Object.keys(switchSettings).map((name) => [name, flag]),
 ) as Record<SwitchName, typeof flag>;
+
+type SelectSchemas = {
+  [Name in SelectName]: z.ZodOptional<(typeof selectSettings)[Name]["schema"]>;
+};
+const selectSchemas = Object.fromEntries(
+  Object.entries(selectSettings).map(([name, { schema }]) => [name, schema.optional()]),
+) as SelectSchemas;
 
 const experimentFlagsSchema = z.object({
   enableCloudSandbox: flag,
@@ -42,6 +50,7 @@ const experimentFlagsSchema = z.object({
 /** Every setting of the user: what windows read and change, and what the settings file keeps. */
 export const userSettingsSchema = openRecord({
   ...switchSchemas,
+  ...selectSchemas,
   /** Set by test builds at start-up. */
   isTestMode: flag,
   /** Superseded by `runtimeMode2`. */
@@ -86,9 +95,6 @@ export const userSettingsSchema = openRecord({
   experiments: experimentFlagsSchema.optional(),
   lastShownReleaseNotesVersion: z.string().optional(),
 
-  maxChatTurnsInContext: z.number().optional(),
-  /** Tool-call steps of one agent turn. */
-  maxToolCallSteps: z.number().int().min(50).max(800).optional(),
   /** By model key. */
   modelEffortPreferences: z.record(z.string(), effortLevelSchema).optional(),
   enableProLazyEditsMode: flag,

@@ -12,7 +12,11 @@ import {
   pictureTokens,
 } from "#host/models/local/window.ts";
 import { markQuotes, setQuotesAside } from "#bridge/shared/outside-text.ts";
-import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
+import {
+  type ChatMode,
+  selectSettings,
+  type UserSettings,
+} from "#bridge/shared/settings-record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { SentCodebase } from "../codebase/sent-codebase.ts";
@@ -33,7 +37,6 @@ import type { Turn } from "./turn.ts";
 /** Begins the prompt that asks for a summary of another chat, whose id follows. */
 export const CHAT_SUMMARY_COMMAND = "Summarize from chat-id=";
 
-const defaultEarlierTurns = 3;
 const economyEarlierTurns = 2;
 const deepContextEarlierTurns = 200;
 
@@ -217,7 +220,7 @@ function estimateContentTokens(content: ModelMessage["content"]): number {
 
 export function maxEarlierTurns(settings: UserSettings, isDeepContext: boolean): number {
   if (isDeepContext) return deepContextEarlierTurns;
-  const turns = settings.maxChatTurnsInContext || defaultEarlierTurns;
+  const turns = settings.maxChatTurnsInContext || selectSettings.maxChatTurnsInContext.standard;
   return settings.economyMode ? Math.min(turns, economyEarlierTurns) : turns;
 }
 

@@ -1,6 +1,7 @@
 import type { ModelMessage, StepResult, ToolSet } from "ai";
 import { keyIsRefused, modelIsGone, needsBuildMode } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { selectSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import {
@@ -36,7 +37,6 @@ import type { Turn } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
-const defaultMaxToolCallSteps = 250;
 const maxStepsWithoutTools = 20;
 const maxRepeatedSteps = 8;
 const endlessRepetition =
@@ -153,7 +153,7 @@ export class ModelCalls {
     readTexts.addPrompt([systemPrompt, messages.filter(({ role }) => role === "user")]);
     readTexts.addToolResult(messages.filter(({ role }) => role === "tool"));
     const maxSteps = isToolCallingMode(mode)
-      ? (settings.maxToolCallSteps ?? defaultMaxToolCallSteps)
+      ? (settings.maxToolCallSteps ?? selectSettings.maxToolCallSteps.standard)
       : maxStepsWithoutTools;
     if (isEngineEnabled) logger.info("sending AI request to engine with request id:", requestId);
     else logger.info("sending AI request");

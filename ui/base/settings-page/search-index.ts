@@ -1,4 +1,10 @@
-import { type SwitchName, switchSettings } from "#bridge/shared/settings-record.ts";
+import {
+  type SelectName,
+  selectSettings,
+  type SettingWords,
+  type SwitchName,
+  switchSettings,
+} from "#bridge/shared/settings-record.ts";
 import type { Phrase } from "../translations/text-keys.ts";
 import { inAllLanguages, phrase, verbatim } from "../translations/translator.ts";
 import { SettingsSectionId, settingsSections } from "./sections.ts";
@@ -120,16 +126,6 @@ const rowsWithControls = define({
     description: phrase("settings:rows.modelDecidesWhichCandidate"),
     keywords: ["router", "candidates", "fast", "sub-agent"],
   },
-  "setting-max-chat-turns": {
-    section: "ai",
-    label: phrase("settings:ai.maxChatTurns"),
-    keywords: ["turns", "max", "conversation", "limit", "chat"],
-  },
-  "setting-max-tool-call-steps": {
-    section: "ai",
-    label: phrase("settings:ai.maxToolCallSteps"),
-    keywords: ["tool", "calls", "max", "limit", "agent", "steps", "local", "loop"],
-  },
   "setting-image-model": {
     section: "mediaGeneration",
     label: phrase("settings:rows.imageModel"),
@@ -221,14 +217,22 @@ const rowsWithControls = define({
 });
 export type SettingId = keyof typeof rowsWithControls;
 
-/** The rows that show one switch each. */
+const rowOf = ({ id, section, label, description, keywords }: SettingWords) => ({
+  id,
+  sectionId: SettingsSectionId[section],
+  label: inAllLanguages(label),
+  ...(description && { description: inAllLanguages(description) }),
+  keywords,
+});
+
+/** The rows of the settings that are described by one record each. */
 export const switchRows = Object.entries(switchSettings).map(([flag, setting]) => ({
   flag: flag as SwitchName,
-  id: setting.id,
-  sectionId: SettingsSectionId[setting.section],
-  label: inAllLanguages(setting.label),
-  description: inAllLanguages(setting.description),
-  keywords: setting.keywords,
+  ...rowOf(setting),
+}));
+export const selectRows = Object.entries(selectSettings).map(([name, setting]) => ({
+  name: name as SelectName,
+  ...rowOf(setting),
 }));
 
 /** Everything that the search of the settings finds. */
@@ -241,5 +245,6 @@ export const settingsSearchIndex = [
     sectionId: SettingsSectionId[section],
     ...words,
   })),
+  ...selectRows,
   ...switchRows,
 ];

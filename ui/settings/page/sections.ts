@@ -9,7 +9,6 @@ import { AgentToolPermissions } from "../rows/agent-permissions.tsx";
 import { CustomAppsFolderSetting } from "../rows/apps-folder.tsx";
 import * as experiments from "../rows/experiments.tsx";
 import * as general from "../rows/general.tsx";
-import { MaxChatTurnsSetting, MaxToolCallStepsSetting } from "../rows/limits.tsx";
 import { ImageModelSetting, VideoModelSetting } from "../rows/media-models.tsx";
 import { DefaultModelSetting, RouterCandidateModels, RouterModelSetting } from "../rows/models.tsx";
 import { NodePathSetting } from "../rows/node-path.tsx";
@@ -25,7 +24,7 @@ import * as workflow from "../rows/workflow.tsx";
 /** A control, and the element id by which the search finds it. */
 type Row = readonly [Control: ComponentType, anchor?: SettingId];
 
-/** The rows of each section with a control of their own, from top to bottom. Its plain switches follow. */
+/** The rows of each section with a control of their own, from top to bottom. The others follow. */
 export const sectionRows: Readonly<Record<SettingsSectionId, readonly Row[]>> = {
   [SettingsSectionId.general]: [
     [general.ThemeSetting, "setting-theme"],
@@ -49,8 +48,6 @@ export const sectionRows: Readonly<Record<SettingsSectionId, readonly Row[]>> = 
     [DefaultModelSetting, "setting-default-model"],
     [RouterModelSetting, "setting-router-model"],
     [RouterCandidateModels],
-    [MaxChatTurnsSetting, "setting-max-chat-turns"],
-    [MaxToolCallStepsSetting, "setting-max-tool-call-steps"],
   ],
   [SettingsSectionId.mediaGeneration]: [
     [ImageModelSetting, "setting-image-model"],

@@ -4,6 +4,7 @@ import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { settingsSections, SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { SelectRows } from "../rows/select-rows.tsx";
 import { SwitchRows } from "../rows/switch-rows.tsx";
 import { sectionRows } from "./sections.ts";
 
@@ -40,6 +41,7 @@ function SettingsSection({ id }: { id: SettingsSectionId }) {
           <Control />
         </div>
       ))}
+      <SelectRows section={id} />
       <SwitchRows section={id} />
     </PageSection>
   );

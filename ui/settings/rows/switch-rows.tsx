@@ -10,7 +10,12 @@ export function SwitchRows({ section }: { section: SettingsSectionId }) {
     .filter(({ sectionId }) => sectionId === section)
     .map(({ id, flag, label, description }) => (
       <div key={id} id={id}>
-        <FlagRow id={flag} flag={flag} label={t(label)} description={t(description)} />
+        <FlagRow
+          id={flag}
+          flag={flag}
+          label={t(label)}
+          description={description && t(description)}
+        />
       </div>
     ));
 }

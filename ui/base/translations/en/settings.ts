@@ -82,13 +82,6 @@ export const settings = {
     autoApproveDescription: "This will automatically approve code changes and run them.",
   },
   ai: {
-    maxChatTurns: "Max Chat Turns in Context",
-
-    selectMaxChatTurns: "Select max turns",
-    maxToolCallSteps: "Max Tool Calls (Agent)",
-
-    selectMaxToolCallSteps: "Select max tool calls",
-
     failedToLoadProviders: "Failed to load AI providers: {{message}}",
     freeTierAvailable: "Free tier available",
     addCustomProvider: "Add custom provider",
@@ -521,28 +514,6 @@ export const settings = {
     largeZoomImprovedReadability: "Large zoom for improved readability.",
     maximumZoomMaximumAccessibility: "Maximum zoom for maximum accessibility.",
     appVersion: "App Version",
-    economy2: "Economy (2)",
-    minimalContextReduceToken: "Minimal context to reduce token usage and improve response times.",
-    default3: "Default (3)",
-    balancedContextSizeMost: "Balanced context size for most conversations.",
-    plus5: "Plus (5)",
-    slightlyHigherContextSize: "Slightly higher context size for detailed conversations.",
-    high10: "High (10)",
-    extendedContextComplexConversations:
-      "Extended context for complex conversations requiring more history.",
-    max100: "Max (100)",
-    maximumContextNotRecommended: "Maximum context (not recommended due to cost and speed).",
-    low50: "Low (50)",
-    limitsToolCalls50: "Limits tool calls to 50. Good for focused tasks.",
-    medium100: "Medium (100)",
-    moderateLimitStraightforwardMulti: "Moderate limit for straightforward multi-step tasks.",
-    default250: "Default (250)",
-    balancedLimitMostTasks: "Balanced limit for most tasks.",
-    high500: "High (500)",
-    extendedLimitComplexLong:
-      "Extended limit for complex, long-running tasks (may increase cost and time).",
-    maximum800: "Maximum (800)",
-    allowsUp800Tool: "Allows up to 800 tool calls for exceptionally large tasks.",
     imageModel: "Image Model",
     modelUsedByAgents:
       "Model used by the agent's generate_image tool and the Generate Image dialog.",

@@ -87,13 +87,6 @@ export const settings: Translation<typeof english> = {
     autoApproveDescription: "Los cambios de código se aprobarán y ejecutarán automáticamente.",
   },
   ai: {
-    maxChatTurns: "Máximo de turnos de chat en el contexto",
-
-    selectMaxChatTurns: "Selecciona el máximo de turnos",
-    maxToolCallSteps: "Máximo de llamadas a herramientas (agente)",
-
-    selectMaxToolCallSteps: "Selecciona el máximo de llamadas",
-
     failedToLoadProviders: "No se pudieron cargar los proveedores de IA: {{message}}",
     freeTierAvailable: "Con plan gratuito",
     addCustomProvider: "Añadir proveedor personalizado",
@@ -535,31 +528,6 @@ export const settings: Translation<typeof english> = {
     largeZoomImprovedReadability: "Zoom grande para una mejor legibilidad.",
     maximumZoomMaximumAccessibility: "Zoom máximo para la máxima accesibilidad.",
     appVersion: "Versión de la aplicación",
-    economy2: "Económico (2)",
-    minimalContextReduceToken:
-      "Contexto mínimo para reducir el uso de tokens y acelerar las respuestas.",
-    default3: "Predeterminado (3)",
-    balancedContextSizeMost:
-      "Tamaño de contexto equilibrado para la mayoría de las conversaciones.",
-    plus5: "Plus (5)",
-    slightlyHigherContextSize: "Contexto algo mayor para conversaciones detalladas.",
-    high10: "Alto (10)",
-    extendedContextComplexConversations:
-      "Contexto ampliado para conversaciones complejas que necesitan más historial.",
-    max100: "Máximo (100)",
-    maximumContextNotRecommended: "Contexto máximo (no recomendado por coste y velocidad).",
-    low50: "Bajo (50)",
-    limitsToolCalls50: "Limita las llamadas a herramientas a 50. Adecuado para tareas concretas.",
-    medium100: "Medio (100)",
-    moderateLimitStraightforwardMulti: "Límite moderado para tareas sencillas de varios pasos.",
-    default250: "Predeterminado (250)",
-    balancedLimitMostTasks: "Límite equilibrado para la mayoría de las tareas.",
-    high500: "Alto (500)",
-    extendedLimitComplexLong:
-      "Límite ampliado para tareas complejas y largas (puede aumentar el coste y el tiempo).",
-    maximum800: "Máximo (800)",
-    allowsUp800Tool:
-      "Permite hasta 800 llamadas a herramientas para tareas excepcionalmente grandes.",
     imageModel: "Modelo de imágenes",
     modelUsedByAgents:
       "Modelo que usan la herramienta generate_image del agente y el cuadro Generar imagen.",

@@ -83,13 +83,6 @@ export const settings: Translation<typeof english> = {
     autoApproveDescription: "코드 변경 사항을 자동으로 승인하고 실행합니다.",
   },
   ai: {
-    maxChatTurns: "컨텍스트의 최대 채팅 턴 수",
-
-    selectMaxChatTurns: "최대 턴 수 선택",
-    maxToolCallSteps: "최대 도구 호출 수(에이전트)",
-
-    selectMaxToolCallSteps: "최대 도구 호출 수 선택",
-
     failedToLoadProviders: "AI 제공업체를 불러오지 못했습니다: {{message}}",
     freeTierAvailable: "무료 등급 이용 가능",
     addCustomProvider: "사용자 지정 제공업체 추가",
@@ -516,28 +509,6 @@ export const settings: Translation<typeof english> = {
     largeZoomImprovedReadability: "가독성을 높이도록 크게 확대합니다.",
     maximumZoomMaximumAccessibility: "접근성을 최대한 높이도록 가장 크게 확대합니다.",
     appVersion: "앱 버전",
-    economy2: "절약 (2)",
-    minimalContextReduceToken: "토큰 사용량을 줄이고 응답 속도를 높이기 위한 최소 컨텍스트입니다.",
-    default3: "기본 (3)",
-    balancedContextSizeMost: "대부분의 대화에 알맞은 컨텍스트 크기입니다.",
-    plus5: "플러스 (5)",
-    slightlyHigherContextSize: "자세한 대화를 위한 조금 더 큰 컨텍스트입니다.",
-    high10: "높음 (10)",
-    extendedContextComplexConversations:
-      "더 많은 기록이 필요한 복잡한 대화를 위한 확장 컨텍스트입니다.",
-    max100: "최대 (100)",
-    maximumContextNotRecommended: "최대 컨텍스트입니다(비용과 속도 때문에 권장하지 않음).",
-    low50: "낮음 (50)",
-    limitsToolCalls50: "도구 호출을 50회로 제한합니다. 범위가 좁은 작업에 적합합니다.",
-    medium100: "보통 (100)",
-    moderateLimitStraightforwardMulti: "단순한 여러 단계 작업을 위한 적당한 제한입니다.",
-    default250: "기본 (250)",
-    balancedLimitMostTasks: "대부분의 작업에 알맞은 제한입니다.",
-    high500: "높음 (500)",
-    extendedLimitComplexLong:
-      "복잡하고 오래 걸리는 작업을 위한 확장 제한입니다(비용과 시간이 늘 수 있음).",
-    maximum800: "최대 (800)",
-    allowsUp800Tool: "아주 큰 작업을 위해 도구를 최대 800회까지 호출할 수 있습니다.",
     imageModel: "이미지 모델",
     modelUsedByAgents:
       "에이전트의 generate_image 도구와 이미지 생성 대화 상자에서 사용하는 모델입니다.",

@@ -86,10 +86,6 @@ export const settings: Translation<typeof english> = {
     autoApproveDescription: "As alterações de código serão aprovadas e executadas automaticamente.",
   },
   ai: {
-    maxChatTurns: "Máximo de turnos de chat no contexto",
-
-    selectMaxChatTurns: "Selecione o máximo de turnos",
-
     failedToLoadProviders: "Falha ao carregar os provedores de IA: {{message}}",
     freeTierAvailable: "Plano gratuito disponível",
     addCustomProvider: "Adicionar provedor personalizado",
@@ -113,10 +109,6 @@ export const settings: Translation<typeof english> = {
     couldNotLoadProvider: "Não foi possível carregar os dados do provedor: {{message}}",
     couldNotLoadSettings: "Não foi possível carregar os dados de configuração: {{message}}",
     apiKeyEmpty: "A chave de API não pode ficar vazia.",
-
-    maxToolCallSteps: "Máximo de chamadas de ferramentas (agente)",
-
-    selectMaxToolCallSteps: "Selecione o máximo de chamadas de ferramentas",
   },
   telemetry: {
     accept: "Aceitar",
@@ -528,30 +520,6 @@ export const settings: Translation<typeof english> = {
     largeZoomImprovedReadability: "Zoom grande para melhor legibilidade.",
     maximumZoomMaximumAccessibility: "Zoom máximo para máxima acessibilidade.",
     appVersion: "Versão do aplicativo",
-    economy2: "Econômico (2)",
-    minimalContextReduceToken:
-      "Contexto mínimo para reduzir o uso de tokens e acelerar as respostas.",
-    default3: "Padrão (3)",
-    balancedContextSizeMost: "Tamanho de contexto equilibrado para a maioria das conversas.",
-    plus5: "Plus (5)",
-    slightlyHigherContextSize: "Contexto um pouco maior para conversas detalhadas.",
-    high10: "Alto (10)",
-    extendedContextComplexConversations:
-      "Contexto estendido para conversas complexas que exigem mais histórico.",
-    max100: "Máximo (100)",
-    maximumContextNotRecommended: "Contexto máximo (não recomendado, por custo e velocidade).",
-    low50: "Baixo (50)",
-    limitsToolCalls50: "Limita as chamadas de ferramentas a 50. Bom para tarefas focadas.",
-    medium100: "Médio (100)",
-    moderateLimitStraightforwardMulti: "Limite moderado para tarefas simples de várias etapas.",
-    default250: "Padrão (250)",
-    balancedLimitMostTasks: "Limite equilibrado para a maioria das tarefas.",
-    high500: "Alto (500)",
-    extendedLimitComplexLong:
-      "Limite estendido para tarefas complexas e longas (pode aumentar o custo e o tempo).",
-    maximum800: "Máximo (800)",
-    allowsUp800Tool:
-      "Permite até 800 chamadas de ferramentas para tarefas excepcionalmente grandes.",
     imageModel: "Modelo de imagem",
     modelUsedByAgents:
       "Modelo usado pela ferramenta generate_image do agente e pela janela Gerar imagem.",
