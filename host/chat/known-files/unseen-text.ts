@@ -102,22 +102,30 @@ export async function isAsCreated(folder: string, paths: string[]): Promise<bool
 
 /** Whether a text has the lines that others have added, and none of those that they have removed. */
 export function respectsChanges(written: string, difference: string, present: string): boolean {
-  const [own, others] = [written, present].map((text) => text.split("\n").map(wordsOf)) as [
-    string[][],
-    string[][],
-  ];
-  return difference.split("\n").every((change) => {
-    const line = wordsOf(change.slice(1));
-    if (change.startsWith("+")) return hasLine(own, line);
-    return !change.startsWith("-") || hasLine(others, line) || !hasLine(own, line);
-  });
+  const [own, others] = [written, present].map(
+    (text) => new Set(text.split("\n").map((line) => line.trim())),
+  ) as [Set<string>, Set<string>];
+  const changes = difference.split("\n");
+  const linesWith = (sign: string) =>
+    changes.flatMap((line) => (line.startsWith(sign) ? line.slice(1).trim() : []));
+  const added = linesWith("+");
+  // A model may make a title larger that the user has written.
+  const edited = [...own].filter((line) => !others.has(line));
+  const hasKept = (line: string) => own.has(line) || isWithin(line, edited);
+  return (
+    added.every(hasKept) &&
+    linesWith("-").every((line) => others.has(line) || !hasKept(line) || isWithin(line, added))
+  );
 }
 
 const wordsOf = (line: string): string[] => line.match(/[\p{L}\p{N}]+|\S/gu) ?? [];
 
-/** Also with more in it: a model may make a title larger that the user has written. */
-const hasLine = (lines: string[][], words: string[]) =>
-  lines.some((line) => {
+/** Whether one of the lines has all words of another, in their order. */
+function isWithin(line: string, lines: readonly string[]): boolean {
+  const words = wordsOf(line);
+  return lines.some((each) => {
+    const others = wordsOf(each);
     let at = -1;
-    return words.every((word) => (at = line.indexOf(word, at + 1)) >= 0);
+    return words.every((word) => (at = others.indexOf(word, at + 1)) >= 0);
   });
+}
