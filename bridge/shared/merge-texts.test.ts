@@ -16,9 +16,17 @@ test.for([
     "a\nb\nnew\nc\nd\ne",
     "a\nB\nnew\nc\nd\ne",
   ],
-  ["an added line below a removed one", "a\nc\nd\ne", "a\nb\nnew\nc\nd\ne", null],
+  ["an added line below a removed one", "a\nc\nd\ne", "a\nb\nnew\nc\nd\ne", "a\nnew\nc\nd\ne"],
   ["two texts at one place", "a\nx\nb\nc\nd\ne", "a\ny\nb\nc\nd\ne", null],
 ] as const)("merges %s", ([, one, other, merged]) => {
   expect(mergeTexts(base, one, other)).toBe(merged);
   expect(mergeTexts(base, other, one)).toBe(merged);
+});
+
+test("two models may add other lines at one place", () => {
+  const merge = (one: string, other: string) =>
+    mergeTexts("a\nb\n", one, other, { keepsBothAdditions: true });
+  expect(merge("a\nabout\nb\n", "a\nmenu\nb\n")).toBe("a\nabout\nmenu\nb\n");
+  expect(merge("a\nabout\nb\n", "a\nabout\nmenu\nb\n")).toBe(null);
+  expect(merge("a\nabout\n", "a\nmenu\n")).toBe(null);
 });

@@ -32,14 +32,25 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
   return edits;
 }
 
-/** Such lines have their places. Two that are added beside each other may mean the same, in any order. */
-const replacesEachLine = ({ start, end, lines }: LineEdit) => lines.length === end - start;
+const addsLines = ({ start, end, lines }: LineEdit) => lines.length > end - start;
+
+/** Such as the routes of two new pages. With a line in common, they may mean the same. */
+const areOtherAdditions = (one: LineEdit, other: LineEdit) =>
+  one.start === one.end &&
+  other.start === other.end &&
+  !other.lines.some((line) => line.trim() !== "" && one.lines.includes(line));
 
 /**
  * Makes both changes of a text, the user's and a model's, or an undo and what came after. Returns null
- * when they meet: then only a person can tell what was meant.
+ * when both change the same lines, or add some at one place, as only a person can tell what was meant. Two
+ * models may add what they like.
  */
-export function mergeTexts(base: string, one: string, other: string): string | null {
+export function mergeTexts(
+  base: string,
+  one: string,
+  other: string,
+  { keepsBothAdditions = false } = {},
+): string | null {
   const [ours, theirs] = [findEdits(base, one), findEdits(base, other)];
   if (!ours || !theirs) return null;
   const edits = [...ours, ...theirs].toSorted((a, b) => a.start - b.start || a.end - b.end);
@@ -50,7 +61,8 @@ export function mergeTexts(base: string, one: string, other: string): string | n
   for (const edit of edits) {
     if (last && JSON.stringify(edit) === JSON.stringify(last)) continue;
     if (edit.start < done) return null;
-    if (edit.start === done && ![last!, edit].some(replacesEachLine)) return null;
+    const addBoth = edit.start === done && addsLines(last!) && addsLines(edit);
+    if (addBoth && !(keepsBothAdditions && areOtherAdditions(last!, edit))) return null;
     merged.push(...lines.slice(Math.max(done, 0), edit.start), ...edit.lines);
     done = edit.end;
     last = edit;

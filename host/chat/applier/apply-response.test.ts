@@ -96,16 +96,16 @@ test.each([
   ["answer of an earlier version", undefined],
   ["answer that has waited for months", { texts: { "a.ts": "0".repeat(40) } }],
 ])("merges the %s with the changes since its commit", async (_name, knownFiles) => {
-  const app = host.addApp({ "a.ts": "one\n\n\n\n\n\nlast\n" });
+  const app = host.addApp({ "a.ts": "one\nroutes\nlast\n" });
   const sourceCommitHash = app.git("rev-parse", "HEAD");
-  writeFiles(app.folder, { "a.ts": "one\n\n\n\n\n\nmine\n" });
-  const tags = [write("a.ts", "ONE\n\n\n\n\n\nlast")];
+  writeFiles(app.folder, { "a.ts": "one\nroutes\nabout\nlast\n" });
+  const tags = [write("a.ts", "ONE\nroutes\nmenu\nlast")];
   const { outputs } = await apply(app, tags, {
     sourceCommitHash,
     ...(knownFiles && { knownFiles }),
   });
   expect(outputs).toEqual([]);
-  expect(read(app, "a.ts")).toBe("ONE\n\n\n\n\n\nmine\n");
+  expect(read(app, "a.ts")).toBe("ONE\nroutes\nabout\nmenu\nlast\n");
 });
 
 test("keeps a file that somebody has made since where the answer has a new one", async () => {

@@ -142,7 +142,7 @@ export async function withLaterChanges(
   if (before === now) return written;
   if (before === undefined || now === undefined) return null;
   const text = toPlainText(written).replace(/[^\n]$/, "$&\n");
-  return mergeTexts(before, now, text);
+  return mergeTexts(before, now, text, { keepsBothAdditions: true });
 }
 
 /**
