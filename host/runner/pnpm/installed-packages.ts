@@ -86,7 +86,7 @@ type Manifest = z.infer<typeof manifestSchema>;
 export async function lacksPackages(path: string, manifest?: string | null): Promise<boolean> {
   // Yarn's Plug'n'Play keeps them elsewhere.
   if (existsSync(join(path, ".pnp.cjs"))) return false;
-  const isOfPnpm = existsSync(join(path, stateOfPnpm));
+  const isOfPnpm = manifest === undefined && existsSync(join(path, stateOfPnpm));
   const lock = isOfPnpm && (await readProjectText(path, "pnpm-lock.yaml").catch(() => null));
   const folders = manifest === undefined ? [".", ...(await listPackageFolders(path))] : ["."];
   const lacking = folders.map(async (folder) => {
@@ -95,9 +95,11 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
     // A template for others need not be valid.
     const { data } = manifestSchema.safeParse(parseJson(text ?? ""));
     if (!data) return false;
-    const locked = manifest === undefined && lock ? findLocked(lock, folder) : null;
+    const locked = lock ? findLocked(lock, folder) : null;
     if (locked && !isLockOf(data, locked)) return true;
-    if (folder !== "." && !locked && !isLinked(path, data.name)) return false;
+    // pnpm also links, or copies, a folder that the app takes as a package, but installs nothing there.
+    const isPart = lock ? locked !== null : isLinked(path, data.name);
+    if (folder !== "." && !isPart) return false;
     const { dependencies, devDependencies } = data;
     const wanted = Object.entries({ ...devDependencies, ...dependencies });
     const found = wanted.map(([one, range]) => isInstalled(path, folder, one, range));
@@ -106,15 +108,17 @@ export async function lacksPackages(path: string, manifest?: string | null): Pro
   return (await Promise.all(lacking)).includes(true);
 }
 
+/** Without the Node.js that pnpm installs for a project, which is not among its packages. */
+const lockedName = /^ {6}'?([^\s':]+)'?:(?!\s+specifier: runtime:)/gm;
+
 /** The names that pnpm's lock file has for a folder; null for one that is no part of the project. */
 function findLocked(lock: string, folder: string): string[] | null {
   // Since pnpm 12 a list of what itself consists of may come first.
-  const parts = lock.split("\nimporters:").at(-1)!;
+  const [, ...lists] = lock.split("\nimporters:");
+  const parts = lists.at(-1) ?? "";
   const [, part] = parts.split(`\n  ${folder}:`, 2);
   const [lines = ""] = part?.split(/\n {0,2}\S/, 1) ?? [];
-  return part === undefined
-    ? null
-    : Array.from(lines.matchAll(/^ {6}'?([^\s':]+)/gm), ([, name]) => name!);
+  return part === undefined ? null : Array.from(lines.matchAll(lockedName), ([, name]) => name!);
 }
 
 /** Any other is refused where nobody may change it, as when the app is published. */

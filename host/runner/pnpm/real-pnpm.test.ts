@@ -9,7 +9,7 @@ import { packageRegistryEnv } from "#testing/scaffold.ts";
 import { managedPnpmDir, managedPnpmEntryScript } from "../processes/managed-tools.ts";
 import { smallServer } from "../test-support/small-server.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
-import { hasFinishedInstall } from "./installed-packages.ts";
+import { hasFinishedInstall, lacksPackages } from "./installed-packages.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./migration.ts";
 import { findPnpm, forgetFoundPnpm } from "./probes.ts";
@@ -145,6 +145,23 @@ test("a start leaves out an install that would find nothing to do", async () => 
   // The other files have changed since.
   dateInstall("2000-01-01");
   expect(await isFinished()).toBe(false);
+});
+
+test("nothing is missing after an install, also where a folder of the app is one of its packages", async () => {
+  const manifest = { scripts: { dev: "node server.cjs" }, dependencies: { part: "link:./part" } };
+  const part = { name: "part", dependencies: { other: "^1.0.0" } };
+  const app = addRunnableApp(
+    host,
+    {
+      "package.json": JSON.stringify(manifest),
+      "part/package.json": JSON.stringify(part),
+      "pnpm-lock.yaml": "",
+    },
+    {},
+  );
+  await app.start();
+  expect(app.read("pnpm-lock.yaml")).toContain("link:part");
+  expect(await lacksPackages(app.folder)).toBe(false);
 });
 
 test("the packages of an app that does not speak of pnpm stay where npm can add to them", async () => {
