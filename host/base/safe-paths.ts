@@ -5,7 +5,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
 /** Joins parts that come from outside to a folder; refuses what would land outside of it. */
 export function safeJoin(base: string, ...parts: string[]): string {
-  const joined = join(base, ...parts.map((part) => part.replaceAll("\\", "/")));
+  const joined = join(base, ...parts.map((part) => withSlashes(base, part)));
   if (parts.some(isRooted) || !isWithin(resolve(base), resolve(joined))) {
     throw new VelkrinStudioError(
       `Unsafe path: joining "${parts.join(", ")}" with base "${base}" would escape the base directory`,
@@ -13,6 +13,15 @@ export function safeJoin(base: string, ...parts: string[]): string {
     );
   }
   return joined;
+}
+
+/**
+ * Reads the backslashes of a path from Windows as separators. Elsewhere they can also be part of a name, as
+ * some programs unpack archives, and a path means first what has exactly this name.
+ */
+export function withSlashes(folder: string, path: string): string {
+  if (!path.includes("\\") || (sep === "/" && findEntrySync(join(folder, path)))) return path;
+  return path.replaceAll("\\", "/");
 }
 
 /** By the rules of every platform: apps travel between them. */

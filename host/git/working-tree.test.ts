@@ -35,7 +35,7 @@ test("one file is staged, unstaged and removed, never those that its name would 
   const { path } = app;
   const filepath = "app/[id].tsx";
   app.write({ [filepath]: "new", "app/i.tsx": "new", "debug.log": "x" });
-  await gitStageFile({ path, filepath: "app\\[id].tsx" });
+  await gitStageFile({ path, filepath: join("app", "[id].tsx") });
   await gitStageFile({ path, filepath: "debug.log" });
   expect(staged()).toEqual([filepath]);
   await gitUnstageFile({ path, filepath });

@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
 import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { type Repository, safeRef, toGitPath } from "./arguments.ts";
+import { type Repository, safeRef } from "./arguments.ts";
 import { withoutBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
@@ -70,7 +70,7 @@ async function isIgnored(path: string, filepath: string): Promise<boolean> {
 
 /** Stages one file, or its removal; does nothing with a file that git ignores. */
 export async function gitStageFile({ path, filepath }: FileOfRepository): Promise<void> {
-  const file = toGitPath(filepath);
+  const file = filepath.replaceAll(sep, "/");
   if (file !== "." && (await isIgnored(path, file))) {
     log.debug(`Skipping staging of ignored file '${file}' (file is in .gitignore)`);
     return;
@@ -141,7 +141,8 @@ export async function gitCommit({
   const args = ["commit", "--quiet", "-m", message, ...author];
   if (amend) args.push("--amend");
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
-  if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
+  if (paths.length > 0)
+    args.push("--", ...paths.map((file) => `:(literal)${file.replaceAll(sep, "/")}`));
   const failure = "Failed to create commit";
   if (byUser) {
     const result = await runGit(await commitAuthorArgs(args), path, { withHooks: true });

@@ -1,6 +1,6 @@
 import { join, posix } from "node:path";
 import { locateEntry } from "#host/base/project-folder.ts";
-import { findEntrySync } from "#host/base/safe-paths.ts";
+import { findEntrySync, withSlashes } from "#host/base/safe-paths.ts";
 import { fromAppRoot } from "../files/from-app-root.ts";
 import { writeInFolder } from "../work-in-folder.ts";
 import { type EntryChange, recordChange } from "./record.ts";
@@ -38,7 +38,7 @@ export async function locateAll(folder: string, places: readonly string[]): Prom
   const locateParent = async (path: string) =>
     path === "." ? "" : `${(await locateEntry(folder, path)).relativePath}/`;
   const located = places.map(async (place) => {
-    const path = posix.normalize(fromAppRoot(folder, place).replaceAll("\\", "/"));
+    const path = posix.normalize(withSlashes(folder, fromAppRoot(folder, place)));
     if (/^\.\.?(\/|$)/.test(path)) throw new Error(`${place} is not in the project`);
     const parent = posix.dirname(path);
     // An answer may write thousands of files.

@@ -83,6 +83,16 @@ test("a new spelling of a name reaches the disk and git", async () => {
   expect(git("ls-files").split("\n")).toEqual(["Index.tsx", "Lib/a.ts"]);
 });
 
+test("a file is deleted whose name looks like a path, and not the one at that path", async () => {
+  const files = { "notes/plan.md": "mine", "notes\\plan.md": "unpacked" };
+  const { id: appId, folder, git } = projects.add("shop", files, { withGit: true });
+  await window.request(deletePaths, { appId, paths: ["notes\\plan.md"] });
+  expect(textIn(folder)("notes/plan.md")).toBe("mine");
+  expect(git("-c", "core.quotePath=false", "diff", "--cached", "--name-only")).toBe(
+    String.raw`"notes\\plan.md"`,
+  );
+});
+
 test("one entry that fails does not stop the others", async () => {
   const { id: appId, folder } = projects.add(
     "notes",
