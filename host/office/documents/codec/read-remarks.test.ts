@@ -45,6 +45,17 @@ test("so are the comments on a slide", async () => {
   expect(readRemarks(file)).toEqual(["Ann on Slide 2: Zu alt?"]);
 });
 
+test("the texts of a diagram are told, which no shape holds", async () => {
+  const points = ["", "Plan", "Build"].map(
+    (text) => `<dgm:pt><dgm:t><a:p><a:r><a:t>${text}</a:t></a:r></a:p></dgm:t></dgm:pt>`,
+  );
+  const data = `<dgm:dataModel><dgm:ptLst>${points.join("")}</dgm:ptLst></dgm:dataModel>`;
+  const file = await withParts("quarters.pptx", [
+    ["ppt/slides/_rels/slide2.xml.rels", "diagramData", data],
+  ]);
+  expect(readRemarks(file)).toEqual(["Diagram on Slide 2: Plan / Build"]);
+});
+
 test("a pivot table is named, since it does not follow its data", async () => {
   const pivot = '<pivotTableDefinition><location ref="A5:E11"/></pivotTableDefinition>';
   const file = await withParts("costs.xlsx", [

@@ -4,7 +4,10 @@ import { descendants, prefixedAttribute, type XmlElement } from "./xml-reader.ts
 
 const maxRemarks = 100;
 
-/** Comments, the changes of a document that nobody has accepted yet, and which cells may be outdated. */
+/**
+ * Comments, the changes of a document that nobody has accepted yet, the texts of diagrams, and which cells may
+ * be outdated.
+ */
 export function readRemarks(bytes: Uint8Array): string[] {
   const archive = OfficePackage.open(bytes);
   const main = archive.relatedPart("", "officeDocument") ?? "";
@@ -19,6 +22,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
   const remarks = [
     ...trackedChanges(archive, main),
     ...[{ path: main, name: "" }, ...places].flatMap((place) => commentsOf(archive, place, people)),
+    ...[{ path: main, name: "" }, ...places].flatMap((place) => diagramsOf(archive, place)),
     ...places.flatMap((place) => pivotTablesOf(archive, place)),
   ];
   const rest = remarks.length - maxRemarks;
@@ -99,6 +103,16 @@ function commentsOf(
     });
   });
 }
+
+/** Office programs draw these from a list of texts, which stands in a part of its own. */
+const diagramsOf = (archive: OfficePackage, { path, name }: { path: string; name: string }) =>
+  archive
+    .relationships(path)
+    .filter(({ type }) => type === "diagramData")
+    .map(({ target }) => {
+      const texts = descendants(archive.xml(target), "pt").map(paragraphsIn).filter(Boolean);
+      return `Diagram${name && ` on ${name}`}: ${texts.join(" / ")}`;
+    });
 
 /** Their cells hold figures, which do not follow the data by themselves. */
 const pivotTablesOf = (archive: OfficePackage, { path, name }: { path: string; name: string }) =>

@@ -19,7 +19,10 @@ async function read(request: ParseRequest): Promise<ParseReply> {
   const { officeTreeToText } = await import("../model/to-markdown.ts");
   const { readRemarks } = await import("../codec/read-remarks.ts");
   const remarks = readRemarks(request.bytes);
-  const notes = ["Comments, changes that nobody has accepted yet, and pivot tables:", ...remarks];
+  const notes = [
+    "Comments, changes that nobody has accepted yet, diagrams and pivot tables:",
+    ...remarks,
+  ];
   return {
     result: officeTreeToText(tree) + (remarks.length > 0 ? `\n\n${notes.join("\n- ")}` : ""),
   };
