@@ -77,6 +77,8 @@ export function toExcludeRule(filepath: string): string {
 
 const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
+/** What the servers of apps store, such as their customers. */
+const appData = ".data/";
 /** Such as the ledgers of missions, which no older version may replace, and what containers are built from. */
 const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 /** What a host that is killed while it writes a file leaves beside that. */
@@ -96,19 +98,23 @@ async function mayTrack(path: string, name: string): Promise<boolean> {
 }
 
 /**
- * Keeps packages and our own data out of every commit, also of the user's own, in a project that may have
- * no rules for them. What the project itself has committed stays part of it.
+ * Keeps packages and data out of every commit, also of the user's own, in a project that may have no rules
+ * for them, or lose those by a change of a colleague or a model. What the project itself has committed stays
+ * part of it.
  */
 export async function excludePackagesAndData(path: string): Promise<void> {
   const excludes = new LocalExcludes(path, ownTitle);
   const known = await excludes.read();
   // Earlier versions had those against secrets here.
   const isOld = secretRules.some((rule) => known.includes(rule));
-  if (!isOld && always.every((rule) => known.includes(rule))) return;
-  const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
-  const hasOwnPackages =
-    (await mayTrack(path, packages)) && /^H /m.test((await runGit(args, path)).stdout);
-  await excludes.write([...(hasOwnPackages ? [] : [packages]), ...always]);
+  if (!isOld && [appData, ...always].every((rule) => known.includes(rule))) return;
+  const isTracked = async (folder: string) => {
+    const args = ["ls-files", "-t", "--", `:(glob)**/${folder}**`];
+    return (await mayTrack(path, folder)) && /^H /m.test((await runGit(args, path)).stdout);
+  };
+  const rules = [...always];
+  for (const folder of [appData, packages]) if (!(await isTracked(folder))) rules.unshift(folder);
+  await excludes.write(rules);
 }
 
 /** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */

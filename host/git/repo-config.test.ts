@@ -73,6 +73,7 @@ test("packages, secrets and our own data stay out of every commit, whatever the 
   app.git("init", "--quiet");
   app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
   app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.production": "MODE=live" });
+  app.write({ ".data/customers.json": "[]" });
   app.write({ ".morvint/missions/m/consensus.md": "# Mission", "Dockerfile.velkrinStudio": "" });
   // The user has rules for all his projects.
   app.git("config", "--global", "core.excludesFile", "~/rules");
