@@ -676,15 +676,17 @@ test("picks a button and edits its text without using it", async () => {
   expect(await page.evaluate("used")).toEqual([]);
 });
 
-test("picks what gets no click of the mouse: a disabled button, and a frame", async () => {
+test("picks what gets no click of the mouse: a disabled button, a frame and a player", async () => {
   await page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<div style="margin-top:40px">' +
-    '<button disabled data-velkrin-studio-id="src/App.tsx:9:0"><b>Send</b></button>' +
-    '<iframe srcdoc="A map" data-velkrin-studio-id="src/App.tsx:10:0"></iframe></div>')`);
+    '<button disabled style="pointer-events: none" data-velkrin-studio-id="src/App.tsx:9:0"><b>Send</b></button>' +
+    '<iframe srcdoc="A map" data-velkrin-studio-id="src/App.tsx:10:0"></iframe>' +
+    '<video controls data-velkrin-studio-id="src/App.tsx:11:0"></video></div>')`);
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();
   for (const [name, id] of [
     ["button", "src/App.tsx:9:0"],
     ["iframe", "src/App.tsx:10:0"],
+    ["video", "src/App.tsx:11:0"],
   ] as const) {
     await page.click(name, { force: true });
     expect((await next("velkrin-studio-component-selected")).component.id).toBe(id);

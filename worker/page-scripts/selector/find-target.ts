@@ -2,11 +2,14 @@ import { idAttribute } from "../dom.ts";
 
 export const taggedSelector = `[${idAttribute}]`;
 
+/** While the user picks, these get no events, and the element around them is the target. */
+export const keepingPointer = ":is(iframe, video, audio)";
+
 /** The tagged element that the user means with the pointer where the event says. */
 export function findTarget({ target, clientX, clientY }: MouseEvent): HTMLElement | null {
   if (!(target instanceof Element)) return null;
   const element =
-    findFrame(target, clientX, clientY) ?? target.closest<HTMLElement>(taggedSelector);
+    findCovered(target, clientX, clientY) ?? target.closest<HTMLElement>(taggedSelector);
   const parent = element?.parentElement;
   if (!element || !parent || !isLayerOver(element, parent)) return element;
   return parent.closest<HTMLElement>(taggedSelector) ?? element;
@@ -23,11 +26,10 @@ function isLayerOver(element: Element, parent: Element): boolean {
   return width > 0 && height > 0 && own.width >= 0.98 * width && own.height >= 0.98 * height;
 }
 
-/** While the user picks, frames get no events, and the element around them is the target. */
-function findFrame(target: Element, x: number, y: number): HTMLElement | undefined {
-  const frames = target.querySelectorAll<HTMLElement>(`iframe${taggedSelector}`);
-  return Array.from(frames).find((frame) => {
-    const { top, right, bottom, left } = frame.getBoundingClientRect();
+function findCovered(target: Element, x: number, y: number): HTMLElement | undefined {
+  const elements = target.querySelectorAll<HTMLElement>(keepingPointer + taggedSelector);
+  return Array.from(elements).find((element) => {
+    const { top, right, bottom, left } = element.getBoundingClientRect();
     return x >= left && x < right && y >= top && y < bottom;
   });
 }

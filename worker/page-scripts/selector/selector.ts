@@ -8,7 +8,7 @@ import {
   viewportBox,
 } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
-import { findTarget } from "./find-target.ts";
+import { findTarget, keepingPointer } from "./find-target.ts";
 import { Overlay } from "./overlay.ts";
 
 const maxTextLength = 200;
@@ -31,6 +31,12 @@ function readText(element: HTMLElement): string {
   return texts.join(" ").replaceAll(/\s+/g, " ").trim();
 }
 
+/** A map or a player would keep the pointer to itself, and many a disabled button lets it through. */
+const pickingCss = `
+  ${keepingPointer} { pointer-events: none !important }
+  :disabled { pointer-events: auto !important }
+`;
+
 /** What is selected in the page, and what the pointer would select. */
 export class ComponentSelector {
   readonly #selected = new Map<HTMLElement, Overlay>();
@@ -39,17 +45,16 @@ export class ComponentSelector {
   #hovered: HTMLElement | null = null;
   #hoverOverlay: Overlay | null = null;
   #isPicking = false;
-  /** A map or a video would keep the pointer to itself. */
-  readonly #frameStyle = Object.assign(document.createElement("style"), {
-    textContent: "iframe { pointer-events: none !important }",
+  readonly #pickingStyle = Object.assign(document.createElement("style"), {
+    textContent: pickingCss,
   });
   /** The box of the component below which the panel shows the visual editor's toolbar. */
   editorAnchor: ComponentBox | null = null;
 
   setPicking(isPicking: boolean): void {
     this.#isPicking = isPicking;
-    if (isPicking) document.head.append(this.#frameStyle);
-    else this.#frameStyle.remove();
+    if (isPicking) document.head.append(this.#pickingStyle);
+    else this.#pickingStyle.remove();
     this.hover(null);
   }
 
