@@ -129,3 +129,32 @@ test("a double click opens one new chat; later the newest one opens", async () =
   await click("Open in Chat");
   expect(address()).toBe(`/chat?id=${host.chats[0]?.id}&appId=1`);
 });
+
+test("a new name that waits for other work keeps nobody from the rest", async () => {
+  const renamed = Promise.withResolvers<{ name: string; path: string }>();
+  const { screen, click, choose } = await openDetails(1);
+  host.answer(appContracts.renameApp, () => renamed.promise);
+  await click("Rename app");
+  await screen.getByPlaceholder("Enter new app name").fill("Late Bus");
+  await click("Continue");
+  await click(/^Rename app and folder/);
+  await click("Close");
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  await choose("Rename folder");
+  renamed.resolve({ name: "Late Bus", path: "late-bus" });
+  await expect.poll(() => host.take(appContracts.listApps).length).toBeGreaterThan(0);
+  await expect.element(screen.getByPlaceholder("Enter new folder name")).toBeVisible();
+});
+
+test("a copy that waits for other work carries nobody off who has closed its dialog", async () => {
+  const copied = Promise.withResolvers<{ app: (typeof host.apps)[number] }>();
+  const { screen, store, click, choose } = await openDetails(1);
+  host.answer(appContracts.copyApp, () => copied.promise);
+  await choose("Copy app");
+  await click(/^Copy app with history/);
+  await click("Close");
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  copied.resolve({ app: host.addApp({ name: "Night Bus-copy" }) });
+  await expect.poll(() => host.chats).toHaveLength(1);
+  expect(store.get(selectedAppIdAtom)).toBe(1);
+});

@@ -78,7 +78,10 @@ function AppDetails({ app, children }: { app: AppListItem; children: ReactNode }
           name={dialog.name}
           app={app}
           open={dialog.open}
-          close={() => setDialog({ ...dialog, open: false })}
+          // The work of one that was closed may end while the next is open.
+          close={() =>
+            setDialog((shown) => (shown === dialog ? { ...dialog, open: false } : shown))
+          }
         />
       )}
     </>

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { Copy, History } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -27,6 +27,11 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
   const [running, setRunning] = useState<Variant | null>(null);
   const { isTaken, isChecking, isUsable, otherFolderName } = useNewAppName(text);
   const copyApp = useCopyApp();
+  const isWaiting = useRef(true);
+  const leave = () => {
+    isWaiting.current = false;
+    close();
+  };
 
   const copy = async (variant: Variant) => {
     setRunning(variant);
@@ -35,6 +40,7 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
         appId: app.id,
         newAppName: text,
         withHistory: variant === "with history",
+        isWaitedFor: () => isWaiting.current,
         onCopied: close,
       });
     } catch (error) {
@@ -52,7 +58,7 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && !running && close()}
+      onOpenChange={(next) => !next && leave()}
       title={t("navigation.appDetails.copy", { name: app.name })}
       description={
         <>
@@ -61,11 +67,7 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
           {t("navigation.appDetails.noteDoesNotCopy")}
         </>
       }
-      footer={
-        <Button disabled={running !== null} onClick={close}>
-          {t("common:cancel")}
-        </Button>
-      }
+      footer={<Button onClick={leave}>{t(running ? "common:close" : "common:cancel")}</Button>}
     >
       <div className="flex flex-col gap-4">
         {(app.neonProjectId || app.supabaseProjectId) && (
@@ -113,6 +115,8 @@ interface CopyRequest {
   appId: number;
   newAppName: string;
   withHistory: boolean;
+  /** Who has closed the dialog stays where he is. */
+  isWaitedFor: () => boolean;
   /** The copy is complete and about to be shown. */
   onCopied: () => void;
 }
@@ -122,11 +126,12 @@ function useCopyApp() {
   const navigate = useNavigate();
   const selectApp = useSetAtom(selectedAppIdAtom);
   const { refreshApps } = useApps();
-  return async ({ onCopied, ...request }: CopyRequest) => {
+  return async ({ isWaitedFor, onCopied, ...request }: CopyRequest) => {
     const { app: copy } = await ipcClient.app.copyApp(request);
-    selectApp(copy.id);
+    if (isWaitedFor()) selectApp(copy.id);
     await refreshApps();
     await createChat(copy.id);
+    if (!isWaitedFor()) return;
     onCopied();
     await navigate({ to: "/app-details", search: { appId: copy.id } });
   };

@@ -35,14 +35,12 @@ export function MoveAppDialog({ app, open, close }: AppDialogProps) {
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && !isMoving && close()}
+      onOpenChange={(next) => !next && close()}
       title={t("navigation.appDetails.changeAppLocation")}
       description={t("navigation.appDetails.selectFolderWhereApp")}
       footer={
         <>
-          <Button disabled={isMoving} onClick={close}>
-            {t("common:cancel")}
-          </Button>
+          <Button onClick={close}>{t(isMoving ? "common:close" : "common:cancel")}</Button>
           <Button variant="ink" busy={isMoving} onClick={() => void move()}>
             {isMoving ? t("navigation.appDetails.moving") : t("navigation.appDetails.selectFolder")}
           </Button>

@@ -40,14 +40,10 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
     return (
       <Dialog
         open={open}
-        onOpenChange={(next) => !next && !isRenaming && close()}
+        onOpenChange={(next) => !next && close()}
         title={t("navigation.appDetails.howWouldLikeRename", { name: app.name })}
         description={t("navigation.appDetails.chooseOption")}
-        footer={
-          <Button disabled={isRenaming} onClick={close}>
-            {t("common:cancel")}
-          </Button>
-        }
+        footer={<Button onClick={close}>{t(isRenaming ? "common:close" : "common:cancel")}</Button>}
       >
         <RenameOptions app={app} name={name} isRenaming={isRenaming} onChoose={rename} />
       </Dialog>
@@ -63,13 +59,11 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && !isRenaming && close()}
+      onOpenChange={(next) => !next && close()}
       title={t("navigation.appDetails.renameApp2")}
       footer={
         <>
-          <Button disabled={isRenaming} onClick={close}>
-            {t("common:cancel")}
-          </Button>
+          <Button onClick={close}>{t(isRenaming ? "common:close" : "common:cancel")}</Button>
           <Button
             type="submit"
             form={formId}

@@ -44,14 +44,12 @@ export function RenameFolderDialog({ app, open, close }: AppDialogProps) {
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && !isRenaming && close()}
+      onOpenChange={(next) => !next && close()}
       title={t("navigation.appDetails.renameAppFolder2")}
       description={t("navigation.appDetails.changeOnlyFolderName")}
       footer={
         <>
-          <Button disabled={isRenaming} onClick={close}>
-            {t("common:cancel")}
-          </Button>
+          <Button onClick={close}>{t(isRenaming ? "common:close" : "common:cancel")}</Button>
           <Button type="submit" form={formId} variant="ink" disabled={isEmpty} busy={isRenaming}>
             {isRenaming
               ? t("navigation.appDetails.renaming")
