@@ -1,5 +1,11 @@
 import { constantOf, formatForUser, isFormula, readTypedCell } from "../formula/cell-values.ts";
-import { formatKind, general, isNumberFormat, withDecimals } from "../formula/number-formats.ts";
+import {
+  formatKind,
+  general,
+  isNumberFormat,
+  textFormat,
+  withDecimals,
+} from "../formula/number-formats.ts";
 import { areOthers, currenciesOf } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
 import type { TypedText } from "../typed-text.ts";
@@ -120,15 +126,20 @@ export function formatInSheet(workbook: Workbook, name: string, position: CellPo
   return formatIn(cellAt(sheet?.grid ?? [], position));
 }
 
-/** A number without a format has the decimals that were typed. Those of a result are not known here. */
+/**
+ * A number without a format has the decimals that were typed, also where a program has exported it as a text. Those
+ * of a result are not known here.
+ */
 function formatIn(cell: SheetCell): string | undefined {
-  if (cell.style?.numberFormat) return cell.style.numberFormat;
-  const value = isFormula(cell) ? 0.1 : constantOf(cell);
+  const code = cell.style?.numberFormat;
+  if (code && code !== textFormat) return code;
+  const text = cell.text.replace(/^'/, "");
+  const { value: typedValue, format = "" } = readTypedCell(text);
+  const value = isFormula(cell) ? 0.1 : typedValue;
   if (typeof value !== "number") return undefined;
   // In a CSV file, a date has no format.
-  const { format = "" } = readTypedCell(cell.text);
   if (/[yh]/.test(format)) return format;
-  const [, typed = ""] = cell.text.split(userForms.decimalSign);
+  const [, typed = ""] = text.split(userForms.decimalSign);
   const decimals = isFormula(cell) ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
   if (decimals > 0) return withDecimals("0", decimals);
   return Number.isInteger(value) ? undefined : general;

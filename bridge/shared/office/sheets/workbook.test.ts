@@ -130,3 +130,8 @@ test.each([
   const cell = withTypedText({ text: "", style: { numberFormat: code } }, typed, []);
   expect([constantOf(cell), cell.style?.numberFormat]).toEqual([value, numberFormat]);
 });
+
+test("the sum of amounts that a file has as texts shows cents when they become numbers", () => {
+  const grid = [[{ text: "'1250.50" }, { text: "'12", style: { numberFormat: "@" } }]];
+  expect(withTypedText({ text: "" }, "=SUM(A1:B1)", grid).style?.numberFormat).toBe("0.00");
+});
