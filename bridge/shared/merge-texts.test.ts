@@ -17,6 +17,7 @@ test.for([
     "a\nB\nnew\nc\nd\ne",
   ],
   ["an added line below a removed one", "a\nc\nd\ne", "a\nb\nnew\nc\nd\ne", "a\nnew\nc\nd\ne"],
+  ["an added line below a rewritten part", "a\nBC\nd\ne", "a\nb\nc\nnew\nd\ne", null],
   ["two texts at one place", "a\nx\nb\nc\nd\ne", "a\ny\nb\nc\nd\ne", null],
 ] as const)("merges %s", ([, one, other, merged]) => {
   expect(mergeTexts(base, one, other)).toBe(merged);

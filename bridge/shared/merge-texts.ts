@@ -32,7 +32,8 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
   return edits;
 }
 
-const addsLines = ({ start, end, lines }: LineEdit) => lines.length > end - start;
+/** Removes lines, or replaces each by one. A rewritten part has perhaps what the other text adds beside it. */
+const isPlain = ({ start, end, lines }: LineEdit) => [0, end - start].includes(lines.length);
 
 /** Such as the routes of two new pages. With a line in common, they may mean the same. */
 const areOtherAdditions = (one: LineEdit, other: LineEdit) =>
@@ -61,8 +62,8 @@ export function mergeTexts(
   for (const edit of edits) {
     if (last && JSON.stringify(edit) === JSON.stringify(last)) continue;
     if (edit.start < done) return null;
-    const addBoth = edit.start === done && addsLines(last!) && addsLines(edit);
-    if (addBoth && !(keepsBothAdditions && areOtherAdditions(last!, edit))) return null;
+    const meets = edit.start === done && !isPlain(last!) && !isPlain(edit);
+    if (meets && !(keepsBothAdditions && areOtherAdditions(last!, edit))) return null;
     merged.push(...lines.slice(Math.max(done, 0), edit.start), ...edit.lines);
     done = edit.end;
     last = edit;
