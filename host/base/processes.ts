@@ -106,8 +106,7 @@ export async function killProcessTree(
   if (child.pid === undefined || !groups) {
     child.kill(signal);
   } else if (isWindows) {
-    // The id of one that has exited may be another process's by now.
-    if (child.exitCode !== null || child.signalCode !== null) return;
+    if (hasExited(child)) return;
     const result = await runProgram(...taskKillCommand(child.pid)).catch(() => null);
     if (result?.code !== 0) child.kill(signal);
   } else if (groups.size > 0) {
@@ -116,6 +115,10 @@ export async function killProcessTree(
     signalGroups(groups, signal);
   }
 }
+
+/** On Windows, its id may be another process's by now. */
+const hasExited = ({ exitCode, signalCode }: ChildProcess) =>
+  exitCode !== null || signalCode !== null;
 
 /** The ids of a child of `startProcess` and its descendants; empty when they can't be found out. */
 export async function listProcessTree(child: ChildProcess): Promise<number[]> {
@@ -202,7 +205,8 @@ function signalGroups(groups: Set<number>, signal: NodeJS.Signals | typeof probe
 function killAllOnExit(): void {
   for (const child of running) {
     if (child.pid === undefined) continue;
-    if (isWindows) spawn(...taskKillCommand(child.pid), { detached: true, windowsHide: true });
-    else signalGroups(groupsOf.get(child) ?? new Set(), "SIGKILL");
+    if (!isWindows) signalGroups(groupsOf.get(child) ?? new Set(), "SIGKILL");
+    else if (!hasExited(child))
+      spawn(...taskKillCommand(child.pid), { detached: true, windowsHide: true });
   }
 }

@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { isAlive } from "#testing/processes.ts";
 import { spawnBuffered } from "./spawn-buffered.ts";
 import { TailOutputBuffer } from "./tail-output-buffer.ts";
@@ -40,6 +41,16 @@ test("a descendant that ignores SIGTERM is killed although its parent has ended"
   vi.advanceTimersByTime(5_000);
   vi.useRealTimers();
   await expect.poll(() => isAlive(Number.parseInt(stdout))).toBe(false);
+});
+
+test("what a command leaves in the background is not waited for, and can go on printing", async () => {
+  const server = "while sleep 0.1; do echo tick || exit; done";
+  const { code, stdout } = await spawnBuffered({ command: `(${server}) & echo $!; exit 3` });
+  const pid = Number.parseInt(stdout);
+  onTestFinished(() => void process.kill(pid));
+  expect(code).toBe(3);
+  await wait(500);
+  expect(isAlive(pid)).toBe(true);
 });
 
 test.each([

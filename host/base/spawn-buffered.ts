@@ -6,6 +6,8 @@ import { TailOutputBuffer } from "./tail-output-buffer.ts";
 
 export const defaultCommandTimeoutMs = 600_000;
 const forceKillGraceMs = 5_000;
+/** The output of a process that has exited is read within moments. */
+const lastOutputMs = 2_000;
 
 type OutputListener = (text: string, child: ChildProcessWithoutNullStreams) => void;
 
@@ -54,8 +56,9 @@ export class BufferedProcessSpawnError extends Error {
 }
 
 /**
- * Runs a process to its end with bounded output. A failing exit code, a timeout and an abort are
- * part of the result; it rejects only when the process cannot run or a listener throws.
+ * Runs a process to its end with bounded output. What it leaves in the background, such as a server,
+ * runs on until the host ends. A failing exit code, a timeout and an abort are part of the result; it
+ * rejects only when the process cannot run or a listener throws.
  */
 export async function spawnBuffered(
   options: BufferedProcessOptions,
@@ -99,6 +102,12 @@ export async function spawnBuffered(
   const { promise, resolve, reject } = Promise.withResolvers<BufferedProcessResult>();
   child.on("error", (error) => reject(failureOf(error)));
   child.once("close", (code, exitSignal) => resolve(resultOf(code, exitSignal)));
+  let exitTimer: NodeJS.Timeout | undefined;
+  child.once("exit", (code, exitSignal) => {
+    const leaveRest = () => stopReason || resolve(resultOf(code, exitSignal));
+    // After a pause of the host, timers come before the output that waits.
+    exitTimer = setTimeout(() => setImmediate(leaveRest), lastOutputMs);
+  });
 
   const listeners = { stdout: options.onStdout, stderr: options.onStderr };
   for (const name of ["stdout", "stderr"] as const) {
@@ -139,8 +148,12 @@ export async function spawnBuffered(
     // A descendant that ignores SIGTERM and holds no pipe outlives the close of its parent.
     if (stopReason) timer.unref();
     else clearTimeout(timer);
+    clearTimeout(exitTimer);
     signal?.removeEventListener("abort", abort);
-    child.stdout.destroy();
-    child.stderr.destroy();
+    for (const stream of [child.stdout, child.stderr]) {
+      // What is left running would fail once nobody reads what it prints.
+      if (stopReason) stream.destroy();
+      else stream.removeAllListeners("data").resume();
+    }
   }
 }
