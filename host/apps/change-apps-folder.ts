@@ -28,7 +28,7 @@ export async function changeAppsFolder(chosen: string | null): Promise<void> {
     throw validationError("Directory path is not absolute");
   if (chosen !== null && !isWritableDirectory(chosen))
     throw validationError("Path is not a directory");
-  // It would be stored, and never used.
+  // Such a folder would be stored, and never used.
   if (chosen !== null && isProductAppsFolder(chosen))
     throw validationError(
       `${chosen} counts as a folder of an earlier version. Choose another one.`,

@@ -87,7 +87,7 @@ function compareScripts(text: string): number {
 
 function likeliestOf(text: string, encodings: OldEncoding[]): OldEncoding {
   const [own = "windows-1252"] = encodings;
-  // Its codes have letters of ASCII in them.
+  // Such an encoding has letters of ASCII in its codes.
   if (longerCodes[own]) return own;
   const ofLatin = encodings.filter((encoding) => latinEncodings.has(encoding));
   const [other, another] = encodings.filter((encoding) => !latinEncodings.has(encoding));

@@ -41,7 +41,7 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
 
   const sessionId = session?.sessionId;
   useEffect(() => {
-    // It was asked for while the browser started.
+    // The focus was asked for while the browser started.
     if (sessionId && document.activeElement === pageRef.current) focusPage(pageRef.current);
   }, [sessionId]);
 

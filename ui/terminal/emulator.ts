@@ -64,7 +64,7 @@ export class Emulator {
       allowProposedApi: true,
       linkHandler: {
         activate: openLink,
-        // Its text may be the address of another site.
+        // The text of a link may be the address of another site.
         hover: (_event, url) => void (element.title = url),
         leave: () => void (element.title = ""),
       },

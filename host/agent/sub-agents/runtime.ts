@@ -89,7 +89,7 @@ function modelOf({ model, role }: SubAgentTask) {
 function finish(task: SubAgentTask, result: SubtaskResult): string {
   const { taskId, role } = task;
   const { status, notes, inputTokens, outputTokens } = result;
-  // Their inputs hold whole files, which whoever goes on with the work can read.
+  // The inputs of calls hold whole files, which whoever goes on with the work can read.
   const actionsTaken = mapTexts(result.actionsTaken, (text) => previewOf(text));
   const costUsd = estimateModelCostUsd(task.model.name, inputTokens, outputTokens);
   const figures = { inputTokens, outputTokens, costUsd };

@@ -29,9 +29,9 @@ export interface EntryChange {
   after: EntryState | null;
   /** A text that somebody else may have written while a long command ran. */
   isDoubtful?: true;
-  /** It came with commits that others had made, as by a pull or a checkout, and goes with them. */
+  /** The change came with commits that others had made, as by a pull or a checkout, and goes with them. */
   isMoved?: true;
-  /** It has brought a conflict: what resolves that goes with those commits, too. */
+  /** The change has brought a conflict: what resolves that goes with those commits, too. */
   isConflict?: true;
 }
 
@@ -198,7 +198,7 @@ async function listEntries(
   const isHere = (path: string) =>
     !misspelled.has(path) &&
     (links.size === 0 || !foldersAbove(path).some((one) => links.has(one)));
-  // Their contents are read next, also where git has told what they are.
+  // The contents of these are read next, also where git has told what they are.
   const named = new Set(places);
   const queue = new Set(places.filter(isHere));
   const find = (path: string): boolean => {

@@ -10,9 +10,9 @@ export async function copyDirectory(
   target: string,
   filter: (path: string) => boolean = () => true,
 ): Promise<void> {
-  // It would go on with its own copy until the disk is full.
+  // A folder would go on with its own copy until the disk is full.
   if (isWithin(source, target)) throw preconditionError(`${source} can't be copied into itself.`);
-  // Their bytes: on Linux a name need not be valid UTF-8, and a string would hold another one.
+  // Names are copied as bytes: on Linux one need not be valid UTF-8, and a string would hold another one.
   async function copy(from: Buffer, to: Buffer): Promise<void> {
     if (!filter(from.toString())) return;
     const entry = await lstat(from);

@@ -77,7 +77,7 @@ export const findTaskChat = (taskId: number): number | undefined =>
     .orderBy(desc(taskChats.chatId))
     .get()?.chatId;
 
-/** Its run ends with it: once the task is gone, no list leads to that run any more. */
+/** A run of the task ends, too: once the task is gone, no list leads to that run any more. */
 export function deleteTask(taskId: number): void {
   const itsChats = db.select().from(taskChats).where(eq(taskChats.taskId, taskId)).all();
   db.delete(tasks).where(eq(tasks.id, taskId)).run();

@@ -171,7 +171,7 @@ async function apply(application: Application): Promise<ResponseActionsResult> {
     publishInvalidations([{ family: "problems", appId: app.id }]);
   }
   if (executed.changesData) {
-    // It may have changed what the pages show. One that takes changed files over would not ask for it.
+    // The SQL may have changed what the pages show. One that takes changed files over would not ask for it.
     const run = runningApps.get(app.id);
     if (run) announcePreviewProxy(run);
   }

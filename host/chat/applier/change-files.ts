@@ -75,7 +75,7 @@ export async function changeFiles(response: string, context: Context): Promise<F
   // What another file replaces has to go before that can be moved there, and is written then.
   const isTarget = (path: string) => renames.some(({ to }) => to === path);
   const replaced = new Set(writes.map(({ path }) => path).filter((path) => !isTarget(path)));
-  // They also move a file out of a folder that they delete, or delete one by the new name of its folder.
+  // Models also move a file out of a folder that they delete, or delete one by the new name of its folder.
   const isLeft = (path: string) =>
     renames.some(({ from }) => isInside(from, path)) &&
     !renames.some(({ to }) => isInside(to, path));

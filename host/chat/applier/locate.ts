@@ -29,7 +29,7 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
       relativePath: posix.join(posix.dirname(sibling.relativePath), name),
       fullPath: join(dirname(sibling.fullPath), name),
     };
-    // Its folder may be changed, so that only its name can be that of settings.
+    // The folder may be changed, so only the name of the file can be that of settings.
     return startOfSettings.test(name) ? assertChangeable(entry) : entry;
   };
 }

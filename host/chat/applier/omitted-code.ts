@@ -152,7 +152,7 @@ function describeLostPages(
   const [old, present] = [listRoutes(before), listRoutes(after)];
   const countOf = (routes: typeof old, page: string) =>
     routes.filter((route) => route.page === page).length;
-  /** It has got another address, or goes with its file. */
+  /** The page has got another address, or goes with its file. */
   const isMeant = (page: string) =>
     countOf(present, page) >= countOf(old, page) ||
     leaving.some((file) => parse(file).name === page);
@@ -261,7 +261,7 @@ function describeLostEntries(before: string, after: string): string | undefined 
 
 const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
 
-/** It runs in the order of the text, as soon as the page begins. */
+/** An effect that saves. Effects run in the order of the text, as soon as the page begins. */
 const savingEffect =
   /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\([^,]+,\s*JSON\.stringify\((\w+)\)/g;
 
@@ -348,7 +348,7 @@ async function describeLostEntry(
   leaving: readonly string[],
 ): Promise<string | undefined> {
   const entry = entryOfApp.exec(before)?.[1];
-  // It may load the app from another file by now.
+  // The page may load the app from another file by now.
   if (!entry || after.includes(entry) || entryOfApp.test(after)) return undefined;
   const isLeaving = leaving.some((path) => `${entry}/`.startsWith(path.replace(/\/?$/, "/")));
   if (isLeaving || !findEntrySync(join(folder, entry))) return undefined;

@@ -72,7 +72,7 @@ export class KnownFiles {
     this.#parts.set(path, part);
     (this.#learned.parts ??= {})[path] = part;
     this.#store(this.#learned);
-    // It is to hear what others change there.
+    // The model is to hear what others change there.
     if (!this.#texts.has(path)) this.#learn([{ path, text, isSeen: false }]);
   }
 

@@ -76,7 +76,7 @@ export class ShownTexts {
    */
   async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
     const tags = readFileTags(folder, answer.text);
-    // It need not have seen what it deletes, also with a folder, or replaces by a copy.
+    // A model need not have seen what it deletes, also with a folder, or replaces by a copy.
     const places = tags.copies.flatMap(placesOfCopy);
     const presentAtPlaces = await readPresentTexts(folder, places);
     const texts: FileNews["texts"] = Object.fromEntries([

@@ -63,7 +63,7 @@ export async function buildTurnMessages(
 ): Promise<ModelMessage[]> {
   const { systemPrompt, tools, codebase, isDeepContext } = sources;
   const window = await getLargestContextWindow(turn.model);
-  // It has been fitted as it stands. As JSON it would seem to leave no room.
+  // The codebase has been fitted as it stands. As JSON it would seem to leave no room.
   const room = window - countTokens(codebase?.codebase ?? "");
   // In halves, so that the next requests mostly begin with the same texts.
   for (let textRoom = window * bytesPerToken; ; textRoom /= 2) {

@@ -172,7 +172,7 @@ const repeatUnread: Repair = async (answering, end) => {
   if (isAboutCall && !isCall && !isOnlyWord("example", reply)) return repeated;
   // Some models show it once more.
   const isExample = /^\W*(?:[\w',]+\s+){0,8}example\b/i.test(stripModelMarkup(reply));
-  // It is asked for next.
+  // A call that is written as text is asked for next.
   if (isCall && !isExample && !isAboutCall && doubt !== findingsInText) return repeated;
   answer.truncate(start - "\n\n".length);
   if (doubt === findingsInText) {

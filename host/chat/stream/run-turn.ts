@@ -123,7 +123,7 @@ async function admitTurn(
     isApp &&
     inFolder((path) => noteFoundFiles(requestId, path)).catch((error: unknown) => {
       logger.warn("Failed to note the uncommitted files:", error);
-      // It says what keeps git, and with it each answer, from going on.
+      // Such an error says what keeps git, and with it each answer, from going on.
       if (error instanceof VelkrinStudioError) warnings.push(error.message);
     });
   const input = await prepareTurnInput(intent, app.id);

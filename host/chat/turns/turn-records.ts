@@ -30,7 +30,7 @@ interface ChatTurnRecord {
 
 interface ChatTurnQueue {
   revision: number;
-  /** It goes on when none is left. */
+  /** The queue goes on when none is left. */
   pauses: ReadonlySet<QueuePause>;
   /** The next one first. */
   intents: readonly ChatTurnIntent[];

@@ -98,7 +98,7 @@ function toMigrationError(error: unknown): VelkrinStudioError {
   const { code = "", severity, detail } = cause as Partial<DatabaseError>;
   // Only what the server itself reports has a severity.
   const remedy = severity ? advice.find(([start]) => code.startsWith(start))?.[1] : connectionLost;
-  // It may have been lost after the last statement, before the server said that all is done.
+  // The connection may have been lost after the last statement, before the server said that all is done.
   const outcome = remedy === connectionLost ? "" : " (transaction rolled back)";
   // Our own checks say enough.
   const lines = [

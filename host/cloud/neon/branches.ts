@@ -102,7 +102,7 @@ export async function restoreNeonBranch({
   );
   const restored = await restoring.catch(async (error: unknown) => {
     if (preserveUnderName && isAnswerLost(error)) {
-      // It went back if its former data are there. What broke the connection may last for some seconds.
+      // The branch went back if its former data are there. The connection may be broken for some seconds.
       for (const delayMs of [0, 1000, 3000, 9000]) {
         await wait(delayMs);
         const branches = await listNeonBranches(branch.projectId).catch(() => []);

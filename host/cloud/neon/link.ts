@@ -160,7 +160,7 @@ async function keepCookieSecrets(app: AppRecord, next: DatabaseBranchType): Prom
 export async function returnToDevelopment(app: AppRecord, branchId: string) {
   await keepCookieSecrets(app, "development");
   updateApp(app.id, { neonActiveBranchId: branchId });
-  // Its users sign in to the same branch.
+  // The app's users sign in to the same branch.
   return waitForService("neon", autoInjectNeonEnvVars(app.id)).catch(
     (error: unknown) =>
       `The app may still sign its users in to the former branch: ${errorMessage(error)}`,

@@ -49,7 +49,7 @@ async function runMigrateCreate(appPath: string): Promise<string> {
   const { code, signal, timedOut, stdout, stderr } = await spawnBuffered({
     ...inProject({
       command: "npm",
-      // It would warn of each of pnpm's settings in the environment, and the user reads that.
+      // Npm would warn of each of pnpm's settings in the environment, and the user reads that.
       args: ["--loglevel=error", "run", "migrate:create", "--", "--skip-empty"],
       cwd: appPath,
     }),

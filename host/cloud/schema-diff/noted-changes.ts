@@ -20,7 +20,7 @@ export interface LeftOutChange {
   /** The rows of production that may need the change, for a FROM clause. Without any, nobody has to know. */
   rows: string;
   text: string;
-  /** It needs what the migration drops, so nobody can make it afterwards. */
+  /** The change needs what the migration drops, so nobody can make it afterwards. */
   isTooLate?: boolean;
 }
 
@@ -134,7 +134,7 @@ export class NotedChanges {
       const origin = place && this.#originOf(column.table, place);
       if (!origin) return false;
       const isFilled = change.isGeneral && change.filled.some((one) => one.column === place[1]);
-      // It left production's type, so `leftOut` told the user to run it there, and he may have done so.
+      // The column left production's type, so `leftOut` told the user to run it there; he may have done so.
       const isLeftOut =
         find(changes[index + 1]?.columns)?.[2] === origin.type &&
         change.conversions.some((one) => one.column === place[1] && one.using !== null);

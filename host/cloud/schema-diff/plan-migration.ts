@@ -196,7 +196,7 @@ function describeMissingTables(
   ];
 }
 
-/** It belongs to the database and not to its schema, and decides which day it is. */
+/** The time zone belongs to the database and not to its schema, and decides which day it is. */
 function describeTimeZone({ times, server }: CatalogRows, desired: CatalogRows): string[] {
   const { zone, settings } = desired.times;
   if (times.zone === zone || times.settings === settings) return [];

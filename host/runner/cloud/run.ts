@@ -43,7 +43,7 @@ export async function restartCloudAppInPlace(
   run.logStream?.abort();
   const preview = await restartCloudSandbox(run.sandboxId).catch((error: unknown) => {
     if (isSandboxGone(error)) return null;
-    // It runs on as it was.
+    // The sandbox runs on as it was.
     void streamCloudSandboxLogs(run);
     throw error;
   });

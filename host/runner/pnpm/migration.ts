@@ -26,7 +26,7 @@ const oldestCompatibleMajor = 9;
 export async function needsPnpmMigration(appPath: string): Promise<boolean> {
   const signals = await readPackageManagerSignals(appPath);
   if (!appUsesPnpm(signals)) return false;
-  // It would lose its overrides and patches.
+  // By a migration such an app would lose its overrides and patches.
   if (managedPnpmMajor() > 10 && (await hasSettingsOfPnpm10(appPath))) return false;
   const [, pinnedMajor] = /^pnpm@(\d+)/.exec(signals.packageManagerField ?? "") ?? [];
   const lockfileVersion = await readPnpmLockfileVersion(appPath);

@@ -85,7 +85,7 @@ export async function listenOption(appPath: string, address: string): Promise<st
 /** Printed between the two, since the install needs more of the app for itself than the server. */
 export const installedLine = "Packages are installed";
 
-/** It takes "--port" for an option of its own, and passes on a bare number. */
+/** Npm takes "--port" for an option of its own, and passes on a bare number. */
 const endsWithNpm = /(?:^|[&;|]|=\S*)\s*npm\s(?!.*\s--\s)[^&;|]*$/;
 
 const whenInstalled = (serve: string) => `echo ${installedLine} && ${serve}`;

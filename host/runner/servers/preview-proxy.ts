@@ -89,7 +89,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
 
 interface ProxyEvents {
   onStarted(url: string): void;
-  /** Its port is taken for now. */
+  /** The port of the proxy is taken for now. */
   onWaiting?(): void;
   onError(error: Error): void;
 }

@@ -21,7 +21,7 @@ export const listMessages = (chatId: number): Message[] =>
 export interface ForkPoint {
   chat: typeof chats.$inferSelect;
   earlierMessages: Message[];
-  /** They are too long for a request without a summary, and have none of their own. */
+  /** The earlier messages are too long for a request without a summary, and have none of their own. */
   needsSummary: boolean;
   /** The last version before the answer to the message, when that is known. */
   version: string | null;
@@ -103,7 +103,7 @@ function copyChat(
         .values({ ...message, id: undefined, chatId, userInputRequestId: null })
         .returning({ id: messages.id })
         .get().id;
-    // Its next prompt tells of them, or the model could book twice.
+    // The next prompt tells of what lasts, or the model could book twice.
     const lasting = listLasting(chat.id, laterMessages);
     if (lasting.length > 0)
       tx.insert(undoneTurns)

@@ -24,7 +24,7 @@ export async function withTurnsStopped<T>(
     holdAppStreamStarts(appId),
   ];
   try {
-    // They were written for the code as it was, and would change what is restored.
+    // Waiting prompts were written for the code as it was, and would change what is restored.
     listChatIds(appId).forEach(pauseWaitingPrompts);
     const wereRunning = [
       await waitForAppChatActorsIdle(appId, { cancelActive: true }),

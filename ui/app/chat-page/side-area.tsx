@@ -31,7 +31,7 @@ export const SideArea = memo(function SideArea({
   useEffect(() => {
     const stop = ipcClient.events.browser.onAutomation(({ phase, tool }) => {
       if (phase !== "started" || !opensPage.test(tool)) return;
-      // It may be the agent of a chat that the user does not see.
+      // This may be the agent of a chat that the user does not see.
       setBrowserTab((tab) => (isTypingBesideChat() && tab !== "shown" ? "behind" : "shown"));
     });
     return () => {

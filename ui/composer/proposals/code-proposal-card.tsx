@@ -34,7 +34,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
   const [isOpen, setOpen] = useState(proposal.sqlQueries.length > 0);
   const { approveProposal, rejectProposal, isApproving, isRejecting, isApprovable } =
     useProposalDecision(answer);
-  /** It may take a while, and who uses the mouse types on meanwhile. */
+  /** A decision may take a while, and who uses the mouse types on meanwhile. */
   const by =
     (decide: () => void) =>
     ({ detail: clicks }: MouseEvent) => {

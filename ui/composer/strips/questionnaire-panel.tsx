@@ -255,7 +255,7 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
         <TextField
           placeholder={t("composer.strips.other2")}
           className="absolute right-0 bottom-0 left-6 w-auto"
-          // Its focus chooses it, so Tab must not pass through it on the way from an option to "Next".
+          // The focus chooses this field, so Tab must not pass through it on the way from an option to "Next".
           tabIndex={draft.options.length > 0 ? -1 : undefined}
           onFocus={() => onChange({ ...draft, options: [] })}
           {...field}

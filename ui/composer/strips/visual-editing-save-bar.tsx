@@ -75,7 +75,7 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
         >
           {save.isPending ? t("common:saving") : t("composer.strips.saveChanges")}
         </Button>
-        {/* It comes under the mouse when the strip below goes, as by a double click on its last component. */}
+        {/* This comes under the mouse when the strip below goes, as by a double click on its last component. */}
         <Button size="sm" disabled={save.isPending} onClick={onFirstClick(reset)}>
           {t("composer.strips.discard")}
         </Button>

@@ -45,7 +45,7 @@ export function ContextLimitBanner({ chatId }: { chatId: number }) {
       ) : (
         warning && <LongChatBanner warning={warning} />
       )}
-      {/* It stays open when the first chosen files end the warning. */}
+      {/* The dialog stays open when the first chosen files end the warning. */}
       {appId !== null && (isCodeLarge || isChoosing) && (
         <CodebaseContextDialog appId={appId} open={isChoosing} onOpenChange={setChoosing} />
       )}

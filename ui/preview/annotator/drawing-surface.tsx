@@ -91,7 +91,7 @@ export function DrawingSurface(props: DrawingSurfaceProps) {
             autoFocus
             aria-label={t("preview.annotator.annotationText")}
             style={{ font: textFont, color }}
-            // It begins where the pointer was, in every script.
+            // The text begins where the pointer was, in every script.
             dir="auto"
             className="size-full text-left outline-none"
             onBlur={({ target }) => commitText(textAt, target.value)}

@@ -36,7 +36,7 @@ const transports = [
   { value: "sse", label: "sse" },
 ] as const;
 
-/** It may hold the secret of a client. */
+/** A plugin may hold the secret of a client. */
 const begunPluginAtom = begunFieldAtom<PluginForm>(`${secretFieldPrefix}plugin`);
 
 interface AddPluginDialogProps {

@@ -85,7 +85,7 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
             {t("shared.themes.manualConfiguration")}
           </Tab>
         </TabList>
-        {/* It keeps its uploads while the other tab is shown. */}
+        {/* The generator keeps its uploads while the other tab is shown. */}
         <TabPanel value="ai" keepMounted>
           <AiThemeGenerator {...formOf("ai")} />
         </TabPanel>

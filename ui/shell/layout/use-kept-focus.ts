@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 
-/** They may open a window, a calendar or a choice of files or colours, which takes the same right. */
+/** These may open a window, a calendar or a choice of files or colours, which takes the same right. */
 const openers =
   "a, button, label, summary, [role=button], [role^=menuitem], [type=file], [type=color], [type^=date]";
 

@@ -127,7 +127,7 @@ export function keepTypedFields(): void {
   // Not before the app, which may take it for its own.
   window.addEventListener("keydown", noteUse);
   window.addEventListener("pagehide", () => {
-    // It may be replaced before it has got those of the former page, which then go to the next one.
+    // A page may be replaced before it has got the fields of the former one, which then go to the next one.
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
     const told = [...findStanding(typed).map(readTyped), ...missing];
     const page: TypedPage = {

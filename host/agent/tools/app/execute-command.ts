@@ -55,7 +55,7 @@ export const executeCommandTool = defineTool({
       throw new Error(
         "pnpm has installed the packages here, and npm fails on them. Install others with `add_dependency`, or with pnpm.",
       );
-    // It would last until its time limit, and hold up the preview and each approval for so long.
+    // A second server would last until the time limit, and hold up the preview and each approval for so long.
     if (runningApps.has(appId) && startsServer.test(line))
       throw new Error(
         "The app runs already: the user sees it in the preview, with your edits. `read_logs` tells its address and what it prints.",

@@ -49,7 +49,7 @@ export const writeFileTool = defineTool({
       const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
       const marked = withCsvMark(call.appId, { path: relativePath, content: written, before });
       const newEncoding = await writeModelText(folder, relativePath, marked);
-      // Its next text is made of its own one, and not of what was added to that.
+      // The model makes its next text of its own one, and not of what was added to that.
       if (merged) call.knownFiles.learn(relativePath, await keepBytes(Buffer.from(own.written)));
       if (isNew) await noteOwnFile(place);
       return {

@@ -26,7 +26,7 @@ export const enumRules: KindRules<EnumType> = {
       ...safe(
         `ALTER TYPE ${next.target} RENAME VALUE ${quoteLiteral(from)} TO ${quoteLiteral(to)}`,
       ),
-      // It may also have been added to a type that was created anew.
+      // The value may also have been added to a type that was created anew.
       effect: changes.production.relabelling(columns, from, to),
     }));
     return [...addLabels(next, before, old.labels), ...renames];

@@ -114,7 +114,7 @@ const diagramsOf = (archive: OfficePackage, { path, name }: { path: string; name
       return `Diagram${name && ` on ${name}`}: ${texts.join(" / ")}`;
     });
 
-/** Their cells hold figures, which do not follow the data by themselves. */
+/** The cells of a pivot table hold figures, which do not follow the data by themselves. */
 const pivotTablesOf = (archive: OfficePackage, { path, name }: { path: string; name: string }) =>
   archive
     .relationships(path)

@@ -21,7 +21,7 @@ function lastFilled({ grid }: Session): CellPosition {
 function showNextSheet(session: Session, by: 1 | -1): void {
   const next = session.workbook.indexOf(session.sheet) + by;
   if (session.workbook[next]) session.set({ activeIndex: next });
-  // Its grid is there a moment later.
+  // The grid of the new sheet is there a moment later.
   queueMicrotask(() => session.focusGrid());
 }
 

@@ -50,7 +50,7 @@ export interface CellEdit {
   value: string;
   /** The field that has the keyboard focus when the edit begins. */
   field: "cell" | "bar";
-  /** It began with a typed letter or digit, not in the text of the cell: the arrow keys go on to the next cell. */
+  /** The edit began with a typed letter, not in the text of the cell: the arrow keys go on to the next cell. */
   isNewText: boolean;
   /** The last value that a save has put into the cell. */
   taken?: string;

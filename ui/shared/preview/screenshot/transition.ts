@@ -148,7 +148,7 @@ function unfinishedSource({ capture, queuedSource }: State): ScreenshotCaptureSo
   return queuedSource ?? capture.source;
 }
 
-/** It may be the first one of an app that has no picture yet. */
+/** The page may be the first one of an app that has no picture yet. */
 function showPage(state: State): Result {
   if (state.capture.status !== "idle")
     return changeOrIgnore("already-loaded", state, { iframeLoaded: true });

@@ -25,7 +25,7 @@ const workbookOrder = words(`fileVersion fileSharing workbookPr workbookProtecti
 /** As wide as the editor shows it. In the narrower columns of other programs, a date is only "###". */
 const defaultColWidth = 13.57;
 
-/** It prints one page wide. Of a Hebrew table, column A stands at the right. */
+/** The sheet prints one page wide. Of a Hebrew table, column A stands at the right. */
 function emptySheetFor({ rows }: Worksheet): string {
   const isMirrored = isRightToLeft(collectOfficeText(rows.slice(0, headerRows)).join(" "));
   return tag(
