@@ -1,11 +1,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startTestTurn } from "../test-support/test-turn.ts";
+import { startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 import { createExecutor } from "../tool-set/executor.ts";
 import type { AgentTool } from "../tool-set/tool.ts";
 import { generateImageTool, generateVideoTool } from "./media.ts";
@@ -14,11 +14,11 @@ const models = new ModelService();
 const server = serveForTests(models);
 const host = startTestHost();
 
-function prepare(tool: AgentTool) {
+function prepare(tool: AgentTool, options: TestTurnOptions = {}) {
   const app = host.addApp();
   const execute = createExecutor(
     tool,
-    { ...startTestTurn(host, app), readConsents: () => ({}) },
+    { ...startTestTurn(host, app, options), readConsents: () => ({}) },
     8000,
   );
   const run = (prompt: string, abortSignal?: AbortSignal) =>
@@ -41,6 +41,14 @@ test("each video gets a file of its own", async () => {
   const paths = results.map((text) => /Saved to: (.*)/.exec(text)?.[1] ?? "");
   expect(new Set(paths).size).toBe(2);
   expect(readFileSync(join(app.folder, paths[0]!), "utf8")).toBe("hi");
+});
+
+test("after three videos an answer needs the user's consent", async () => {
+  const requestToolConsent = vi.fn(async () => false);
+  const { run } = prepare(generateVideoTool, { requestToolConsent });
+  const results = await Promise.all(["a", "b", "c", "d", "e"].map((prompt) => run(prompt)));
+  expect(results.filter((text) => text.includes("was declined"))).toHaveLength(2);
+  expect(requestToolConsent).toHaveBeenCalledTimes(2);
 });
 
 test("an image needs a model, and its request ends with the turn", async () => {

@@ -13,6 +13,11 @@ interface Medium {
   kind: "image" | "video";
   description: string;
   setting: "selectedImageModel" | "selectedVideoModel";
+  /**
+   * So many of one answer need no consent. Each costs money, and all start at once: a text that the model
+   * reads may have it make hundreds.
+   */
+  unaskedCalls: number;
   generate(
     model: ModelSelection,
     settings: UserSettings,
@@ -25,6 +30,7 @@ export const generateImageTool = defineMediaTool({
   kind: "image",
   description: "Generate an image asset for the app.",
   setting: "selectedImageModel",
+  unaskedCalls: 20,
   generate: async (...args) => ({ ...(await generateImageWithModel(...args)), extension: "png" }),
 });
 
@@ -32,23 +38,36 @@ export const generateVideoTool = defineMediaTool({
   kind: "video",
   description: "Generate a video asset for the app.",
   setting: "selectedVideoModel",
+  unaskedCalls: 3,
   async generate(...args) {
     const { base64, mediaType } = await generateVideoWithModel(...args);
     return { base64, extension: videoExtensionOf(mediaType) };
   },
 });
 
-function defineMediaTool({ kind, description, setting, generate }: Medium): AgentTool {
+function defineMediaTool(medium: Medium): AgentTool {
+  const { kind, description, setting, unaskedCalls, generate } = medium;
+  const callsOfTurns = new Map<string, number>();
   return defineTool({
     name: `generate_${kind}`,
     effect: "acts",
     runsBeside: true,
+    mayAsk: true,
+    beginsItself: true,
     topic: "media",
     isUsable: ({ settings }) => settings[setting] !== undefined,
     description,
     input: z.object({ prompt: z.string().describe(`The prompt for the ${kind}`) }),
     failure: () => `Failed to generate ${kind}`,
-    async run({ prompt }, { appId, abortSignal }) {
+    async run({ prompt }, { appId, requestId, abortSignal, ask, begin }) {
+      const number = (callsOfTurns.get(requestId) ?? 0) + 1;
+      callsOfTurns.set(requestId, number);
+      if (number > unaskedCalls)
+        await ask({
+          description: `Generate ${kind} number ${number} of this answer. Your provider may charge you for each.`,
+          shown: { prompt },
+        });
+      begin();
       const settings = readSettings();
       const model = settings[setting];
       if (!model)
