@@ -205,6 +205,10 @@ test.each([
   ['useLocalStorage("orders", [])', false],
   ["useState(loadOrders), [marked, setMarked] = useState<number[]>([])", false],
   [
+    `useOrders(), [cart] = useState([]); useEffect(() => localStorage.setItem("cart", JSON.stringify(cart)), [cart])`,
+    false,
+  ],
+  [
     `useState([]); useEffect(() => setOrders(JSON.parse(localStorage.getItem("orders"))), [])`,
     false,
   ],

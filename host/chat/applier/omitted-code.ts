@@ -263,17 +263,20 @@ const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
 
 /** An effect that saves. Effects run in the order of the text, as soon as the page begins. */
 const savingEffect =
-  /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\([^,]+,\s*JSON\.stringify\((\w+)\)/g;
+  /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\(([^,]+),\s*JSON\.stringify\((\w+)\)/g;
 
 /** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
 function describeOverwrittenEntries(before: string, after: string): string | undefined {
-  const lost = listStoredNames(before).find((name) => quotes(after, name));
-  const overwrites = Array.from(after.matchAll(savingEffect)).some(({ 1: list, index }) => {
+  const effects = Array.from(after.matchAll(savingEffect)).filter(({ 2: list, index }) => {
     const beginning = after.slice(0, index);
     const isEmpty = new RegExp(`\\[${list},[^\\]]*\\]\\s*=[^(]*\\(\\s*\\[\\s*\\]`).test(beginning);
     return isEmpty && !readsStorage.test(beginning);
   });
-  return lost && overwrites
+  // A constant may hold the name.
+  const lost = listStoredNames(before).find((name) =>
+    effects.some(({ 1: key = "" }) => quotes(/^\w+$/.test(key) ? after : key, name)),
+  );
+  return lost
     ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so an empty list would replace what the user has entered. Read it for the first state, as before.`
     : undefined;
 }
