@@ -195,7 +195,7 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
   const problems = await applyAnswer(host, app, [
     sqlTag(
       `create table t (a text, "dueAt" date, id int generated always as identity); insert into t values ('a;b');
-       create view v as select a from t;
+       create view v with (security_invoker = true) as select a from t;
        create function f() returns trigger language plpgsql as $$ begin return new; end $$;
        create trigger g before insert on t for each row execute function f(); -- done`,
     ),
@@ -204,7 +204,7 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
   expect(problems).toEqual([`Failed to execute SQL query: ${failing}`]);
   expect(await neon.query(app.branch.branchId, "select a from t")).toEqual([{ a: "a;b" }]);
   expect(await getNeonContext(app.branch)).toMatch(
-    /## Tables\nfunction f \(\)\nCREATE .*begin return new.*\nt \(a text, "dueAt" date, id integer NOT NULL IDENTITY\)\ntrigger g \(\) CREATE .*\nv \(a text\) AS SELECT (t\.)?a\s+FROM t;\n/s,
+    /## Tables\nfunction f \(\)\nCREATE .*begin return new.*\nt \(a text, "dueAt" date, id integer NOT NULL IDENTITY\)\ntrigger g \(\) CREATE .*\nv \(a text\) WITH \(security_invoker=true\) AS SELECT (t\.)?a\s+FROM t;\n/s,
   );
 
   const marked = db

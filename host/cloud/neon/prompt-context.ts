@@ -14,12 +14,14 @@ SELECT quote_ident(c.relname) AS name, concat_ws(', ', string_agg(
   ', ' ORDER BY a.attnum), (
   SELECT string_agg(pg_get_constraintdef(oid), ', ' ORDER BY contype DESC, conname) FROM pg_constraint
   WHERE conrelid = c.oid AND contype IN ('p', 'u', 'f', 'c')
-)) AS columns, CASE WHEN c.relkind IN ('v', 'm') THEN ' AS' || pg_get_viewdef(c.oid) ELSE '' END AS query
+)) AS columns, CASE WHEN c.relkind IN ('v', 'm') THEN
+  coalesce(' WITH (' || array_to_string(c.reloptions, ', ') || ')', '') || ' AS' || pg_get_viewdef(c.oid)
+ELSE '' END AS query
 FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid
 LEFT JOIN pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
 WHERE c.relnamespace = 'public'::regnamespace AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
   AND a.attnum > 0 AND NOT a.attisdropped
-GROUP BY c.oid, c.relname, c.relkind
+GROUP BY c.oid, c.relname, c.relkind, c.reloptions
 UNION ALL SELECT 'enum ' || quote_ident(t.typname), string_agg(quote_literal(e.enumlabel), ', ' ORDER BY e.enumsortorder), ''
 FROM pg_type t JOIN pg_enum e ON e.enumtypid = t.oid
 WHERE t.typnamespace = 'public'::regnamespace GROUP BY t.typname

@@ -26,7 +26,11 @@ FROM information_schema.tables t
 JOIN pg_class c ON c.relname = t.table_name AND c.relnamespace = 'public'::regnamespace
 WHERE t.table_schema = 'public'
 
-UNION ALL SELECT 'views', json_build_object('name', c.relname, 'query', pg_get_viewdef(c.oid))::text
+UNION ALL SELECT 'views', json_build_object(
+  'name', c.relname,
+  'options', c.reloptions,
+  'query', pg_get_viewdef(c.oid)
+)::text
 FROM pg_class c
 WHERE c.relnamespace = 'public'::regnamespace AND c.relkind IN ('v', 'm')
 

@@ -101,7 +101,7 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
   writeSettings({ enableSupabaseWriteSqlMigration: true });
   const { app, link } = await addLinkedApp({ "supabase/migrations/0007_first.sql": "" });
   const schema = `create extension citext; create table notes (body citext); create policy own on notes using (true);
-    create view short as select left(body, 9) from notes;
+    create view short with (security_invoker = true) as select left(body, 9) from notes;
     create function touch() returns trigger language plpgsql as $$ begin return new; end $$;
     create trigger touched before update on notes for each row execute function touch();`;
   const tags = [sqlTag("drop table missing"), sqlTag("select 1"), sqlTag(schema)];
@@ -113,7 +113,7 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
 
   const context = await getSupabaseContext(link);
   expect(context).toMatch(
-    /MAIL_KEY.*"functions".*touch.*"policies".*own.*"tables".*body.*"triggers".*"views".*left/s,
+    /MAIL_KEY.*"functions".*touch.*"policies".*own.*"tables".*body.*"triggers".*"views".*security_invoker=true.*left/s,
   );
   expect(context).not.toMatch(/mail-secret|sb_secret|citext_eq/);
 });
