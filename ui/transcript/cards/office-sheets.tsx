@@ -1,7 +1,7 @@
 import { columnFromOne } from "#bridge/shared/office/cell-references.ts";
 import { shownText, storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
-import { valueToText } from "#bridge/shared/office/formula/values.ts";
+import { valueToLocalText } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
@@ -30,7 +30,7 @@ function cellText(cell: unknown, workbook: unknown): string {
   if (asRecord(cell).formula && value === null)
     return String(phrase("chat:transcript.cards.notCalculated"));
   const numberFormat = cellFormat(workbook as WorkbookTree, asRecord(cell));
-  return shownText({ text: valueToText(value), style: { numberFormat } }, value);
+  return shownText({ text: valueToLocalText(value), style: { numberFormat } }, value);
 }
 
 interface SheetTableProps {
