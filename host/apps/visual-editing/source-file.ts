@@ -62,8 +62,12 @@ export function findElement(
   const twins = mark && beginningWith(file, mark.code);
   const element = twins ? twins.length === mark.count && twins[mark.index] : inPlace;
   if (element && (!name || name === tagName(file, element))) return element;
+  const place = `${file.relativePath}:${lineNumber}`;
+  // Unsaved edits outlast a refresh.
   throw conflictError(
-    `${name ? `<${name}>` : "The component"} is no longer at ${file.relativePath}:${lineNumber}. Refresh the preview and select it again.`,
+    name
+      ? `<${name}> is no longer at ${place}. Discard the changes, and select it again.`
+      : `The component is no longer at ${place}. Refresh the preview and select it again.`,
   );
 }
 
