@@ -1,5 +1,6 @@
 import { join, parse } from "node:path";
 import { diffArrays } from "diff";
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
@@ -239,12 +240,14 @@ export function describeGap(path: string, before: string, after: string): string
 const readOfStorage =
   /(?:Storage\.getItem|\buse\w*Storage\w*(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
 
+const valueOf = (constant: string, text: string) =>
+  new RegExp(`\\b${escapeRegExp(constant)} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2];
+
 /** The names under which a page reads what its user has entered. */
 const listStoredNames = (text: string) =>
   Array.from(
     text.matchAll(readOfStorage),
-    ([, , name, constant]) =>
-      name ?? new RegExp(`\\b${constant} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2],
+    ([, , name, constant]) => name ?? valueOf(constant!, text),
   ).filter((name) => name !== undefined);
 
 const quotes = (text: string, name: string) =>
@@ -263,7 +266,7 @@ const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
 
 /** An effect that saves. Effects run in the order of the text, as soon as the page begins. */
 const savingEffect =
-  /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\(([^,]+),\s*JSON\.stringify\((\w+)\)/g;
+  /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\(\s*([^,]+),\s*JSON\.stringify\((\w+)\)/g;
 
 /** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
 function describeOverwrittenEntries(before: string, after: string): string | undefined {
@@ -272,9 +275,8 @@ function describeOverwrittenEntries(before: string, after: string): string | und
     const isEmpty = new RegExp(`\\[${list},[^\\]]*\\]\\s*=[^(]*\\(\\s*\\[\\s*\\]`).test(beginning);
     return isEmpty && !readsStorage.test(beginning);
   });
-  // A constant may hold the name.
   const lost = listStoredNames(before).find((name) =>
-    effects.some(({ 1: key = "" }) => quotes(/^\w+$/.test(key) ? after : key, name)),
+    effects.some(({ 1: key = "" }) => quotes(key, name) || valueOf(key, after) === name),
   );
   return lost
     ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so an empty list would replace what the user has entered. Read it for the first state, as before.`
