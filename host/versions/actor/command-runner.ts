@@ -7,7 +7,7 @@ import { appRunController } from "#host/runner/app-run/controller.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { showChanges } from "#host/runner/servers/tell-running-app.ts";
-import { checkoutVersion } from "../operations/checkout-version.ts";
+import { assertNoAnswerBegun, checkoutVersion } from "../operations/checkout-version.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
@@ -98,6 +98,8 @@ export class VersionPreviewCommandRunner {
     let result: VersionOperationResult;
     try {
       if (type !== "return") gate.assertAcceptingOperations(this.#appId);
+      // Else it would first restart the app for other packages, and wait for a command of the agent.
+      if (purpose === "preview") assertNoAnswerBegun(this.#appId);
       this.#saveCheckpointFirst();
       // Whoever has left the version in a terminal stays on the branch to which he went.
       const path = requireRepository(this.#appId);

@@ -2,6 +2,7 @@ import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
+import { beginStream } from "#host/chat/turns/running-streams.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
 import { writeFiles } from "#testing/files.ts";
@@ -80,6 +81,16 @@ test("nobody waits for the packages of a version that he has left", async () => 
   await isReady();
   expect(installs()).toEqual(["a", "endless", "a"]);
   expect(await app.get()).toContain("Hello");
+});
+
+test("a look that is refused during an answer leaves the app running", async () => {
+  const { app, preview, installs, look } = await setUp({ a: "^1.0.0" }, { b: "^1.0.0" });
+  const answer = beginStream(host.addChat(app.id));
+  answer.startedInAppId = app.id;
+  await look(0);
+  expect([preview.state.type, await app.phase()]).toEqual(["browsing", "ready"]);
+  expect(installs()).toEqual(["b"]);
+  answer.finish();
 });
 
 test("an undo installs the packages that its files name", async () => {

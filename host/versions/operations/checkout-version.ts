@@ -42,12 +42,7 @@ export function checkoutVersion({
     allowDuringDeletion: purpose === "return",
   };
   return changeVersion(appId, request, async (path, app) => {
-    // The answer would go on in the old version, and its work would belong to no branch.
-    if (purpose === "preview" && hasStartedAppChatStream(appId)) {
-      throw preconditionError(
-        "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
-      );
-    }
+    if (purpose === "preview") assertNoAnswerBegun(appId);
     // A checkout drops the state of a merge without a word.
     assertNoMergeOrRebase({ path }, "check out this version");
     if (isUnwatched && (await findStrayCommit(path)) !== null) throw stays("Commits");
@@ -81,6 +76,14 @@ export function checkoutVersion({
     const message = warnings.filter(Boolean).join("\n");
     return appliedResult(app, message ? { kind: "warning", message } : null);
   });
+}
+
+/** The answer would go on in the old version, and its work would belong to no branch. */
+export function assertNoAnswerBegun(appId: number): void {
+  if (hasStartedAppChatStream(appId))
+    throw preconditionError(
+      "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
+    );
 }
 
 const stays = (what: string) =>
