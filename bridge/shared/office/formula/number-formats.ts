@@ -97,7 +97,7 @@ export function showingRates(code: string, rates: readonly number[]): string {
     const percent = String(Number((rate * 100).toPrecision(12)));
     return /\.(\d+)$/.exec(percent)?.[1]?.length ?? 0;
   });
-  return withDecimals(code, Math.max(0, ...decimals.filter((count) => count <= 4)));
+  return withDecimals(code, Math.max(0, ...new Set(decimals.filter((count) => count <= 4))));
 }
 
 /** In a cell with this format, what is typed stays a text. */

@@ -267,7 +267,7 @@ function withOneFormat(cells: TypedValue[], areAmounts = false): TypedValue[] {
   const isPlain = ({ value, numFmt }: TypedValue) =>
     typeof value === "number" && isPlainFormat(numFmt);
   const plain = cells.filter(isPlain);
-  const decimals = Math.max(0, ...plain.map(countDecimals));
+  const decimals = Math.max(0, ...new Set(plain.map(countDecimals)));
   const lengths = new Set(plain.map(({ value }) => String(value).length));
   const mayBeCodes =
     !areAmounts &&

@@ -271,7 +271,7 @@ const formatIn = (cell: TypedValue | undefined) =>
 /** The results of a column show as many decimals as the longest of its values. */
 function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
   const widest = (column: number) =>
-    Math.max(0, ...rows.map((cells) => decimalsOf(cells[column]?.numFmt)));
+    Math.max(0, ...new Set(rows.map((cells) => decimalsOf(cells[column]?.numFmt))));
   const decimals = (rows[0] ?? []).map((_, column) => widest(column));
   return rows.map((cells) =>
     cells.map((cell, column) =>
