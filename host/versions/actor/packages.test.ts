@@ -88,9 +88,9 @@ test("a look that is refused during an answer leaves the app running", async () 
   const answer = beginStream(host.addChat(app.id));
   answer.startedInAppId = app.id;
   await look(0);
+  answer.finish();
   expect([preview.state.type, await app.phase()]).toEqual(["browsing", "ready"]);
   expect(installs()).toEqual(["b"]);
-  answer.finish();
 });
 
 test("an undo installs the packages that its files name", async () => {
