@@ -79,6 +79,8 @@ const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
 /** What the servers of apps store, such as their customers. */
 const appData = ".data/";
+/** Takes the place of that rule where the project has committed such data, so that nobody looks again. */
+const committedData = `# ${appData}`;
 /** Such as the ledgers of missions, which no older version may replace, and what containers are built from. */
 const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 /** What a host that is killed while it writes a file leaves beside that. */
@@ -107,14 +109,14 @@ export async function excludePackagesAndData(path: string): Promise<void> {
   const known = await excludes.read();
   // Earlier versions had those against secrets here.
   const isOld = secretRules.some((rule) => known.includes(rule));
-  if (!isOld && [appData, ...always].every((rule) => known.includes(rule))) return;
+  const isDecided = [appData, committedData].some((rule) => known.includes(rule));
+  if (!isOld && isDecided && always.every((rule) => known.includes(rule))) return;
   const isTracked = async (folder: string) => {
     const args = ["ls-files", "-t", "--", `:(glob)**/${folder}**`];
     return (await mayTrack(path, folder)) && /^H /m.test((await runGit(args, path)).stdout);
   };
-  const rules = [...always];
-  for (const folder of [appData, packages]) if (!(await isTracked(folder))) rules.unshift(folder);
-  await excludes.write(rules);
+  const data = (await isTracked(appData)) ? committedData : appData;
+  await excludes.write([...((await isTracked(packages)) ? [] : [packages]), data, ...always]);
 }
 
 /** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */

@@ -102,6 +102,19 @@ test("the same holds in a linked working tree", async () => {
   expect(app.git("-C", path, "status", "--porcelain")).toBe("");
 });
 
+test("data that the project has committed stays part of it", async () => {
+  const { path } = app;
+  app.git("init", "--quiet");
+  app.write({ ".data/towns.json": "[]" });
+  app.git("add", ".");
+  await gitStageAll({ path });
+  app.write({ ".data/rivers.json": "[]" });
+  await gitStageAll({ path });
+  expect(app.git("ls-files")).toBe(".data/rivers.json\n.data/towns.json");
+  // Else each look at the project's state would start git to find that out.
+  expect(app.read(".git/info/exclude")).toContain("# .data/\n");
+});
+
 test("the apps folder is marked as safe once, however its path is written", async () => {
   for (const pattern of ["C:\\Apps/*", "C:/Apps/*", "/apps/*"]) await gitAddSafeDirectory(pattern);
   const config = readFileSync(join(app.home, ".gitconfig"), "utf8");
