@@ -109,22 +109,22 @@ export function respectsChanges(written: string, difference: string, present: st
   const linesWith = (sign: string) =>
     changes.flatMap((line) => (line.startsWith(sign) ? line.slice(1).trim() : []));
   const added = linesWith("+");
+  const addedWords = added.map(wordsOf);
   // A model may make a title larger that the user has written.
-  const edited = [...own].filter((line) => !others.has(line));
+  const edited = [...own].filter((line) => !others.has(line)).map(wordsOf);
   const hasKept = (line: string) => own.has(line) || isWithin(line, edited);
   return (
     added.every(hasKept) &&
-    linesWith("-").every((line) => others.has(line) || !hasKept(line) || isWithin(line, added))
+    linesWith("-").every((line) => others.has(line) || !hasKept(line) || isWithin(line, addedWords))
   );
 }
 
 const wordsOf = (line: string): string[] => line.match(/[\p{L}\p{N}]+|\S/gu) ?? [];
 
 /** Whether one of the lines has all words of another, in their order. */
-function isWithin(line: string, lines: readonly string[]): boolean {
+function isWithin(line: string, lines: readonly string[][]): boolean {
   const words = wordsOf(line);
-  return lines.some((each) => {
-    const others = wordsOf(each);
+  return lines.some((others) => {
     let at = -1;
     return words.every((word) => (at = others.indexOf(word, at + 1)) >= 0);
   });
