@@ -1,5 +1,6 @@
 import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
+import { caseChanges } from "./letter-case.ts";
 import { countRead } from "./time-limit.ts";
 import type { Comparison } from "./tokenize.ts";
 import {
@@ -80,9 +81,12 @@ export const isPattern = (text: string): boolean => /[*?~]/.test(text);
  * No regular expression: a few stars in a file's formula would keep it busy for years.
  */
 export function wildcardTest(pattern: string): (text: string) => boolean {
-  const plain = pattern.toLowerCase();
-  if (!isPattern(plain))
-    return (text) => !endOtherwise(text, plain) && text.toLowerCase() === plain;
+  const tests = caseChanges().map((change) => testIn(change, change(pattern)));
+  return (text) => tests.some((fits) => fits(text));
+}
+
+function testIn(toSmall: (text: string) => string, plain: string): (text: string) => boolean {
+  if (!isPattern(plain)) return (text) => !endOtherwise(text, plain) && toSmall(text) === plain;
   const parts = (plain.match(/~[*?~]|[^]/g) ?? []).map((part) => {
     if (part === "*") return anyText;
     return part === "?" ? anyCharacter : part.slice(-1);
@@ -90,7 +94,7 @@ export function wildcardTest(pattern: string): (text: string) => boolean {
   if (parts.length > longestPattern) raise(formulaErrors.value);
   return (text) => {
     countRead(text.length);
-    const characters = text.toLowerCase();
+    const characters = toSmall(text);
     // Where to go on when what follows the last star does not fit.
     let [retryPart, retryAt] = [-1, 0];
     let part = 0;

@@ -1,4 +1,5 @@
 import { wildcardTest } from "../compare.ts";
+import { findInAnyCase, toCapitals, toSmall } from "../letter-case.ts";
 import { textFormat } from "../number-formats.ts";
 import { formatAsTyped } from "../typed-format.ts";
 import { formulaErrors, raise, readOperand, valueToText } from "../values.ts";
@@ -22,7 +23,7 @@ const finding = (find: (text: string, wanted: string) => number): FormulaFunctio
   });
 
 function search(text: string, wanted: string): number {
-  if (!/[*?~]/.test(wanted)) return text.toLowerCase().indexOf(wanted.toLowerCase());
+  if (!/[*?~]/.test(wanted)) return findInAnyCase(text, wanted);
   // Else each start would be tried to the end of the text.
   if (!wildcardTest(`*${wanted}*`)(text)) return -1;
   const fits = wildcardTest(`${wanted}*`);
@@ -43,11 +44,9 @@ function substitute(args: CallArguments): string {
 
 export const textFunctions: FunctionTable = {
   LEN: ofText((text) => text.length),
-  UPPER: ofText((text) => text.toUpperCase()),
-  LOWER: ofText((text) => text.toLowerCase()),
-  PROPER: ofText((text) =>
-    text.toLowerCase().replaceAll(/(?<!\p{L})\p{L}/gu, (letter) => letter.toUpperCase()),
-  ),
+  UPPER: ofText(toCapitals),
+  LOWER: ofText(toSmall),
+  PROPER: ofText((text) => toSmall(text).replaceAll(/(?<!\p{L})\p{L}/gu, toCapitals)),
   TRIM: ofText((text) => text.replace(/^ +| +$/g, "").replaceAll(/ {2,}/g, " ")),
   LEFT: define(1, 2, (args) => args.text(0).slice(0, whole(args, 1, 0, 1))),
   RIGHT: define(1, 2, (args) => {
