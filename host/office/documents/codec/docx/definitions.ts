@@ -44,6 +44,8 @@ const defaultStyles = [
         w("szCs", { val: 21 }),
       ),
     ),
+    // Without it, LibreOffice in Arabic or Hebrew would write every paragraph from right to left.
+    w("pPrDefault"),
   ),
   w(
     "style",

@@ -253,6 +253,8 @@ test("Hebrew runs from right to left, in tables too, and is aligned to the side 
   expect(alignments()).toEqual(["right", "left", "right", "right", "right"]);
   const xml = partsOf(written)["word/document.xml"] ?? "";
   expect(xml.match(/<w:(?:bidi|rtl|bidiVisual)\/>/g)).toHaveLength(7);
+  // Or "Hello" would run from right to left in the LibreOffice of a Hebrew system.
+  expect(partsOf(written)["word/styles.xml"]).toContain("<w:pPrDefault/>");
   expect(await validationErrors(written, "docx")).toEqual([]);
 
   paragraphsOf(tree)[1]!.alignment = "right";
