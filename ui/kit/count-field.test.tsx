@@ -19,6 +19,8 @@ test("a separator in the middle of a number leaves the caret there", async () =>
   await field.click();
   await userEvent.keyboard("{Home}{ArrowRight}. 5");
   await expect.element(field).toHaveValue("25000");
+  await userEvent.keyboard("٣");
+  await expect.element(field).toHaveValue("253000");
   await userEvent.keyboard("{Enter}");
   await expect.poll(() => submit).toHaveBeenCalledTimes(1);
 });

@@ -1,3 +1,4 @@
+import { withLatinDigits } from "#bridge/shared/latin-digits.ts";
 import { TextField, type TextFieldProps } from "./text-field.tsx";
 
 interface CountFieldProps extends Omit<TextFieldProps, "type" | "onValueChange"> {
@@ -11,7 +12,7 @@ interface CountFieldProps extends Omit<TextFieldProps, "type" | "onValueChange">
  */
 export function CountField({ onValueChange, ...props }: CountFieldProps) {
   const takeDigits = (text: string) =>
-    onValueChange(text.normalize("NFKC").replaceAll(/[^0-9]/g, ""));
+    onValueChange(withLatinDigits(text).replaceAll(/[^0-9]/g, ""));
   return (
     <TextField
       inputMode="numeric"

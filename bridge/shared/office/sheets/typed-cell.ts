@@ -6,6 +6,7 @@ import {
   textFormat,
   withDecimals,
 } from "../formula/number-formats.ts";
+import { withLatinDigits } from "../../latin-digits.ts";
 import { areOthers, currenciesOf } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
 import type { TypedText } from "../typed-text.ts";
@@ -23,16 +24,13 @@ import {
   type Workbook,
 } from "../formula/sheet.ts";
 
-/** The digits of every script stand together in Unicode, from its zero on. */
-function toLatinDigit(digit: string): string {
-  let value = 0;
-  while (/\p{Nd}/u.test(String.fromCodePoint((digit.codePointAt(0) ?? 0) - value - 1))) value++;
-  return String(value % 10);
-}
-
 /** An amount or a date in the digits of another script, as in ๑๒๓, would be missing in a total. */
-function withLatinDigits(typed: string, code: string): string {
-  const latin = typed.replaceAll(/(?!\d)\p{Nd}/gu, toLatinDigit);
+function withLatinSigns(typed: string, code: string): string {
+  const { decimalSign, groupSign } = userForms;
+  const latin = withLatinDigits(typed)
+    .replaceAll("٫", decimalSign)
+    .replaceAll("٬", groupSign)
+    .replaceAll("٪", "%");
   const isValue = latin !== typed && typeof readTypedCell(latin).value === "number";
   return isValue && !["general", "text"].includes(formatKind(code)) ? latin : typed;
 }
@@ -116,7 +114,7 @@ export function withTypedText(
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
   if (isKept)
-    return { ...cell, text: inPercent(withLatinDigits(withoutWords(typed, code), code), code) };
+    return { ...cell, text: inPercent(withLatinSigns(withoutWords(typed, code), code), code) };
   if (!code && !read.format) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
