@@ -81,7 +81,7 @@ export function CommandItem({ icon, description, shortcut, children, ...props }:
       <span className="min-w-0 flex-1">
         <span className="own-direction block truncate">{children}</span>
         {description && (
-          <span className="line-clamp-2 text-small text-3 group-data-[selected=true]:text-2">
+          <span className="own-direction line-clamp-2 text-small text-3 group-data-[selected=true]:text-2">
             {description}
           </span>
         )}

@@ -93,7 +93,7 @@ function Fact({ name, value, className }: { name: string; value: string; classNa
   return (
     <div className={className}>
       <dt className="text-small text-3">{name}</dt>
-      <dd className="wrap-anywhere">{value}</dd>
+      <dd className="own-direction wrap-anywhere">{value}</dd>
     </div>
   );
 }
@@ -123,7 +123,7 @@ function Milestone({ milestone, openState }: MilestoneProps) {
           <span className={cn(status === "done" && "text-2")}>{title}</span>
           {botName && <BotBadge name={botName} />}
         </div>
-        {summary && <p className="text-small text-2">{summary}</p>}
+        {summary && <p className="own-direction text-small text-2">{summary}</p>}
       </div>
       {chatId != null && (
         <Button size="sm" variant="ghost" onClick={() => openChat(chatId)}>

@@ -49,7 +49,7 @@ export function MissionDetailsDialog({
       className="h-5/6"
       title={
         <span className="flex flex-wrap items-center gap-2">
-          {mission.title}
+          <span className="own-direction">{mission.title}</span>
           <MissionStatusBadge status={mission.status} />
         </span>
       }

@@ -32,7 +32,7 @@ export function CardDetailsDialog({
       size="lg"
       title={
         <span className="flex flex-wrap items-center gap-2">
-          {card.title}
+          <span className="own-direction">{card.title}</span>
           <Badge variant={isDone ? "ok" : "plain"}>
             {t(`automation.planner.status.${card.status}`)}
           </Badge>
@@ -57,7 +57,7 @@ export function CardDetailsDialog({
     >
       <div className="flex flex-col gap-3">
         <CardBadges card={card} spelledOut />
-        <p className="wrap-anywhere whitespace-pre-wrap select-text">
+        <p className="own-direction wrap-anywhere whitespace-pre-wrap select-text">
           {card.description || (
             <span className="text-3">{t("automation.planner.noNotesYetAdd")}</span>
           )}

@@ -65,6 +65,8 @@ function OfficePreview({ data }: { data: unknown }) {
     );
   const text = officeTextLines(data).filter(Boolean).join("\n");
   return (
-    <ToolCardNote className="text-ui">{text || t("transcript.cards.emptyDocument")}</ToolCardNote>
+    <ToolCardNote className="own-direction text-ui">
+      {text || t("transcript.cards.emptyDocument")}
+    </ToolCardNote>
   );
 }
