@@ -42,12 +42,13 @@ function textOfValue(value: unknown): string {
 export const ownPlaceholder =
   /\[(?=[^\]]*(?:\p{L}{2}|\p{Lo}))[^[\]\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>\n]+>>|«[^«»\n]+»/gu;
 
-/** "Client Name" and "client_name" both mean "[Client Name]". */
+/** "Client Name" and "client_name" both mean "[Client Name]". In Turkish, "BAKİYE" is "Bakiye", and "ADI" is "Adı". */
 export const nameOfPlaceholder = (text: string): string =>
   withCommas(text)
     .replaceAll(/^[[{<«]+|[\]}>»]+$/g, "")
     .replaceAll(/[\s_]+/g, " ")
     .trim()
+    .replaceAll(/[İı]/g, "i")
     .toLowerCase();
 
 /**

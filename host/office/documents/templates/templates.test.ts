@@ -115,9 +115,12 @@ test("the currency of a number format is no placeholder", () => {
   expect(collectBracketPlaceholders(texts)).toEqual(["[$ total]", "[$5B]"]);
 });
 
-test("a Romanian placeholder is filled, whichever form its letters have", () => {
-  const matched = matchValues(["«Scadenţă»"], new Map([["Scadență", "16.12.2026"]]));
-  expect([...matched]).toEqual([["«Scadenţă»", "16.12.2026"]]);
+test.each([
+  ["«Scadenţă»", "Scadență"],
+  ["[Yetkilinin Adı]", "YETKİLİNİN ADI"],
+])("the placeholder %s is filled from the column %s", (placeholder, column) => {
+  const matched = matchValues([placeholder], new Map([[column, "16.12.2026"]]));
+  expect([...matched]).toEqual([[placeholder, "16.12.2026"]]);
 });
 
 test("values are filled in order, and an empty key is skipped", () => {
