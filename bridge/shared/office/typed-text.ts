@@ -171,7 +171,14 @@ function signPattern({ currencySigns }: CountryForms): RegExp {
   return pattern;
 }
 
+/** In Turkey, and among Basques, 20% is written %20. */
+const percentBefore = /^(-?)%\s?(?=\d[\d.,]*$)/;
+
 function readNumber(text: string, forms: CountryForms): TypedText | undefined {
+  if (/^(?:tr|eu)-/.test(forms.locale) && percentBefore.test(text)) {
+    const read = readNumber(`${text.replace(percentBefore, "$1")}%`, forms);
+    return read && { ...read, format: read.format?.replace(/^(.+)%$/, "%$1") };
+  }
   const { decimalSign, groupSign } = forms;
   // People write the currency on either side, as in "12.50 CHF".
   const sides = text.split(signPattern(forms));

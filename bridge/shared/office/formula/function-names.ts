@@ -118,8 +118,9 @@ const englishNames = new Map(
     .trim()
     .split("\n")
     .flatMap((line) => {
-      const [english = "", ...others] = line.split(" ");
-      return others.map((name) => [name, english] as const);
+      const all = line.split(" ");
+      // Also the English one: Turks write MİN.
+      return all.map((name) => [name, all[0] ?? ""] as const);
     }),
 );
 

@@ -77,10 +77,16 @@ function toEnglishNames(formula: string): string {
   });
 }
 
+const percentBefore = new RegExp(String.raw`${quoted}|(?<=[-+*/^&<>=(,]\s*)%([\d.]+)`, "gu");
+
+/** Turks write =A1*%20. */
+const withPercentBehind = (formula: string): string =>
+  formula.replaceAll(percentBefore, (piece, number?: string) => (number ? `${number}%` : piece));
+
 function readWith(text: string, ways: Signs[]): string | undefined {
   for (const signs of ways) {
     const formula = changeSigns(text, signs, ofFiles);
-    if (formula !== undefined) return toEnglishNames(formula);
+    if (formula !== undefined) return toEnglishNames(withPercentBehind(formula));
   }
   return undefined;
 }
