@@ -269,7 +269,7 @@ const savingEffect =
   /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\(\s*([^,]+),\s*JSON\.stringify\((\w+)\)/g;
 
 /** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
-function describeOverwrittenEntries(before: string, after: string): string | undefined {
+export function describeOverwrittenEntries(before: string, after: string): string | undefined {
   const effects = Array.from(after.matchAll(savingEffect)).filter(({ 2: list, index }) => {
     const beginning = after.slice(0, index);
     const isEmpty = new RegExp(`\\[${list},[^\\]]*\\]\\s*=[^(]*\\(\\s*\\[\\s*\\]`).test(beginning);
