@@ -1,5 +1,5 @@
 import { and, asc, eq, isNotNull } from "drizzle-orm";
-import { type EntryChange, isFolder } from "#host/apps/changes/entries.ts";
+import { type EntryChange, hasContent, isFolder } from "#host/apps/changes/entries.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
@@ -22,6 +22,8 @@ export class KnownFiles {
   /** What it has last seen or written as a whole, and may write again from memory. */
   readonly #seen: KnownTexts = new Map();
   readonly #parts = new Map<string, ReadPart>();
+  /** What the model has deleted in this turn, with the text that it had last seen there. */
+  readonly #deleted = new Map<string, { text: string; seen: string | null | undefined }>();
   readonly #learned: FileNews = { texts: {} };
   readonly #store: (learned: FileNews) => void;
 
@@ -87,8 +89,21 @@ export class KnownFiles {
     return part?.text === text ? part.lines : [];
   }
 
+  /** Returns the text of a file that the model has deleted, and knows it again as it did before that. */
+  takeDeleted(path: string): string | undefined {
+    const file = this.#deleted.get(path);
+    this.#deleted.delete(path);
+    if (file?.seen) this.learn(path, file.seen);
+    else if (file) this.#seen.delete(path);
+    return file?.text;
+  }
+
   /** After a change by a tool. What it has moved or copied is as well known as before. */
   async follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): Promise<void> {
+    const moved = new Set(changes.map(({ after }) => after?.id));
+    for (const { path, before, after } of changes)
+      if (!after && hasContent(before) && !moved.has(before.id))
+        this.#deleted.set(path, { text: before.id, seen: this.#seen.get(path) });
     const known = new Set(this.#texts.values());
     const learned = changes.map(async ({ path, before, after }) => {
       if (isFolder(after ?? before)) return [];

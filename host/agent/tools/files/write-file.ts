@@ -9,7 +9,7 @@ import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeMissingRows, findObjection } from "#host/chat/applier/omitted-code.ts";
 import { addUnseenChanges } from "#host/chat/known-files/replaced-texts.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
-import { writeModelText } from "#host/chat/applier/write-text.ts";
+import { putBackDeleted, writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { noteOwnFile } from "../app/obeyed-files.ts";
@@ -32,6 +32,7 @@ export const writeFileTool = defineTool({
   run: ({ file_path, content }, call) =>
     changeFiles(call, async (folder) => {
       const { relativePath } = await locateFile(folder, file_path);
+      const isBack = await putBackDeleted(call.knownFiles, folder, relativePath);
       const own = { path: relativePath, written: withoutWrapping(content, relativePath) };
       const merged = await addUnseenChanges(call.knownFiles, folder, own);
       const written = merged?.text ?? own.written;
@@ -40,7 +41,8 @@ export const writeFileTool = defineTool({
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findObjection(folder, text))?.problem;
-      if (refusal) throw new ToolFailure(refusal);
+      if (refusal)
+        throw new ToolFailure(isBack ? `${refusal} The file that you deleted is back.` : refusal);
       const place = join(folder, relativePath);
       const isNew = !findEntrySync(place);
       const before = (await findTextForPrompt(folder, relativePath)) ?? "";
