@@ -182,6 +182,24 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
   expect(await textsOf(chatId)).toEqual(["Make two", "Two", "Make four"]);
 });
 
+test("the restore of a later version brings back the messages that an earlier one has removed", async () => {
+  const { app, second, third, preview, chatId } = await setUp();
+  const add = (content: string) =>
+    db.insert(messages).values({ chatId, role: "user", content }).run();
+  const all = await textsOf(chatId);
+  await preview.run({ type: "RESTORE", versionId: second });
+  add("Make four");
+  await preview.run({ type: "RESTORE", versionId: third });
+  expect([app.git("diff", third), await textsOf(chatId)]).toEqual(["", all]);
+
+  // No answer has made this one.
+  const own = commit(app, { "page.txt": "mine" });
+  add("Why?");
+  await preview.run({ type: "RESTORE", versionId: second });
+  await preview.run({ type: "RESTORE", versionId: own });
+  expect([app.git("diff", own), await textsOf(chatId)]).toEqual(["", [...all, "Why?"]]);
+});
+
 test("the redo of a restore writes files as a checkout does, where the commit holds them in another form", async () => {
   const { app, second, preview, chatId } = await setUp();
   const file = join(app.folder, "old.htm");

@@ -1,12 +1,20 @@
 import type { LostData } from "#bridge/shared/data-return.ts";
+import { dropRecord } from "#host/apps/changes/record.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
 import { findAuthor, momentOfVersion } from "./data-return.ts";
+import { markForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { findUndoneTurn, followTurn, removeTurn } from "./undone-turns.ts";
+import {
+  bringBackTurn,
+  findTurnsUntil,
+  findUndoneTurn,
+  followTurn,
+  removeTurn,
+} from "./undone-turns.ts";
 
 export interface RevertVersionParams {
   appId: number;
@@ -19,7 +27,7 @@ export interface RevertVersionParams {
 
 /**
  * Makes an earlier version the newest, and removes the messages that made the later ones. A redo in
- * their chat takes that back.
+ * their chat takes that back, and so does the restore of a later version.
  */
 export function revertVersion({
   appId,
@@ -38,6 +46,12 @@ export function revertVersion({
       const restore = { app, version: versionId, dataOf, toldLoss, targetBranch, wereRunning };
       const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
       const notes = [warning];
+      const missing = findTurnsUntil(appId, targetHead);
+      for (const turn of missing) {
+        if (turn.record) await dropRecord(turn.record, []);
+        bringBackTurn({ ...turn, messages: turn.messages.map(markForgottenSql) });
+        notes.push(...(await followTurn(appId, "CARRIED_OUT", turn)));
+      }
       const author = findAuthor(appId, targetHead);
       if (author) {
         const filesBefore =
@@ -52,7 +66,10 @@ export function revertVersion({
         kind: warnings ? "warning" : "success",
         message: warnings || successMessage,
       } as const;
-      return { ...appliedResult(app, notification), affectedChatId: author?.chatId ?? null };
+      return {
+        ...appliedResult(app, notification),
+        affectedChatId: (author ?? missing[0])?.chatId ?? null,
+      };
     }),
   );
 }

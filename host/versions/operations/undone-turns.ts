@@ -1,4 +1,4 @@
-import { and, desc, eq, gte, lte, max } from "drizzle-orm";
+import { and, desc, eq, gte, isNotNull, lte, max } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { notFoundError } from "#bridge/shared/errors.ts";
@@ -19,10 +19,11 @@ export function removeTurn(
 ): void {
   const { chatId, firstMessageId } = undone;
   const isOfTurn = and(eq(messages.chatId, chatId), gte(messages.id, firstMessageId));
-  // The chat has gone on since.
+  // The chat has gone on since. What a restore has removed comes back with a later version.
   const isOutdated = and(
     eq(undoneTurns.chatId, chatId),
     lte(undoneTurns.firstMessageId, lastMessageId(chatId)),
+    isNotNull(undoneTurns.record),
   );
   db.transaction((tx) => {
     const removed = tx.select().from(messages).where(isOfTurn).all();
@@ -57,9 +58,33 @@ export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
     .where(eq(undoneTurns.chatId, chatId))
     .orderBy(desc(undoneTurns.id))
     .get();
-  // What a fork has left behind is still in the other chat.
-  const isOfChat = undone?.messages.every((message) => message.chatId === chatId);
-  return isOfChat && undone && undone.firstMessageId > lastMessageId(chatId) ? undone : undefined;
+  const isNewest = undone && undone.firstMessageId > lastMessageId(chatId);
+  return isNewest && isOfItsChat(undone) ? undone : undefined;
+}
+
+/** What a fork has left behind is still in the other chat. */
+const isOfItsChat = ({ chatId, messages: removed }: UndoneTurn) =>
+  removed.every((message) => message.chatId === chatId);
+
+/**
+ * What a chat lacks of the time when it had made this version, or when this was the newest one. The last
+ * undone comes first.
+ */
+export function findTurnsUntil(appId: number, version: string): UndoneTurn[] {
+  const undone = db
+    .select()
+    .from(undoneTurns)
+    .innerJoin(chats, eq(chats.id, undoneTurns.chatId))
+    .where(eq(chats.appId, appId))
+    .orderBy(desc(undoneTurns.id))
+    .all()
+    .map((row) => row.undone_turns)
+    .filter(isOfItsChat);
+  const last = undone.find(
+    ({ filesBefore, messages: removed }) =>
+      filesBefore === version || removed.some(({ commitHash }) => commitHash === version),
+  );
+  return undone.filter(({ id, chatId }) => last && id >= last.id && chatId === last.chatId);
 }
 
 export function requireUndoneTurn(chatId: number): UndoneTurn {
