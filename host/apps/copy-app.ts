@@ -59,10 +59,19 @@ export async function copyApp(
         assertNameIsFree(name);
         const { path, folder: place } = findAppPlace(name);
         const store = () => {
-          const { installCommand, startCommand, previewUrl } = source;
+          const { installCommand, startCommand, previewUrl, themeId, chatContext } = source;
           const copy = db
             .insert(apps)
-            .values({ name, path, installCommand, startCommand, previewUrl })
+            .values({
+              name,
+              path,
+              installCommand,
+              startCommand,
+              previewUrl,
+              // The model keeps to the style, and is not shown what the user has excluded.
+              themeId,
+              chatContext,
+            })
             .returning()
             .get();
           if (withHistory) copyVersionMarks(source.id, copy.id);

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { apps, db, versions } from "#host/core/database/index.ts";
@@ -26,17 +27,23 @@ const files = {
   "packages/b/b.ts": "2",
 };
 
-test("a copy has the files and the history, but neither packages nor outside services", async () => {
+test("a copy has the files, the history and the settings, but neither packages nor outside services", async () => {
   const shop = host.add("shop", files, { withGit: true });
   shop.git("branch", "node_modules");
   execFileSync("mkfifo", [join(shop.folder, "src", "pipe")]);
-  const outside = {
-    githubOrg: "me",
-    supabaseProjectId: "s",
+  const settings = {
     startCommand: "go",
     installCommand: "in",
+    themeId: "custom:1",
+    chatContext: {
+      contextPaths: [],
+      smartContextAutoIncludes: [],
+      excludePaths: [{ globPath: "customers/**" }],
+    },
   };
-  db.update(apps).set(outside).run();
+  db.update(apps)
+    .set({ ...settings, githubOrg: "me", supabaseProjectId: "s" })
+    .run();
   const commitHash = shop.git("rev-parse", "HEAD");
   const marks = [
     { commitHash, note: "good" },
@@ -52,11 +59,10 @@ test("a copy has the files and the history, but neither packages nor outside ser
   expect(app).toMatchObject({
     name: "Copy",
     path: "copy",
-    startCommand: "go",
-    installCommand: "in",
     githubOrg: null,
     supabaseProjectId: null,
   });
+  expect(db.select().from(apps).where(eq(apps.id, app.id)).get()).toMatchObject(settings);
   const folder = join(getAppsFolder(), "copy");
   expect(await listEveryFile(folder)).toEqual([
     ".env.local",
