@@ -63,8 +63,8 @@ export interface AgentTool<Input = unknown> {
   /** Without it: the main agent, and sub-agents that may edit. */
   offeredTo?: readonly AgentKind[];
   /**
-   * It takes the tool to read and change an app. A model with a small window, as local ones have at
-   * first, gets no others.
+   * It takes the tool to read and change an app, or the user has set up what it needs. A model with a
+   * small window, as local ones have at first, gets no others.
    */
   isEssential?: true;
   /** Sub-agents get the tool only for such work. */

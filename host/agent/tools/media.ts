@@ -55,6 +55,7 @@ function defineMediaTool(medium: Medium): AgentTool {
     mayAsk: true,
     beginsItself: true,
     topic: "media",
+    isEssential: true,
     isUsable: ({ settings }) => settings[setting] !== undefined,
     description,
     input: z.object({ prompt: z.string().describe(`The prompt for the ${kind}`) }),

@@ -78,7 +78,9 @@ test("a turn lacks the tools that it could not use", () => {
   expect(namesOf({ isChatProject: true })).toContain("write_file");
 
   const small = { contextWindow: 32_768 };
-  lacks(small, "spawn_subagent");
+  lacks(small, "spawn_subagent", "generate_image");
+  const selectedImageModel = { provider: "openai", name: "painter" };
+  expect(namesOf({ ...small, settings: { selectedImageModel } })).toContain("generate_image");
   db.insert(mcpServers).values({ name: "Docs", transport: "http", enabled: true }).run();
   expect(namesOf(small)).toEqual(expect.arrayContaining(["list_mcp_servers", "spawn_subagent"]));
   lacks({ chatMode: "ask" }, "list_mcp_servers", "spawn_subagent");
