@@ -4,6 +4,9 @@ import { composeLetters, patternOfLetter } from "./letter-forms.ts";
 /** Letters that are no others with an accent, but that people leave away in the same manner. */
 const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d", ё: "е" };
 
+/** Arabic ones that people write for one another, as in شركة and شركه, also with the keyboard of a neighbour. */
+for (const [letter = "", plain = ""] of ["ةه", "ىي", "یي", "کك"]) plainLetters[letter] = plain;
+
 /** At which no line breaks, as between the thousands of 1 234 567,50 Ft. No keyboard has them. */
 const blanks = "\u00a0\u2009\u202f";
 for (const blank of blanks) plainLetters[blank] = " ";
@@ -12,8 +15,8 @@ for (const blank of blanks) plainLetters[blank] = " ";
 const apostrophes = "‘’ʻʼ";
 for (const apostrophe of apostrophes) plainLetters[apostrophe] = "'";
 
-/** Of the Latin and Greek alphabets, and "ё". In others, a mark makes another letter. */
-const accented = "À-ɏ\u0370-ϿЁёḀ-\u1fff";
+/** Of the Latin and Greek alphabets, "ё", and Arabic ones as أ. In others, a mark makes another letter. */
+const accented = "À-ɏ\u0370-ϿЁё\u0622-\u0626\u0629\u0649\u06a9\u06ccḀ-\u1fff";
 /** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
 const wide = "\u3000\uff01-\uff5e";
 const withOtherForms = new RegExp(`[${accented}${wide}${blanks}${apostrophes}]`, "g");
@@ -37,18 +40,23 @@ for (const [first, end] of [
     othersOf.set(plain, (othersOf.get(plain) ?? "") + letter);
   }
 
+/** Joiners, and the vowels and long lines of Arabic. */
+const leftAway = "[\u0640\u064b-\u0655\u0670\u200b-\u200d]";
+const allLeftAway = new RegExp(leftAway, "g");
+
 /**
  * A text as searches compare it: in small letters without accents, since people type "estudio" and "porton"
  * for "Estúdio" and "portón", and in narrow ones, for "ＷｉＦｉ" as well. Turkish writes "i" as "İ" and "ı" as
  * "I", so all four count as one letter. An accent, or the dot of the Bengali "য়", may be a character of its own.
- * The invisible joiners in "می‌خواهم" and "ශ්‍රී", and what parts the words in Khmer, are often left away.
+ * The invisible joiners in "می‌خواهم" and "ශ්‍රී", what parts the words in Khmer, and the vowels in "عِش" are often
+ * left away.
  */
 export function anyCase(text: string): string {
   const plain = (letter: string) => plainOf.get(letter) ?? letter;
   return text
     .normalize()
     .replaceAll(withOtherForms, plain)
-    .replaceAll(/[\u200b-\u200d]/g, "")
+    .replaceAll(allLeftAway, "")
     .toLowerCase();
 }
 
@@ -81,13 +89,13 @@ function placeIn(text: string, searchedPlace: number): number {
 export function anyCasePattern(text: string): string {
   const toPattern = (letter: string) => {
     const others = othersOf.get(letter);
-    if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : ""}`;
-    return patternOfLetter(letter) + (mayBeJoined.test(letter) ? joiners : "");
+    const end = mayBeJoined.test(letter) ? `${leftAway}*` : "";
+    if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : end}`;
+    return patternOfLetter(letter) + end;
   };
   return Array.from(composeLetters(anyCase(text)), toPattern).join("");
 }
 
 const accents = "[\u0300-\u036f]*";
-const joiners = "[\u200b-\u200d]*";
 /** An emoji such as 👩🏽‍🎓 is several of them. */
 const mayBeJoined = /[\u0600-\u1cff\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f]/u;
