@@ -577,7 +577,7 @@ test("read_logs tells each error once, and none that was mended", async () => {
   const compiler = `x Expected ','\n    ,-[${join(app.folder, "a.ts")}:28:1]\nCaused by:\n    Syntax Error`;
   print("server", `4:24:59 PM [vite] Internal server error: ${compiler}`);
   print("client", `Build error report: [plugin:vite:react-swc] ${compiler}`);
-  for (const time of ["4:24:59 PM", "4:25:01 PM"]) {
+  for (const time of ["4:24:59 PM", "٤:٢٥:٠١ م"]) {
     print("server", `${time} [vite] Internal server error: ${fail("b.ts")}`);
     print("server", `${time} [vite] (client) Pre-transform error: ${fail("b.ts")}\n\n`);
   }

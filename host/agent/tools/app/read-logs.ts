@@ -189,8 +189,9 @@ function toBlocks(entries: readonly AppLogEntry[]): Block[] {
   return blocks;
 }
 
+/** Before "[vite]" stands the time as the user's country writes it. */
 const whoSaysSo =
-  /^\d+:\d\d:\d\d(?: [AP]M)?|\[vite\]|\((?:client|ssr)\)|(?:Pre-transform|Internal server) error:|Build error report:|\[plugin:[^\]]*\]| from file .*/g;
+  /^[^[]*\[vite\]|^\d+:\d\d:\d\d(?: [AP]M)?|\[vite\]|\((?:client|ssr)\)|(?:Pre-transform|Internal server) error:|Build error report:|\[plugin:[^\]]*\]| from file .*/g;
 
 /** A bundler prints an error for each page and module that asks, and the page reports it again. */
 const errorOf = ({ level, lines: [first = ""] }: Block) =>
