@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
+import { parseEnv } from "node:util";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import {
@@ -13,7 +14,7 @@ import { findPastedKeys, isDotenvName, maskPrinted } from "#host/base/secret-fil
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
-import { hasOwnServer, readDependencies } from "./framework.ts";
+import { hasOwnServer, readDependencies, readsEnvLocal, usesFramework } from "./framework.ts";
 
 export const envLocalName = ".env.local";
 
@@ -133,6 +134,20 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
 }
 
+/** Vite follows its own by itself. The packages that the app's command installs depend on the other. */
+const keptFromServer = /^(?:VITE_.*|NODE_ENV)$/;
+
+/**
+ * What `.env.local` holds for a server that does not read it. Without these the server would lack what the user
+ * has set, and stay on the database of its `.env` while it is shown, or tested, with another one.
+ */
+export async function readServerVariables(appPath: string): Promise<NodeJS.Dict<string>> {
+  if (await readsEnvLocal(appPath)) return {};
+  const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
+  const variables = Object.entries(parseEnv(text ?? ""));
+  return Object.fromEntries(variables.filter(([name]) => !keptFromServer.test(name)));
+}
+
 /** The variables of all the files that an app reads. */
 async function readDotenvFiles(appPath: string): Promise<EnvVar[]> {
   const names = (await readdir(appPath).catch(() => [])).filter(isDotenvName);
@@ -142,15 +157,13 @@ async function readDotenvFiles(appPath: string): Promise<EnvVar[]> {
   return texts.flatMap((text) => parseEnvFile(text ?? ""));
 }
 
-const expanding = ["vite", "next", "nuxt", "astro", "react-scripts"];
-
 /**
- * These put another variable in the place of "$NAME", and nothing where there is none: a password would
+ * Frameworks put another variable in the place of "$NAME", and nothing where there is none: a password would
  * reach the app without its end. Other programs know no backslash before it.
  */
 async function expandsReferences(appPath: string): Promise<boolean> {
   const dependencies = await readDependencies(appPath).catch(() => ({}));
-  return expanding.some((name) => name in dependencies) && !(await hasOwnServer(appPath));
+  return usesFramework(dependencies) && !(await hasOwnServer(appPath));
 }
 
 const escaped = String.raw`\$`;

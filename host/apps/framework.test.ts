@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { detectAppFramework, hasOwnServer } from "./framework.ts";
+import { detectAppFramework, hasOwnServer, readsEnvLocal } from "./framework.ts";
 import { temporaryProjects } from "./test-support/test-projects.ts";
 
 const projects = temporaryProjects();
@@ -25,4 +25,15 @@ test.each([
   expect(await hasOwnServer(projects.folder(`with-${name.replace("/", "-")}`, uses(name)))).toBe(
     expected,
   );
+});
+
+test.each([
+  [["vite", "@sveltejs/kit"], true],
+  [["next", "express"], true],
+  [["vite", "express"], false],
+  [["fastify"], false],
+])("the server of an app with %j reads .env.local: %s", async (names, expected) => {
+  const dependencies = Object.fromEntries(names.map((name) => [name, "1"]));
+  const files = { "package.json": JSON.stringify({ dependencies }) };
+  expect(await readsEnvLocal(projects.folder("app", files))).toBe(expected);
 });

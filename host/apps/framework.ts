@@ -23,13 +23,29 @@ export async function detectAppFramework(folder: string): Promise<AppFrameworkTy
 }
 
 /** Each of them runs code of the app outside of the browser. */
-const serverPackage =
-  /^(?:express|fastify|hono|koa|polka|@hapi\/hapi|@nestjs\/core|@sveltejs\/kit|@remix-run\/node|@react-router\/(?:node|serve)|@tanstack\/(?:react|solid)-start)$/;
+const plainServer = /^(?:express|fastify|hono|koa|polka|@hapi\/hapi|@nestjs\/core)$/;
+const serverOfVite =
+  /^(?:@sveltejs\/kit|@remix-run\/node|@react-router\/(?:node|serve)|@tanstack\/(?:react|solid)-start)$/;
 
 /** Whether an app that Vite builds brings a server of its own along. */
 export async function hasOwnServer(folder: string): Promise<boolean> {
   const dependencies = await readDependencies(folder).catch(() => ({}));
-  return Object.keys(dependencies).some((name) => serverPackage.test(name));
+  return Object.keys(dependencies).some(
+    (name) => plainServer.test(name) || serverOfVite.test(name),
+  );
+}
+
+/** These read the variables of `.env.local`, and follow it. */
+const frameworks = ["vite", "next", "nuxt", "astro", "react-scripts"];
+
+export const usesFramework = (dependencies: object): boolean =>
+  frameworks.some((name) => name in dependencies);
+
+/** A plain server reads `.env` at most, also beside pages that Vite builds. */
+export async function readsEnvLocal(folder: string): Promise<boolean> {
+  const dependencies = await readDependencies(folder).catch(() => ({}));
+  const isPlain = Object.keys(dependencies).some((name) => plainServer.test(name));
+  return "next" in dependencies || (usesFramework(dependencies) && !isPlain);
 }
 
 /** The first number in the declared version range: 15 for "^15.2.0". */

@@ -72,6 +72,12 @@ test("type checks cover the new server, no rewrite hides its routes, and a commi
   );
 });
 
+test("an app that has a server gets no second one", async () => {
+  const manifest = JSON.stringify({ dependencies: { express: "5", vite: "8" } });
+  const { folder } = host.addApp({ ...viteApp, "package.json": manifest });
+  expect(await setUpNitroServerLayer(folder, new Rollback())).toEqual({ warnings: [], files: [] });
+});
+
 test.each([
   ["the installation", /\/npm\/jiti/, "Failed to set up Nitro server layer"],
   ["a later step", /\/neon\//, "Failed to fetch Neon organizations"],

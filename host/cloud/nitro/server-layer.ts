@@ -7,7 +7,7 @@ import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { noteChangedFiles } from "#host/apps/changed-files.ts";
-import { detectAppFramework } from "#host/apps/framework.ts";
+import { detectAppFramework, hasOwnServer } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { listUncommittedFiles } from "#host/git/uncommitted.ts";
@@ -52,7 +52,8 @@ export async function setUpNitroServerLayer(
   appPath: string,
   rollback: Rollback,
 ): Promise<ServerLayer> {
-  if ((await detectAppFramework(appPath)) !== "vite") return { warnings: [], files: [] };
+  if ((await detectAppFramework(appPath)) !== "vite" || (await hasOwnServer(appPath)))
+    return { warnings: [], files: [] };
   try {
     return await addServerLayer(appPath, rollback);
   } catch (error) {

@@ -24,6 +24,8 @@ export interface AppStart {
   startCommand: string | null;
   /** Where the app's server listens, for one that does not print its address. */
   previewUrl: string | null;
+  /** Those of its `.env.local` that the server does not read itself. */
+  variables?: NodeJS.Dict<string>;
 }
 
 export interface PreviewProxy {

@@ -380,6 +380,20 @@ test("the server of a tool is started again once its app has lost a variable", a
   await expect.poll(app.pid).not.toBe(first);
 });
 
+test("a plain server gets the variables of .env.local, also those that are set while it runs", async () => {
+  const manifest = JSON.stringify({ dependencies: { express: "5", vite: "8" } });
+  const variables = 'URL="test#1"\nVITE_TITLE=Shop\nNODE_ENV=production\n';
+  const app = addRunnableApp(host, { "package.json": manifest, ".env.local": variables });
+  await app.start();
+  const readEnv = () => JSON.parse(app.read("server.env")) as NodeJS.ProcessEnv;
+  expect(readEnv()).toMatchObject({ URL: "test#1" });
+  expect(readEnv()).not.toHaveProperty("VITE_TITLE");
+  expect(readEnv()).not.toHaveProperty("NODE_ENV");
+  const changes = [{ from: "URL", to: { key: "URL", value: "test 2" } }];
+  await app.window.request(miscContracts.changeAppEnvVars, { appId: app.appId, changes });
+  await expect.poll(() => readEnv().URL).toBe("test 2");
+});
+
 test("an app that an edit has broken runs again once that is mended", async () => {
   const app = addRunnableApp(host);
   const edit = (content: string) => {

@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
 import { startingAgain } from "#bridge/shared/machines/app-run.ts";
+import { readServerVariables } from "#host/apps/env-file.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
@@ -38,7 +39,8 @@ export async function startLocalApp(
   }
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
-  await launch({ ...start, previewUrl }, mode, command, {});
+  const variables = await readServerVariables(start.appPath);
+  await launch({ ...start, previewUrl, variables }, mode, command, {});
 }
 
 async function launch(
@@ -177,7 +179,7 @@ async function findRemedy(
 }
 
 function spawnServer(
-  { appId, appPath }: AppStart,
+  { appId, appPath, variables }: AppStart,
   mode: LocalRun["mode"],
   dev: DevCommand,
   remedies: Remedies,
@@ -187,6 +189,7 @@ function spawnServer(
     return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), shellLine));
   const env = {
     ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
+    ...variables,
     ...(remedies.port && { PORT: String(remedies.port) }),
     // The preview shows the page. Many servers would open it in the user's browser, too.
     BROWSER: "none",
