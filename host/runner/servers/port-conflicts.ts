@@ -10,10 +10,11 @@ const missedPorts = new Map<number, number>();
 const takenPort =
   /EADDRINUSE[^\n]*:(\d+)\b|\bport:? (\d+)\b[^\n]*\balready\b|\balready\b[^\n]* port (\d+)/i;
 
-export function notePortConflict(appId: number, output: string): void {
-  const port = takenPort.exec(output)?.slice(1).find(Boolean);
-  if (port) missedPorts.set(appId, Number(port));
+export function notePortConflict(appId: number, output: string, port = readPort(output)): void {
+  if (port) missedPorts.set(appId, port);
 }
+
+const readPort = (output: string) => Number(takenPort.exec(output)?.slice(1).find(Boolean));
 
 export function forgetPortConflict(appId: number): void {
   missedPorts.delete(appId);

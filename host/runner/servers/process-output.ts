@@ -1,11 +1,12 @@
-import { realpathSync } from "node:fs";
-import { relative } from "node:path";
+import { existsSync, realpathSync } from "node:fs";
+import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { isSidePart } from "#host/apps/side-part.ts";
 import { describeProcesses } from "#host/base/describe-processes.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
 import { listPorts, rankOf } from "./follow-listeners.ts";
@@ -27,16 +28,24 @@ const keptOutputLength = 65_536;
 /** How much of each piece is logged; a flood would push everything else out of our own log. */
 const loggedLength = 4_096;
 
-/** Passes a server's output on and acts on it. Returns a function that reads the end of it. */
+export interface ProcessOutput {
+  /** Returns the end of it. */
+  read(): string;
+  /** Resolves once the addresses in it have been looked at. */
+  followed(): Promise<void>;
+}
+
+/** Passes a server's output on and acts on it. */
 export function attachAppProcessOutput(
   run: LocalRun,
   start: AppStart,
   onInstalled: () => void,
-): () => string {
+): ProcessOutput {
   const { process: child } = run;
   const name = `App ${run.appId} (PID: ${child.pid})`;
   const findAddresses = createAddressFinder();
   const followAddress = createAddressFollower(run, start);
+  let followed = Promise.resolve();
   let tail = "";
   const keep = (message: string) => {
     tail = (tail + message).slice(-keptOutputLength);
@@ -72,7 +81,7 @@ export function attachAppProcessOutput(
       return;
     }
     run.output.enqueue({ type: "stdout", message });
-    for (const address of findAddresses(message)) followAddress(address);
+    for (const address of findAddresses(message)) followed = followAddress(address);
   });
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
@@ -80,7 +89,7 @@ export function attachAppProcessOutput(
     keep(message);
     run.output.enqueue({ type: "stderr", message });
   });
-  return () => tail;
+  return { read: () => tail, followed: () => followed };
 }
 
 function readText(stream: Readable, onText: (text: string) => void): void {
@@ -113,16 +122,32 @@ export function createAddressFinder(): (text: string) => string[] {
   };
 }
 
-async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
+/** Leaves out those whose folder the system does not tell. */
+async function listServers(port: number) {
   const listeners = (await listListeners()).filter((listener) => listener.port === port);
   const servers = await describeProcesses(listeners.map(({ pid }) => pid));
-  return servers.some(
-    ({ folder }) => folder !== null && isSidePart(relative(realpathSync(appPath), folder)),
+  return servers.flatMap(({ folder, startedAt }) => (folder ? { folder, startedAt } : []));
+}
+
+async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
+  const servers = await listServers(port);
+  return servers.some(({ folder }) => isSidePart(relative(realpathSync(appPath), folder)));
+}
+
+/** Whether a project's server has been there before. Docker, say, may serve this one, but runs in none. */
+async function isTaken(port: number, appPath: string, since: number): Promise<boolean> {
+  const own = realpathSync(appPath);
+  return (await listServers(port)).some(
+    ({ folder, startedAt }) =>
+      startedAt < since &&
+      existsSync(join(folder, "package.json")) &&
+      (folder === own || !isWithin(folder, own)),
   );
 }
 
 /** Points the proxy at the addresses that the server prints. */
 function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: AppStart) {
+  const startedAt = Date.now();
   let ownAddress: string | undefined;
   const foreignAddresses = new Set<string>();
   const compared = new Set<string>();
@@ -131,9 +156,13 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
   const isForeign = async (address: string, port: number) => {
     if (run.mode !== "host" || port === getAppPort(appId)) return false;
     if (run.proxy?.originalUrl === address) return false;
-    const ports = foreignAddresses.has(address) ? [] : await listPorts(run);
+    if (foreignAddresses.has(address)) return true;
+    const ports = await listPorts(run);
     if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
-    return foreignAddresses.has(address);
+    // Express calls back where the port is taken, too. So most of its apps say that they listen, and end.
+    else if (ports.length === 0 && (await isTaken(port, appPath, startedAt))) run.takenPort = port;
+    else return false;
+    return true;
   };
   /** Once the server has named the port that we gave it, other addresses are just its log. */
   const isLogged = (address: string) => ownAddress !== undefined && ownAddress !== address;
@@ -164,5 +193,6 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
     last = last
       .then(() => follow(address))
       .catch((error: unknown) => log.error(`Failed to start proxy for app ${appId}:`, error));
+    return last;
   };
 }

@@ -67,6 +67,8 @@ export interface LocalRun extends Run {
   readonly closed: Promise<void>;
   /** What the server has asked, until the user answers. */
   question?: string | undefined;
+  /** It has named this one as its own, where another server answers. */
+  takenPort?: number;
 }
 
 export interface CloudRun extends Run {

@@ -460,6 +460,29 @@ test.each([
 });
 
 test.each([
+  ["another one", ""],
+  ["another one, although its watcher waits on", "; sleep 600"],
+])(
+  "a server that only says that it listens on the port of another gets %s",
+  async (_what, afterwards) => {
+    const first = addRunnableApp(host, { "package.json": "{}" });
+    await first.start();
+    // As Express does.
+    const sayAnyway = `
+    const port = process.env.PORT || ${first.port};
+    const say = () => console.log("Shop on http://localhost:" + port);
+    const answer = (_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop");
+    require("node:http").createServer(answer).listen(port, say).on("error", say);`;
+    const startCommand = `node shop.cjs${afterwards}`;
+    const commands = { installCommand: "true", startCommand };
+    const second = addRunnableApp(host, { "shop.cjs": sayAnyway }, commands);
+    await second.start();
+    expect(await second.get()).toContain("Shop");
+    expect(second.printed()).toContain("The app's port is taken");
+  },
+);
+
+test.each([
   ["an app that insists on its port", ""],
   ["one whose watcher waits on", "|| sleep 600"],
 ])("%s ends with the name of the app that holds it", async (_what, afterwards) => {

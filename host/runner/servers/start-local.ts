@@ -70,13 +70,13 @@ async function launch(
   const noteInstallEnd = async (exitCode: number | null) => {
     if (dev.packageManager === "npm" && !dev.isOurs) await noteNpmEnd(start.appPath, exitCode);
   };
-  const readOutput = attachAppProcessOutput(run, start, () => void noteInstallEnd(0));
+  const printed = attachAppProcessOutput(run, start, () => void noteInstallEnd(0));
 
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
   const healAndLaunchAgain = async (exitCode: number | null) => {
     if (!isWanted()) return;
-    const end = { exitCode, output: readOutput(), hadPage: run.proxy !== undefined };
-    const next = await findRemedy(start, mode, dev, remedies, end);
+    await printed.followed();
+    const next = await findRemedy(start, run, dev, remedies, { exitCode, output: printed.read() });
     if (!next) return;
     await closePreviewProxy(run);
     if (!isWanted()) return;
@@ -107,12 +107,16 @@ async function launch(
   if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    followListeners(run, () => portIsTaken.test(readOutput())).catch((error: unknown) =>
+    followListeners(run, () => missesPort(run, remedies, printed.read())).catch((error: unknown) =>
       log.error(`Failed to look for the port of app ${appId}:`, error),
     );
 }
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
+
+/** A slow server may have named that of a service that it calls, so it is ended for this only once. */
+const missesPort = ({ takenPort }: LocalRun, tried: Remedies, output: string) =>
+  portIsTaken.test(output) || (takenPort !== undefined && !tried.port);
 
 /** Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace. */
 const refusesOption =
@@ -130,16 +134,18 @@ const locksYoungPackage = /MINIMUM_RELEASE_AGE_VIOLATION\W+\d+ lockfile entries/
 /** What another try of a failed start should do differently; null where none makes sense. */
 async function findRemedy(
   { appId, appPath }: AppStart,
-  mode: LocalRun["mode"],
+  run: LocalRun,
   dev: DevCommand,
   tried: Remedies,
-  { exitCode, output, hadPage }: { exitCode: number | null; output: string; hadPage: boolean },
+  { exitCode, output }: { exitCode: number | null; output: string },
 ): Promise<(Remedies & { message: string }) | null> {
+  const { mode, takenPort } = run;
+  const hasEndedFor = takenPort !== undefined && exitCode === 0;
   // Most servers begin with 3000. They may not be given a port at once: several may start together.
-  if (mode === "host" && !hadPage && portIsTaken.test(output)) {
+  if (mode === "host" && !run.proxy && (missesPort(run, tried, output) || hasEndedFor)) {
     if (!tried.port)
       return { port: getAppPort(appId), message: "The app's port is taken. Trying another one..." };
-    notePortConflict(appId, output);
+    notePortConflict(appId, output, takenPort);
     return null;
   }
   if (exitCode === 0) return null;
