@@ -4,7 +4,7 @@ import { userForms } from "../local-forms.ts";
 type Change = (text: string) => string;
 
 /** Turks and Azeris write "ı" for "I", and "i" for "İ". */
-const hasDotlessI = (): boolean => /^(?:tr|az)\b/.test(userForms.locale);
+export const hasDotlessI = (): boolean => /^(?:tr|az)\b/.test(userForms.locale);
 
 /** Elsewhere "İ" has no small letter. JavaScript would make two characters of it. */
 const toUsualSmall: Change = (text) =>

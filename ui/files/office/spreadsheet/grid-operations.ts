@@ -1,6 +1,7 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula, shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import { hasDotlessI } from "#bridge/shared/office/formula/letter-case.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import { type Grid, type SheetCell, sliceRange } from "#bridge/shared/office/formula/sheet.ts";
@@ -19,13 +20,25 @@ export function mapRange(
   );
 }
 
+/** A pattern for any case knows neither "İ" as an "i" nor "ı" as an "I". */
+function formsOfTurks(letter: string): string {
+  const forms = ["en", "tr"].flatMap((language) => [
+    letter.toLocaleLowerCase(language),
+    letter.toLocaleUpperCase(language),
+  ]);
+  return `(?:${[...new Set([letter, ...forms])].map(escapeRegExp).join("|")})`;
+}
+
 /** In any case, and with any blanks: those between thousands are others than a keyboard has. */
-const searchPattern = (text: string, flags: string) =>
-  new RegExp(escapeRegExp(text).replaceAll(/\s/g, "\\s"), flags);
+function searchPattern(text: string, flags = ""): RegExp {
+  const isTurkish = hasDotlessI();
+  const source = isTurkish ? Array.from(text, formsOfTurks).join("") : escapeRegExp(text);
+  return new RegExp(source.replaceAll(/\s/g, "\\s"), isTurkish ? flags : `${flags}i`);
+}
 
 /** Searches what was typed, and numbers also as they are shown. */
 export function findCells(grid: Grid, values: ValueGrid, text: string): CellPosition[] {
-  const pattern = searchPattern(text, "i");
+  const pattern = searchPattern(text);
   const found: CellPosition[] = [];
   if (text === "") return found;
   const isIn = (shown: string) => pattern.test(shown);
@@ -45,7 +58,7 @@ export function replaceInCell(
   find: string,
   replacement: string,
 ): string {
-  const pattern = searchPattern(find, "gi");
+  const pattern = searchPattern(find, "g");
   const text = textToEdit(cell);
   const isTyped = isFormula(cell) || text.search(pattern) >= 0;
   return (isTyped ? text : shownText(cell, value)).replace(pattern, () => replacement);

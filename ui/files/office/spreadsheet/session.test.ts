@@ -11,6 +11,7 @@ import {
   insertRow,
   paste,
   renameSheet,
+  replaceAll,
   sortByColumn,
 } from "./commands.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
@@ -128,6 +129,23 @@ test("an amount is copied so that each program in the country reads it", () => {
   session.setText({ row: 0, col: 0 }, "1 769,85 €");
   copy(session);
   expect(writeText).toHaveBeenCalledWith("1769,85 €");
+});
+
+test("replaces a Turkish word in any case, and none that only looks like it", () => {
+  const { locale } = userForms;
+  setUserCountry("tr-TR");
+  onTestFinished(() => setUserCountry(locale));
+  const session = openCosts();
+  const texts = ["HALI ipi", "Halı İPİ", "fesih hali", "SALİH"];
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
+  replaceAll(session, "halı", "kilim");
+  replaceAll(session, "ipi", "ipliği");
+  expect(session.grid.slice(0, 4).map((cells) => cells[3]?.text)).toEqual([
+    "kilim ipliği",
+    "kilim ipliği",
+    "fesih hali",
+    "SALİH",
+  ]);
 });
 
 test("what is pasted begins at the upper left of the selection, and fills it where it fits", async () => {
