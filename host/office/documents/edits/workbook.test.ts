@@ -149,6 +149,12 @@ test.each([
   await expect(change(refused)).rejects.toThrow(message);
 });
 
+test("rows that a model has counted on from the first new one are refused", async () => {
+  const after = (row: number) => ({ after_row: row, cells: ["Gas", 2, 10] });
+  await expect(change(after(5), after(6))).rejects.toThrow("the same after_row");
+  await expect(change(after(6), after(5))).resolves.toBeDefined();
+});
+
 test("a price in another currency shows it, and one converted to it does not show the old one", async () => {
   const headers = ["Item", "Price"];
   const old = buildXlsxFromToolInput({ sheets: [{ headers, rows: [["Bread", "2 лв."]] }] });

@@ -52,8 +52,11 @@ export function moveTable(
   moves: Moves,
 ): void {
   const table = archive.xml(target);
-  const { ref = "", headerRowCount = "1" } = table.attributes;
-  const moved = moveRanges(ref, moves);
+  const { ref = "", headerRowCount = "1", totalsRowCount = "0" } = table.attributes;
+  // What is inserted below its totals is no part of a table.
+  const joined =
+    totalsRowCount === "0" ? moves : moves.map((move) => ({ ...move, joins: undefined }));
+  const moved = moveRanges(ref, joined);
   const [headerRow = 0] = rowsOf(ref);
   const [firstRow = 0, lastRow = 0] = rowsOf(moved);
   const hasHeader = headerRowCount !== "0";
