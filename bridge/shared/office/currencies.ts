@@ -85,6 +85,7 @@ export function currencyFormat(sign: string, cents: number, isBehind: boolean): 
 
 /** As people write them, whom the standard does not know. */
 const everydaySigns: Record<string, string> = {
+  BDT: "Tk টাকা",
   BGN: "лв лева",
   CHF: "Fr SFr",
   CNY: "元",
