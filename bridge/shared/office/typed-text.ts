@@ -1,6 +1,7 @@
 import { getFormatFromId, parseDate, parseNumber } from "numfmt";
 import { anyCase } from "../any-case.ts";
 import { escapeRegExp } from "../escaping.ts";
+import { withLatinDigits } from "../latin-digits.ts";
 import { plainSign } from "./currencies.ts";
 import { type CountryForms, localDateFormat, userForms } from "./local-forms.ts";
 
@@ -32,6 +33,13 @@ export const toNarrow = (text: string, { groupSign, decimalSign } = userForms): 
   text.replaceAll(wideSigns, (sign) =>
     sign === "，" ? groupSign : sign === "．" ? decimalSign : sign.normalize("NFKC"),
   );
+
+/** An amount or a date in the digits of another script, as in ๑๒๓, would be missing in a total. */
+export const withLatinSigns = (text: string, { decimalSign, groupSign } = userForms): string =>
+  withLatinDigits(text)
+    .replaceAll("٫", decimalSign)
+    .replaceAll("٬", groupSign)
+    .replaceAll("٪", "%");
 
 /**
  * Reads what was typed or pasted, as spreadsheet programs in that country do. What only might be a value,

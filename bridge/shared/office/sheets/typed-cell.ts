@@ -6,10 +6,9 @@ import {
   textFormat,
   withDecimals,
 } from "../formula/number-formats.ts";
-import { withLatinDigits } from "../../latin-digits.ts";
 import { areOthers, currenciesOf } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
-import type { TypedText } from "../typed-text.ts";
+import { type TypedText, withLatinSigns } from "../typed-text.ts";
 import type { CellPosition } from "../formula/addresses.ts";
 import { toLocalFormula } from "../formula/typed-formula.ts";
 import { parseFormula } from "../formula/parser.ts";
@@ -24,13 +23,9 @@ import {
   type Workbook,
 } from "../formula/sheet.ts";
 
-/** An amount or a date in the digits of another script, as in ๑๒๓, would be missing in a total. */
-function withLatinSigns(typed: string, code: string): string {
-  const { decimalSign, groupSign } = userForms;
-  const latin = withLatinDigits(typed)
-    .replaceAll("٫", decimalSign)
-    .replaceAll("٬", groupSign)
-    .replaceAll("٪", "%");
+/** Only where a number or a date is expected. */
+function withLatinValue(typed: string, code: string): string {
+  const latin = withLatinSigns(typed);
   const isValue = latin !== typed && typeof readTypedCell(latin).value === "number";
   return isValue && !["general", "text"].includes(formatKind(code)) ? latin : typed;
 }
@@ -114,7 +109,7 @@ export function withTypedText(
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
   if (isKept)
-    return { ...cell, text: inPercent(withLatinSigns(withoutWords(typed, code), code), code) };
+    return { ...cell, text: inPercent(withLatinValue(withoutWords(typed, code), code), code) };
   if (!code && !read.format) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }

@@ -301,6 +301,22 @@ describe("workbooks", () => {
     ]);
   });
 
+  test.each([2, 4])(
+    "a total has all amounts, also in other digits, when row %d is the first",
+    (row) => {
+      const data = [
+        ["নাম", "মোবাইল", "বাকি"],
+        ["রাশিদা", "০১৭১২-৩৪৫৬৭৮", "১৫০"],
+        ["করিম", "01811-223344", "১,২৫০"],
+        ["মোট", null, `=SUM(C${row}:C${row + 1})`],
+      ];
+      const [sheet] = buildXlsxFromToolInput({ title: "বাকি", data }).worksheets;
+      const [first, , total] = sheet!.rows.slice(3);
+      expect(first?.cells[1]?.value).toBe("০১৭১২-৩৪৫৬৭৮");
+      expect(total?.cells[2]).toMatchObject({ formula: "SUM(C4:C5)", value: 1400 });
+    },
+  );
+
   test("what does not add up has no total, and codes and years are shown as they are", () => {
     const input = {
       sheets: [

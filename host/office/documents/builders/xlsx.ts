@@ -2,6 +2,8 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import { moveFormula } from "#bridge/shared/office/formula/moves.ts";
+import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
 import { isFormulaText, type Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
@@ -109,7 +111,7 @@ export function describeUnshownCells(
     name: "It",
     isOther: (key, value) => key === "csv" || isWorksheetTree(value),
     // Formulas, amounts and dates are stored in another way.
-    linesOf: (text) => (/^=|\d/.test(text) ? [] : [text]),
+    linesOf: (text) => (/^=|\p{Nd}/u.test(text) ? [] : [text]),
   });
 }
 
@@ -135,8 +137,37 @@ function readSheet(
   scheme: OfficeColorScheme,
 ): ReadSheet {
   const name = textOf(spec.name) || `Sheet${position + 1}`;
-  const top = [...titleRows(spec, scheme), ...above.map(plainRow)];
-  return { spec, name, top, headers, rows, values };
+  const title = titleRows(spec, scheme);
+  const top = [...title, ...above.map(plainRow)];
+  const sheet = { spec, name, top, headers, rows, values };
+  return { ...sheet, values: withTitleCounted(sheet, title.length) };
+}
+
+/**
+ * Models forget that their formulas have to count the rows of the title: a total would add up the header, and
+ * leave out the last values. Most formulas read their own row, or what ends above it.
+ */
+function withTitleCounted(sheet: ReadSheet, title: number): TypedValue[][] {
+  if (title === 0) return sheet.values;
+  const first = firstRowOf(sheet) - 1;
+  const ranges = sheet.values.flatMap((cells, index) =>
+    cells.flatMap(({ formula = "" }) =>
+      findInputs(formula).references.flatMap(({ sheet: other, range }) =>
+        other === null ? { ...range, own: first + index } : [],
+      ),
+    ),
+  );
+  const fits = (uncounted: number) =>
+    ranges.some(({ own, maxRow }) => [0, 1].includes(own - uncounted - maxRow));
+  if (fits(0) || !fits(title) || !ranges.some(({ minRow }) => minRow < first)) return sheet.values;
+  const moves = [{ axis: "row", at: 0, count: title } as const];
+  return sheet.values.map((cells) =>
+    cells.map((cell) =>
+      cell.formula
+        ? { ...cell, formula: moveFormula(cell.formula, moves, (other) => other === null) }
+        : cell,
+    ),
+  );
 }
 
 const plainRow = (cells: TypedValue[]) =>
