@@ -201,6 +201,7 @@ test.each([
 
 test.each([
   ["useState<Order[]>([])", true],
+  ["useState<(Order & Partial<Delivery>)[]>([])", true],
   ['useState(JSON.parse(localStorage.getItem("orders") ?? "[]"))', false],
   ['useLocalStorage("orders", [])', false],
   ["useState(loadOrders), [marked, setMarked] = useState<number[]>([])", false],
@@ -212,6 +213,7 @@ test.each([
     `useState([]); useEffect(() => setOrders(JSON.parse(localStorage.getItem("orders"))), [])`,
     false,
   ],
+  ["useState([]); useEffect(() => setOrders(load()), [])", false],
 ])("a page that saves its orders may not begin with %s: %s", async (state, isRefused) => {
   const page = (first: string) => `export function Orders() {
     const [orders, setOrders] = ${first};
@@ -222,4 +224,6 @@ test.each([
   expect((await findObjection("/", text)) !== undefined).toBe(isRefused);
   const reading = `${text.written} useEffect(() => read(localStorage.getItem("orders")), []);`;
   expect((await findObjection("/", { ...text, written: reading })) !== undefined).toBe(isRefused);
+  const unused = `const load = () => JSON.parse(localStorage.getItem("orders"));\n${text.written}`;
+  expect((await findObjection("/", { ...text, written: unused })) !== undefined).toBe(isRefused);
 });

@@ -268,12 +268,19 @@ const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
 const savingEffect =
   /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\(\s*([^,]+),\s*JSON\.stringify\((\w+)\)/g;
 
+/** It may load the entries by a function that stands elsewhere. */
+const otherEffect = /\buse\w*Effect\((?!\(\) =>(?:[\s{]|try\b)*(?:window\.)?\w+Storage\.setItem)/;
+
+const typeArguments = "(?:<(?:[^<>]|<[^<>]*>)*>)?";
+
 /** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
 export function describeOverwrittenEntries(before: string, after: string): string | undefined {
   const effects = Array.from(after.matchAll(savingEffect)).filter(({ 2: list, index }) => {
-    const beginning = after.slice(0, index);
-    const isEmpty = new RegExp(`\\[${list},[^\\]]*\\]\\s*=[^(]*\\(\\s*\\[\\s*\\]`).test(beginning);
-    return isEmpty && !readsStorage.test(beginning);
+    const emptyState = new RegExp(
+      `\\[${list},[^\\]]*\\]\\s*=\\s*[\\w.]+${typeArguments}\\(\\s*\\[\\s*\\][^]*`,
+    );
+    const [since] = emptyState.exec(after.slice(0, index)) ?? [];
+    return since !== undefined && !readsStorage.test(since) && !otherEffect.test(since);
   });
   const lost = listStoredNames(before).find((name) =>
     effects.some(({ 1: key = "" }) => quotes(key, name) || valueOf(key, after) === name),
