@@ -369,6 +369,12 @@ async function describeLostEntry(
   return `The new text does not load ${entry}, so all pages of the app would be gone. Make new pages as the others are made. If these are to go, delete ${entry} first.`;
 }
 
+/** Small models write "[logo]" into "logo.png", and tell the user that his logo is there. */
+const describePicture = (path: string): string | undefined =>
+  /\.(?:png|jpe?g|gif|webp|avif|ico)$/i.test(path)
+    ? `${path} would only hold text, and no picture. Copy a picture of the user to this path, or draw an .svg file.`
+    : undefined;
+
 interface WrittenText {
   path: string;
   written: string;
@@ -382,8 +388,8 @@ export async function findObjection(
   folder: string,
   { path, written, present, leaving = [] }: WrittenText,
 ): Promise<{ problem: string; fileText?: string } | undefined> {
-  const officeFile = describeOfficeFile(path);
-  if (officeFile) return { problem: officeFile };
+  const problemOfName = describeOfficeFile(path) ?? describePicture(path);
+  if (problemOfName) return { problem: problemOfName };
   // An answer may write thousands of new files, and to fail to open each would take long.
   if (present === undefined && !findEntrySync(join(folder, path))) return undefined;
   const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";

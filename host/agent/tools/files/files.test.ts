@@ -278,12 +278,12 @@ test("a model hears in which old encoding a file is, and how it gets UTF-8", asy
   expect(read("new.csv")).toBe("Größe;3\n");
 });
 
-test("no text takes the place of an office file", async () => {
+test("no text takes the place of an office file or a picture", async () => {
   const workbook = await readForeignFile("costs.xlsx");
   const { app, call } = open({});
   writeFileSync(join(app.folder, "wages.xlsx"), workbook);
   await call("read_file", { file_path: "wages.xlsx" });
-  for (const file_path of ["wages.xlsx", "new.docx"])
+  for (const file_path of ["wages.xlsx", "new.docx", "logo.png"])
     expect(await call("write_file", { file_path, content: "Maria\t80" })).toContain(
       "only hold text",
     );
