@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { type Dirent, existsSync, mkdirSync, readdirSync } from "node:fs";
 import { isAbsolute, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
@@ -61,8 +61,20 @@ export function folderOfApp(appId: number): string {
   return resolveAppDirectory(loadApp(appId));
 }
 
+/**
+ * Whether an app's folder has left its place. If the user moves it while the app runs, the server makes a new
+ * one there, for its caches.
+ */
+export function isFolderGone(folder: string): boolean {
+  if (existsSync(join(folder, ".git"))) return false;
+  if (!existsSync(folder)) return true;
+  const entries = readdirSync(folder, { withFileTypes: true });
+  const isCache = (entry: Dirent) => entry.isDirectory() && /^(\.|node_modules$)/.test(entry.name);
+  return entries.length > 0 && entries.every(isCache);
+}
+
 export function assertFolderExists(folder: string): void {
-  if (existsSync(folder)) return;
+  if (!isFolderGone(folder)) return;
   throw preconditionError(
     `The app's folder is missing: ${folder}. Choose where it is now, with "Move folder" on the app's page, or for all apps at once with the apps folder in the settings.`,
   );
@@ -91,8 +103,9 @@ export function folderForWrites(app: AppRecord): string {
   if (app.type === "chat") {
     assertChosenFolderExists(app, folder);
     mkdirSync(folder, { recursive: true });
+  } else {
+    assertFolderExists(folder);
   }
-  assertFolderExists(folder);
   return folder;
 }
 

@@ -14,7 +14,7 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { gitAddSafeDirectory } from "#host/git/repo-config.ts";
-import { updateApp } from "./app-records.ts";
+import { isFolderGone, updateApp } from "./app-records.ts";
 import { listProjectFolders } from "./names.ts";
 
 const log = createLogger("custom_apps_folder_handlers");
@@ -72,7 +72,7 @@ function findMovedApps(chosen: string): void {
     .where(eq(apps.type, "app"))
     .all()
     .map(({ id, name, path }) => ({ id, name, folder: resolveAppPath(path) }))
-    .filter(({ folder }) => !existsSync(folder));
+    .filter(({ folder }) => isFolderGone(folder));
   for (const { id, name, folder } of missing) {
     const path = join(chosen, basename(folder));
     // Of two apps that had folders of the same name, nobody knows whose this one is.

@@ -3,7 +3,7 @@ import { basename, isAbsolute, join, resolve } from "node:path";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
-import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
+import { assertHasCode, isFolderGone, loadApp, updateApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
@@ -30,7 +30,7 @@ export async function moveApp(
     const app = loadApp(appId);
     assertHasCode(app, "moved");
     const current = resolveAppDirectory(app);
-    const isGone = !existsSync(current);
+    const isGone = isFolderGone(current);
     const chosen = resolve(parentDirectory);
     const inChosen = join(chosen, basename(current));
     // Who has moved the folder by himself may select it, and not the one around it.
@@ -49,6 +49,7 @@ export async function moveApp(
     }
     if (isGone) {
       log.warn(`Source path ${current} does not exist. Updating database path only.`);
+      await stopServer(services, appId, "moving");
       store();
       return target;
     }

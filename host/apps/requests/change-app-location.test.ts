@@ -34,7 +34,8 @@ test("a file that is saved while its app moves is saved in the new place", async
 });
 
 test("a mission's ledger that is written while its app moves goes along", async () => {
-  const appId = host.addToAppsFolder("shop", { ".morvint/missions/launch/consensus.md": "0" });
+  const files = { "a.txt": "shop", ".morvint/missions/launch/consensus.md": "0" };
+  const appId = host.addToAppsFolder("shop", files);
   const ledger = () => join(folderOfApp(appId), ".morvint/missions/launch/consensus.md");
   const moved = move(appId, host.folder("elsewhere"));
   let count = 0;
@@ -81,6 +82,15 @@ test("a place is stored without moving anything when the folder is there or gone
 
   rmSync(moved, { recursive: true });
   const renamed = host.folder("moved by the user/new shop", { ".git/HEAD": "" });
+  expect(await move(appId, renamed)).toBe(renamed);
+});
+
+test("the folder that a running server makes at an app's old place is not the app", async () => {
+  const { id: appId } = host.add("shop", { ".vite/deps/package.json": "{}" });
+  const edit = { appId, filePath: "a.txt", content: "edited" };
+  const edited = host.window.request(appContracts.editAppFile, edit);
+  await expect(edited).rejects.toThrow("folder is missing");
+  const renamed = host.folder("new shop", { ".git/HEAD": "" });
   expect(await move(appId, renamed)).toBe(renamed);
 });
 
