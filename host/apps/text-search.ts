@@ -256,9 +256,12 @@ function parseMatch(output: string): Match | undefined {
   }
 }
 
-function toSnippet({ line, ...parts }: Match): Snippet {
-  const [before = "", match = "", after = ""] = [parts.before, parts.match, parts.after].map(
-    (text) => text.replace(/\s+/g, " ").trim(),
-  );
-  return { before, match, after, line };
+function toSnippet({ line, before, match, after }: Match): Snippet {
+  const collapse = (text: string) => text.replace(/\s+/g, " ");
+  return {
+    before: collapse(before).trimStart(),
+    match: collapse(match),
+    after: collapse(after).trimEnd(),
+    line,
+  };
 }

@@ -20,7 +20,7 @@ test("a text is found in the files of an app, line by line", async () => {
     {
       path: "b.txt",
       matchesContent: true,
-      snippets: [{ before: "Cart", match: "--CART", after: "", line: 1 }],
+      snippets: [{ before: "Cart ", match: "--CART", after: "", line: 1 }],
     },
     {
       path: "src/a.ts",
