@@ -194,9 +194,9 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
   const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
   if (number.includes("€") || (/\p{L}/u.test(number) && !/^[^\p{L}]+E[-+]/iu.test(number)))
     return undefined;
-  // Before decimals, and in French, a blank can part nothing but thousands, also where browsers have another sign.
+  // Before decimals, in French and in Costa Rica, a blank can part nothing but thousands, also beside another sign.
   const isClear =
-    forms.locale.startsWith("fr") || /\d{3}([.,])\d+\D*$/.exec(number)?.[1] === decimalSign;
+    /^fr|-CR$/.test(forms.locale) || /\d{3}([.,])\d+\D*$/.exec(number)?.[1] === decimalSign;
   const blankGroups = isClear ? /./ : /\s/;
   // Banks write the sign behind, and people the signs that their keyboard has.
   const typed = number
