@@ -192,12 +192,16 @@ test("the restore of a later version brings back the messages that an earlier on
   await preview.run({ type: "RESTORE", versionId: third });
   expect([app.git("diff", third), await textsOf(chatId)]).toEqual(["", all]);
 
-  // No answer has made this one.
-  const own = commit(app, { "page.txt": "mine" });
+  const commitHash = commit(app, { "page.txt": "of another chat" });
+  const other = host.addChat(app.id, { title: "Other" });
+  db.insert(messages)
+    .values({ chatId: other, role: "assistant", content: "Four", commitHash })
+    .run();
   add("Why?");
   await preview.run({ type: "RESTORE", versionId: second });
-  await preview.run({ type: "RESTORE", versionId: own });
-  expect([app.git("diff", own), await textsOf(chatId)]).toEqual(["", [...all, "Why?"]]);
+  const back = await preview.run({ type: "RESTORE", versionId: commitHash });
+  expect(back).toMatchObject({ affectedChatId: chatId });
+  expect([app.git("diff", commitHash), await textsOf(chatId)]).toEqual(["", [...all, "Why?"]]);
 });
 
 test("the redo of a restore writes files as a checkout does, where the commit holds them in another form", async () => {

@@ -68,7 +68,7 @@ export function revertVersion({
       } as const;
       return {
         ...appliedResult(app, notification),
-        affectedChatId: (author ?? missing[0])?.chatId ?? null,
+        affectedChatId: (missing[0] ?? author)?.chatId ?? null,
       };
     }),
   );
