@@ -31,10 +31,14 @@ const ownSteps = /"(?:(?:pre|post)?install|(?:pre|post)?prepare|pnpm:devPreinsta
 const localPackages = /^ *(?:patchedDependencies:|.*\btype: directory\b)/m;
 
 /**
- * Whether pnpm would find nothing to do in this project, which takes it seconds at each start of the app.
- * In doubt it may look for itself.
+ * Whether pnpm would find nothing to do in this project, which takes it seconds at each start of the app,
+ * and minutes without a network. In doubt it may look for itself. Where it writes no lock file, the versions
+ * are noted in `node_modules` alone.
  */
-export async function hasFinishedInstall(path: string): Promise<boolean> {
+export async function hasFinishedInstall(
+  path: string,
+  { writesLock = true } = {},
+): Promise<boolean> {
   const read = (file: string) => readProjectText(path, file).catch(() => null);
   const [record, state, lock, installed, manifest] = await Promise.all(
     [
@@ -45,11 +49,12 @@ export async function hasFinishedInstall(path: string): Promise<boolean> {
       "package.json",
     ].map(read),
   );
-  if (!record || !state || !manifest || !lock || lock !== installed) return false;
+  if (!record || !state || !manifest || !installed) return false;
+  if (writesLock && lock !== installed) return false;
   // Installed in a container, whose packages may be built for another system.
   if (!existsSync(stateSchema.parse(JSON.parse(state)).storeDir)) return false;
   const { projects } = recordSchema.parse(JSON.parse(record));
-  if (Object.keys(projects).length > 1 || ownSteps.test(manifest) || localPackages.test(lock))
+  if (Object.keys(projects).length > 1 || ownSteps.test(manifest) || localPackages.test(installed))
     return false;
   const { mtimeMs } = await stat(join(path, recordOfPnpm));
   const changes = await Promise.all(

@@ -173,6 +173,10 @@ test("the packages of an app that does not speak of pnpm stay where npm can add 
   await app.start();
   expect(app.git("status", "--porcelain")).not.toContain("pnpm-");
   expect(app.read("node_modules/.modules.yaml")).toMatch(/nodeLinker"?: "?hoisted/);
+
+  // The next start leaves out the install here, too: some versions of pnpm would fetch what is for other systems.
+  await app.restart();
+  expect(app.printed().match(/Done in /g)).toHaveLength(1);
 });
 
 test("own commands that fail on an undecided build are healed once", async () => {

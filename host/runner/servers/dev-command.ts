@@ -174,7 +174,9 @@ export async function resolveDevCommand(
   const isInstalled =
     mode === "host" &&
     builds.length === 0 &&
-    (await hasFinishedInstall(start.appPath).catch(() => false));
+    (await hasFinishedInstall(start.appPath, { writesLock: flags.length === 0 }).catch(
+      () => false,
+    ));
   const lineFor = (remedies: Remedies) => {
     const serveApp = serveWithPnpm + optionsFor(remedies);
     return isInstalled && !remedies.installs

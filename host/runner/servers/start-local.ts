@@ -79,10 +79,12 @@ async function launch(
     const next = await findRemedy(start, run, dev, remedies, { exitCode, output: printed.read() });
     if (!next) return;
     await closePreviewProxy(run);
+    // As at the user's own restart: what is installed by now need not be installed again.
+    const again = await resolveDevCommand(start, mode);
     if (!isWanted()) return;
     const { message, ...remedy } = next;
     for (const line of [startingAgain, message]) run.output.send({ type: "stdout", message: line });
-    await launch({ ...start, output: run.output }, mode, dev, { ...remedies, ...remedy });
+    await launch({ ...start, output: run.output }, mode, again, { ...remedies, ...remedy });
   };
   const onClose = async (exitCode: number | null, signal: string | null) => {
     log.info(
