@@ -1,6 +1,6 @@
 import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
-import { caseChanges } from "./letter-case.ts";
+import { caseChanges, toRoughSmall } from "./letter-case.ts";
 import { countRead } from "./time-limit.ts";
 import type { Comparison } from "./tokenize.ts";
 import {
@@ -82,7 +82,11 @@ export const isPattern = (text: string): boolean => /[*?~]/.test(text);
  */
 export function wildcardTest(pattern: string): (text: string) => boolean {
   const tests = caseChanges().map((change) => testIn(change, change(pattern)));
-  return (text) => tests.some((fits) => fits(text));
+  const isWanted = (text: string) => tests.some((fits) => fits(text));
+  if (tests.length === 1) return isWanted;
+  // Most texts of a long list are none of those wanted, which one look tells.
+  const isLike = testIn(toRoughSmall, toRoughSmall(pattern));
+  return (text) => isLike(text) && isWanted(text);
 }
 
 function testIn(toSmall: (text: string) => string, plain: string): (text: string) => boolean {

@@ -22,6 +22,9 @@ export const toCapitals: Change = (text) =>
 export const caseChanges = (): Change[] =>
   hasDotlessI() ? [toUsualSmall, toTurkishSmall] : [toUsualSmall];
 
+/** The same for all texts that are equal in any case, and for a few others. */
+export const toRoughSmall: Change = (text) => text.replaceAll(/[İı]/g, "i").toLowerCase();
+
 /** The first place of a text in another, in any case; -1 without one. */
 export function findInAnyCase(text: string, wanted: string): number {
   const places = caseChanges().map((change) => change(text).indexOf(change(wanted)));
