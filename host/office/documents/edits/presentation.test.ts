@@ -12,6 +12,13 @@ import { changePresentation } from "./presentation.ts";
 
 const bullets = { layout: "bullets", title: "Outlook", items: ["One", "Two"] };
 
+test("slides that a model has counted on from the first new one are refused", async () => {
+  const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
+  const changes = [1, 2].map((place) => ({ after_slide: place, content: bullets }));
+  expect(() => changePresentation(tree, changes)).toThrow("the same after_slide");
+  expect(changePresentation(tree, changes.toReversed()).tree.slides).toHaveLength(5);
+});
+
 test("new slides have the design of their neighbours, and others stay as they are", async () => {
   const original = await readForeignFile("quarters.pptx");
   const tree = await parseOfficePresentation(original);

@@ -10,6 +10,7 @@ import {
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { buildSlide, describeUnshown, readOutline } from "../builders/pptx.ts";
 import { changeEach, changeSlideTexts } from "./change-texts.ts";
+import { refuseCountedPlaces } from "./counted-places.ts";
 import { replaceOnce } from "./replace-once.ts";
 
 export interface PresentationChange {
@@ -38,6 +39,10 @@ export function changePresentation(
   tree: PresentationTree,
   changes: PresentationChange[],
 ): ChangedPresentation {
+  refuseCountedPlaces(
+    "slide",
+    changes.map(({ after_slide: after }) => ({ after })),
+  );
   const places = [[], ...tree.slides.map((slide) => [slide])].map((own): Place => ({
     own,
     added: [],

@@ -37,6 +37,7 @@ import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.t
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
+import { refuseCountedPlaces } from "./counted-places.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
 
 export interface WorkbookChange {
@@ -95,7 +96,10 @@ export const describeNewSheets = (tree: WorkbookTree, names: readonly string[]):
 function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
   const steps: Step[] = [];
   const inForm = inFormOfWorkbook(workbook);
-  refuseCountedRows(changes);
+  refuseCountedPlaces(
+    "row",
+    changes.map(({ after_row: after, sheet }) => ({ after, sheet })),
+  );
   for (const change of changes) {
     const found = findSheet(workbook, change.sheet);
     const sheet = workbook.indexOf(found);
@@ -131,21 +135,6 @@ function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
     steps.push({ kind: "set", sheet, row: position.row + 1, position, value });
   }
   return steps;
-}
-
-/**
- * Many models count the rows that they add, and give three below row 6 as after 6, 7 and 8. What was in row 7 may be
- * the total, below which the second one would come.
- */
-function refuseCountedRows(changes: WorkbookChange[]): void {
-  const added = changes.filter(({ after_row: row }) => row !== undefined);
-  for (const [index, { sheet, after_row: row = 0 }] of added.entries()) {
-    const former = added[index - 1];
-    if (former?.after_row === row - 1 && former.sheet === sheet)
-      throw new Error(
-        `Nothing was changed: after_row ${row} is the row ${row} that you have read, not the one that you add below row ${row - 1}. Give rows that follow each other the same after_row. To add one below each of both, begin with the last.`,
-      );
-  }
 }
 
 /**
