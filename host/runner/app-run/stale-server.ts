@@ -1,7 +1,9 @@
 import { realpathSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "../servers/app-logs.ts";
+import { readServerVariables } from "#host/apps/env-file.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -63,8 +65,12 @@ export function restartIfStale(appId: number): void {
       ? run.mode !== "cloud" &&
         !run.isStopping &&
         (run.hasOldVariables ||
-          (await workInFolder(appId, "find-stale-server", (path) =>
-            runsOldCode(run, realpathSync(path), replaced),
+          (await workInFolder(
+            appId,
+            "find-stale-server",
+            async (path) =>
+              !isDeepStrictEqual(run.variables, await readServerVariables(path)) ||
+              runsOldCode(run, realpathSync(path), replaced),
           )))
       : hasFailed(appRunController.getRunState(appId));
     if (isStale) await appRunController.executeExternalLifecycle({ appId, operation: "restart" });

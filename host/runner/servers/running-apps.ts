@@ -65,6 +65,8 @@ export interface LocalRun extends Run {
   /** The shell that runs the command, or the `docker run` client. */
   readonly process: ChildProcessWithoutNullStreams;
   readonly closed: Promise<void>;
+  /** What the server was given of `.env.local`. */
+  readonly variables?: NodeJS.Dict<string> | undefined;
   /** What the server has asked, until the user answers. */
   question?: string | undefined;
   /** It has named this one as its own, where another server answers. */

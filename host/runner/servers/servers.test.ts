@@ -380,18 +380,28 @@ test("the server of a tool is started again once its app has lost a variable", a
   await expect.poll(app.pid).not.toBe(first);
 });
 
-test("a plain server gets the variables of .env.local, also those that are set while it runs", async () => {
+test("a plain server gets the variables of .env.local, also those that are set later", async () => {
   const manifest = JSON.stringify({ dependencies: { express: "5", vite: "8" } });
   const variables = 'URL="test#1"\nVITE_TITLE=Shop\nNODE_ENV=production\n';
-  const app = addRunnableApp(host, { "package.json": manifest, ".env.local": variables });
-  await app.start();
+  const files = { "package.json": manifest, ".env.local": variables };
+  const installCommand = "touch installing; until [ -e go ]; do sleep 0.1; done";
+  const startCommand = "node server.cjs $(cat port)";
+  const app = addRunnableApp(host, files, { installCommand, startCommand });
+  const setUrl = (value: string) => {
+    const changes = [{ from: "URL", to: { key: "URL", value } }];
+    return app.window.request(miscContracts.changeAppEnvVars, { appId: app.appId, changes });
+  };
   const readEnv = () => JSON.parse(app.read("server.env")) as NodeJS.ProcessEnv;
-  expect(readEnv()).toMatchObject({ URL: "test#1" });
+  const isStarted = app.start();
+  await expect.poll(() => existsSync(join(app.folder, "installing"))).toBe(true);
+  await setUrl("test 2");
+  writeFileSync(join(app.folder, "go"), "");
+  await isStarted;
+  await expect.poll(() => readEnv().URL).toBe("test 2");
   expect(readEnv()).not.toHaveProperty("VITE_TITLE");
   expect(readEnv()).not.toHaveProperty("NODE_ENV");
-  const changes = [{ from: "URL", to: { key: "URL", value: "test 2" } }];
-  await app.window.request(miscContracts.changeAppEnvVars, { appId: app.appId, changes });
-  await expect.poll(() => readEnv().URL).toBe("test 2");
+  await setUrl("test#3");
+  await expect.poll(() => readEnv().URL).toBe("test#3");
 });
 
 test("an app that an edit has broken runs again once that is mended", async () => {

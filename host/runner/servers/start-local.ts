@@ -61,6 +61,7 @@ async function launch(
     mode,
     address: dev.address,
     tellsChanges: dev.isOurs,
+    variables: start.variables,
     process: child,
     closed: closed.promise,
     output,

@@ -39,8 +39,10 @@ export async function showChanges(appId: number, paths?: readonly string[]): Pro
     const run = runningApps.get(appId);
     const mayLackPackages = !paths || paths.some((path) => basename(path) === "package.json");
     if (run && (!run.isInstalled || run.isStopping)) {
-      // The installation may have begun with the former files. Nobody waits for its end.
-      if (mayLackPackages) void untilInstalled(run).then(() => installMissingPackages(appId));
+      // The installation may have begun with the former files, and variables. Nobody waits for its end.
+      void untilInstalled(run).then(async () => {
+        if (!mayLackPackages || !(await installMissingPackages(appId))) restartIfStale(appId);
+      });
       return;
     }
     if (mayLackPackages && (await installMissingPackages(appId))) return;
