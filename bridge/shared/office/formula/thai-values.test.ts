@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { setUserCountry } from "../local-forms.ts";
 import { withTypedText } from "../sheets/typed-cell.ts";
 import { constantOf, editTextOf, readTypedCell, shownText } from "./cell-values.ts";
@@ -26,6 +26,14 @@ test.each([
 ])("in a cell with the format %s, %s is the value %s", (code, typed, value) => {
   const cell = withTypedText({ text: "", style: { numberFormat: code } }, typed, []);
   expect(constantOf(cell)).toBe(value);
+});
+
+test("in Bangladesh, numbers in Bengali digits count in any cell", () => {
+  setUserCountry("bn-BD");
+  onTestFinished(() => setUserCountry("th-TH"));
+  const typed = ["১,২৫০", "০১৭১২", "১০১"];
+  const values = typed.map((text) => constantOf(withTypedText({ text: "" }, text, [])));
+  expect(values).toEqual([1250, "০১৭১২", 101]);
 });
 
 test.each([

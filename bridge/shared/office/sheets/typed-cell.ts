@@ -23,11 +23,14 @@ import {
   type Workbook,
 } from "../formula/sheet.ts";
 
-/** Only where a number or a date is expected. */
-function withLatinValue(typed: string, code: string): string {
+const writesOtherDigits = () => /\D/.test(new Intl.NumberFormat(userForms.locale).format(0));
+
+/** Without a format, only in a country that writes such digits: there other programs take them for numbers, too. */
+function withLatinValue(typed: string, code = general): string {
   const latin = withLatinSigns(typed);
-  const isValue = latin !== typed && typeof readTypedCell(latin).value === "number";
-  return isValue && !["general", "text"].includes(formatKind(code)) ? latin : typed;
+  if (latin === typed || typeof readTypedCell(latin).value !== "number") return typed;
+  const kind = formatKind(code);
+  return kind === "text" || (kind === "general" && !writesOtherDigits()) ? typed : latin;
 }
 
 /**
@@ -102,7 +105,8 @@ export function withTypedText(
     if (format === code) return { ...cell, text: typed };
     return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
   }
-  const read = readTypedCell(typed);
+  const text = code ? typed : withLatinValue(typed);
+  const read = readTypedCell(text);
   const isKept =
     code &&
     !isClockTooShort(code, typed) &&
@@ -110,8 +114,8 @@ export function withTypedText(
     !isTooSmallForDate(read, code);
   if (isKept)
     return { ...cell, text: inPercent(withLatinValue(withoutWords(typed, code), code), code) };
-  if (!code && !read.format) return { ...cell, text: typed };
-  return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
+  if (!code && !read.format) return { ...cell, text };
+  return { ...cell, text, style: { ...cell.style, numberFormat: read.format } };
 }
 
 export function formatInSheet(workbook: Workbook, name: string, position: CellPosition) {
