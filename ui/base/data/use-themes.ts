@@ -6,6 +6,9 @@ import { queryKeys } from "../query-keys.ts";
 const noThemes: readonly ThemeRecord[] = [];
 const noCustomThemes: readonly CustomThemeRecord[] = [];
 
+/** What the settings hold when the user wants none. */
+export const noTheme = "";
+
 /** How an app or the settings name a custom theme. */
 export const customThemeSelectionId = (id: number): string => `custom:${id}`;
 

@@ -5,14 +5,13 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { MenuItem, MenuRadioGroup, MenuRadioItem, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
 import {
   customThemeSelectionId,
+  noTheme,
   useAppTheme,
   useCustomThemes,
   useThemes,
 } from "#ui/base/data/use-themes.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-
-const noTheme = "";
 
 interface ThemeSelection {
   /** Empty for no theme. */

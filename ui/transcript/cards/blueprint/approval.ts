@@ -4,6 +4,7 @@ import { errorMessage, isConflict } from "#bridge/shared/errors.ts";
 import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
+import { noTheme } from "#ui/base/data/use-themes.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -141,6 +142,6 @@ async function renameApp(
 }
 
 async function applyTheme(appId: number, themeId: string): Promise<void> {
-  const current = (await ipcClient.template.getAppTheme({ appId })) ?? "default";
+  const current = (await ipcClient.template.getAppTheme({ appId })) ?? noTheme;
   if (current !== themeId) await ipcClient.template.setAppTheme({ appId, themeId });
 }

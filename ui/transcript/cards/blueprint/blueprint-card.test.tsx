@@ -14,14 +14,14 @@ import { approvalPrompt } from "./approval.ts";
 
 const { applyAppTemplate, getAppTheme, setAppTheme } = templateContracts;
 
-async function showBlueprint() {
+async function showBlueprint({ themeId = "custom:1" } = {}) {
   const chat = new TestChat();
   const { host, store, chatId } = chat;
   const { requestId } = sampleBlueprint;
   chat.setMessages("Build it", { content: sampleTags.blueprint, requestId });
   const blueprint = {
     ...sampleBlueprint,
-    themeId: "custom:1",
+    themeId,
     visuals: sampleBlueprint.visuals.slice(0, 1),
   };
   store.set(appBlueprintStateAtom, (state) => ({
@@ -30,7 +30,8 @@ async function showBlueprint() {
   }));
   host.accept(blueprints.editField, blueprints.approve, setAppTheme);
   host.answer(blueprints.getOpen, () => blueprint);
-  host.answer(templateContracts.getThemes, () => []);
+  const theme = { id: "default", name: "Default Theme", description: "", icon: "", prompt: "" };
+  host.answer(templateContracts.getThemes, () => [theme]);
   host.answer(templateContracts.getCustomThemes, () => []);
   host.answer(templateContracts.getTemplates, () => []);
   host.answer(getAppTheme, () => null);
@@ -112,6 +113,16 @@ test("the approval takes what still stands in the fields", async () => {
   await approve.click();
   await expect.poll(() => chat.submitted()[0]?.prompt).toContain("Direction: Quiet and blue\n");
   expect(chat.submitted()[0]?.prompt).toContain("A rowing boat\n  Prompt: A rowing boat");
+});
+
+test("an app without a theme gets the default one where the user chooses it", async () => {
+  const { host, screen, approve } = await showBlueprint({ themeId: "" });
+  const theme = screen.getByRole("combobox", { name: "Theme" });
+  await expect.element(theme).toHaveTextContent("No Theme");
+  await theme.click();
+  await screen.getByRole("option", { name: "Default Theme" }).click();
+  await approve.click();
+  await expect.poll(() => host.take(setAppTheme)).toMatchObject([{ themeId: "default" }]);
 });
 
 test("only the user's own words mention other apps", () => {

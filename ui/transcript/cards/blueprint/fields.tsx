@@ -7,7 +7,12 @@ import { Select, type SelectOption } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
-import { customThemeSelectionId, useCustomThemes, useThemes } from "#ui/base/data/use-themes.ts";
+import {
+  customThemeSelectionId,
+  noTheme,
+  useCustomThemes,
+  useThemes,
+} from "#ui/base/data/use-themes.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { truncateAtWord } from "#ui/shared/text.ts";
 import { editorKeys, useFieldDraft } from "./field-editor.tsx";
@@ -124,7 +129,7 @@ export function ThemeField(props: FieldProps) {
       {...props}
       kind="theme"
       label={t("transcript.cards.theme2")}
-      options={options}
+      options={[{ value: noTheme, label: t("noTheme") }, ...options]}
       group={{ label: t("transcript.cards.customThemes"), options: custom }}
     />
   );
