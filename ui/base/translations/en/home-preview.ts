@@ -443,7 +443,7 @@ export const preview = {
     imageSource: "Image Source",
     swapImage: "Swap Image",
     imageDynamicSourceSwapping:
-      "This image has a dynamic source. Swapping will replace it with a static value.",
+      "The app chooses this image itself, such as one for each item of a list. If you swap it, all of them show the same image.",
     currentSource: "Current source",
     none: "none",
     pleaseEnterUrl: "Please enter a URL.",

@@ -443,7 +443,7 @@ export const preview: Translation<typeof english> = {
     imageSource: "Origen de la imagen",
     swapImage: "Cambiar la imagen",
     imageDynamicSourceSwapping:
-      "Esta imagen tiene un origen dinámico. Al cambiarla se sustituirá por un valor fijo.",
+      "La app elige esta imagen por sí misma, por ejemplo una para cada elemento de una lista. Si la cambias, todos mostrarán la misma imagen.",
     currentSource: "Origen actual",
     none: "ninguno",
     pleaseEnterUrl: "Escribe una URL.",

@@ -430,7 +430,8 @@ export const preview: Translation<typeof english> = {
     black900: "가장 굵게 (900)",
     imageSource: "이미지 소스",
     swapImage: "이미지 교체",
-    imageDynamicSourceSwapping: "이 이미지는 소스가 동적입니다. 교체하면 정적 값으로 바뀝니다.",
+    imageDynamicSourceSwapping:
+      "이 이미지는 목록의 항목마다 다른 이미지처럼 앱이 직접 고릅니다. 교체하면 모든 항목에 같은 이미지가 표시됩니다.",
     currentSource: "현재 소스",
     none: "없음",
     pleaseEnterUrl: "URL을 입력하세요.",

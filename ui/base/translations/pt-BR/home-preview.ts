@@ -441,7 +441,7 @@ export const preview: Translation<typeof english> = {
     imageSource: "Fonte da imagem",
     swapImage: "Trocar imagem",
     imageDynamicSourceSwapping:
-      "Esta imagem tem uma fonte dinâmica. Ao trocar, ela será substituída por um valor estático.",
+      "O próprio app escolhe esta imagem, por exemplo uma para cada item de uma lista. Se você a trocar, todos mostrarão a mesma imagem.",
     currentSource: "Fonte atual",
     none: "nenhuma",
     pleaseEnterUrl: "Digite uma URL.",

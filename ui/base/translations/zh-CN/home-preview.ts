@@ -423,7 +423,8 @@ export const preview: Translation<typeof english> = {
     black900: "极粗 (900)",
     imageSource: "图片来源",
     swapImage: "替换图片",
-    imageDynamicSourceSwapping: "此图片的来源是动态的。替换后将变为静态值。",
+    imageDynamicSourceSwapping:
+      "此图片由应用自行选择，例如列表中每一项各有一张。替换后，所有项都会显示同一张图片。",
     currentSource: "当前来源",
     none: "无",
     pleaseEnterUrl: "请输入 URL。",
