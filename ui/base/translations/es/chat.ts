@@ -109,7 +109,7 @@ export const chat: Translation<typeof english> = {
   reviewCommitChanges: "Revisar y confirmar cambios",
   reviewChangesDescription: "Revisa tus cambios y escribe un mensaje de commit.",
 
-  commit: "Confirmar",
+  commit: "Hacer commit",
   added: "Añadido",
   modified: "Modificado",
   deleted: "Eliminado",

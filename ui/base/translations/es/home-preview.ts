@@ -73,7 +73,7 @@ export const preview: Translation<typeof english> = {
     "Esta aplicación sigue en la versión de vista previa. Usa la acción de reintento de la notificación de recuperación para volver a la última versión antes de editar archivos.",
   historicalCheckoutHeldElsewhere:
     "Otra ventana sigue mostrando una versión de esta aplicación, así que permanece en ella. Cierra allí la vista previa para editar los archivos más recientes.",
-  commit: "Confirmar",
+  commit: "Hacer commit",
   committing: "Confirmando...",
   cancel: "Cancelar",
   stagedFiles: "Archivos preparados",
