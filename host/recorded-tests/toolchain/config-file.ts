@@ -61,11 +61,14 @@ const givenPort = `
   env: { PORT: String(port) },
   url: \`http://localhost:\${port}\`,`;
 
-/** Other than an address, a server may print that a port is taken. */
-const portPattern = String.raw`(localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]|port):? ?(?<test_server_port>\d+)\b(?! is)[^]`;
-/** Earlier versions wrote it so. A project whose code is for old browsers may have no such groups in it. */
-const portLiteral = `/${portPattern}/i`;
+/**
+ * Other than an address, a server may print that a port is taken. A bare one follows "Listening on",
+ * but not "running on 2 workers".
+ */
+const portPattern = String.raw`(localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]|port|(listening|running) on(?= \d{4,5}\b)):? ?(?<test_server_port>\d+)\b(?! is)[^]`;
 const portExpression = `new RegExp(${JSON.stringify(portPattern)}, "i")`;
+/** Earlier versions wrote a literal. A project whose code is for old browsers may have no such groups in it. */
+const portLiteral = /(?<=^ *stdout: )\/\(localhost\|.*\/i(?=,$)/m;
 
 /**
  * The build of the project may check the types of this file, too, as that of Next.js does. Outside of

@@ -88,10 +88,16 @@ test("a plain run of Playwright starts the server by the app's own command", asy
   expect(read(configFileName)).toContain('command: "cd web && npm run dev"');
 });
 
-test("a plain run of Playwright starts a server that prints nothing", async () => {
+test.each([
+  ["prints nothing", "process.env.PORT"],
+  [
+    "has a port of its own",
+    'process.env.OWN_PORT, () => console.log("Listening on " + process.env.OWN_PORT)',
+  ],
+])("a plain run of Playwright starts a server that %s", async (_what, listen) => {
   const { folder } = project({
     "package.json": JSON.stringify({ scripts: { dev: "node --watch server.cjs" } }),
-    "server.cjs": `require("http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT)`,
+    "server.cjs": `require("http").createServer((_, answer) => answer.end("Hi")).listen(${listen})`,
     "e2e-tests/page.spec.ts": `import { expect, test } from "@playwright/test";
       test("page", async ({ request }) => expect(await (await request.get("/")).text()).toBe("Hi"));`,
   });
@@ -100,7 +106,7 @@ test("a plain run of Playwright starts a server that prints nothing", async () =
   const { env: ports, release } = await reserveAppPorts();
   onTestFinished(release);
   const [port] = ports.MORVINT_APP_PORTS.split("-");
-  const env = { ...process.env, TEST_SERVER_PORT: port };
+  const env = { ...process.env, TEST_SERVER_PORT: port, OWN_PORT: String(Number(port) + 1) };
   const { stdout } = await promisify(execFile)("node_modules/.bin/playwright", ["test"], {
     cwd: folder,
     env,
