@@ -201,6 +201,48 @@ test("a text within a form field of Word changes, and the field stays", async ()
   );
 });
 
+test("a field shows and keeps the text that Word takes from another part of the file", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const put = (path: string, before: string, markup: string) =>
+    (parts[path] = parts[path]!.replace(before, markup + before));
+  const field = (id: string, xpath: string) => {
+    const binding = `<w:dataBinding w:storeItemID="${id}" w:xpath="${xpath}"/>`;
+    const content = "<w:sdtContent><w:r><w:t>100 EUR</w:t></w:r></w:sdtContent>";
+    return `<w:p><w:sdt><w:sdtPr>${binding}<w:text/></w:sdtPr>${content}</w:sdt></w:p>`;
+  };
+  const title = field(
+    "{6C3C8BC8-F283-45AE-878A-BAB7291924A1}",
+    "/ns1:coreProperties[1]/ns0:title[1]",
+  );
+  put("docProps/core.xml", "</dc:title>", "Offer");
+  put("word/header1.xml", "</w:hdr>", title);
+  put("word/document.xml", "<w:sectPr", title + field("{A}", "/offer[1]/price[2]"));
+  const relation = (type: string, target: string) =>
+    `<Relationship Id="${type}" Type="http://a/${type}" Target="${target}"/>`;
+  put("word/_rels/document.xml.rels", "</Relationships>", relation("customXml", "../offer.xml"));
+  parts["offer.xml"] = "<offer><price>100 EUR</price><price>900 EUR</price></offer>";
+  parts["props.xml"] = '<d:item xmlns:d="urn:d" d:itemID="{A}"/>';
+  const props = relation("customXmlProps", "props.xml");
+  parts["_rels/offer.xml.rels"] = `<Relationships>${props}</Relationships>`;
+  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  expect(paragraphsOf(tree).slice(-2).flatMap(collectOfficeText)).toEqual(["Offer", "900 EUR"]);
+
+  const edit = async (...changes: Parameters<typeof changeDocument>[1]) =>
+    partsOf(await generateOfficeDocument(changeDocument(tree, changes).tree));
+  const both = await edit(
+    { find: "Offer", replace: "Order", all: true },
+    { find: "900 EUR", replace: "800 EUR" },
+  );
+  expect(both["docProps/core.xml"]).toContain("<dc:title>Order</dc:title>");
+  expect(both["offer.xml"]).toContain("<price>100 EUR</price><price>800 EUR</price>");
+  // The header still shows the title of the file.
+  paragraphsOf(tree).at(-2)!.children = ["Order"];
+  const one = await edit();
+  expect(one["docProps/core.xml"]).toContain("<dc:title>Offer</dc:title>");
+  expect(one["word/document.xml"]!.match(/dataBinding/g)).toHaveLength(1);
+});
+
 test("words with a reading above them, emoji and what old programs see otherwise are read and kept", async () => {
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const choice = (newer: string, older: string) =>

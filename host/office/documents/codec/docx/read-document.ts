@@ -14,6 +14,7 @@ import { refuseEndless } from "../refuse-endless.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, descendants, toNumber, type XmlElement } from "../xml-reader.ts";
 import { outerXml } from "../xml-writer.ts";
+import { fillBoundFields } from "./bound-fields.ts";
 import { Definitions } from "./definitions.ts";
 import { numberAttribute, valueAt } from "./markup.ts";
 import { readPageSetup, readParagraphFormat, readShading, readWidth } from "./read-properties.ts";
@@ -69,6 +70,7 @@ export class ParsedDocument {
     this.#archive = archive;
     this.path = archive.mainPart("document");
     this.writtenPart = this.path;
+    fillBoundFields(archive, this.path);
     const body = child(archive.xml(this.path), "body");
     if (!body) throw new Error("The document has no body");
     refuseEndless(body);
