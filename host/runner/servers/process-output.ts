@@ -122,32 +122,29 @@ export function createAddressFinder(): (text: string) => string[] {
   };
 }
 
-/** Leaves out those whose folder the system does not tell. */
-async function listServers(port: number) {
+/** The folders in which the servers on a port run. */
+async function listServerFolders(port: number): Promise<string[]> {
   const listeners = (await listListeners()).filter((listener) => listener.port === port);
   const servers = await describeProcesses(listeners.map(({ pid }) => pid));
-  return servers.flatMap(({ folder, startedAt }) => (folder ? { folder, startedAt } : []));
+  return servers.flatMap(({ folder }) => folder ?? []);
 }
 
 async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
-  const servers = await listServers(port);
-  return servers.some(({ folder }) => isSidePart(relative(realpathSync(appPath), folder)));
+  const folders = await listServerFolders(port);
+  return folders.some((folder) => isSidePart(relative(realpathSync(appPath), folder)));
 }
 
-/** Whether a project's server has been there before. Docker, say, may serve this one, but runs in none. */
-async function isTaken(port: number, appPath: string, since: number): Promise<boolean> {
+/** Docker, say, may serve this app, but runs in no project. */
+async function isOfOtherProject(port: number, appPath: string): Promise<boolean> {
   const own = realpathSync(appPath);
-  return (await listServers(port)).some(
-    ({ folder, startedAt }) =>
-      startedAt < since &&
-      existsSync(join(folder, "package.json")) &&
-      (folder === own || !isWithin(folder, own)),
+  return (await listServerFolders(port)).some(
+    (folder) =>
+      existsSync(join(folder, "package.json")) && !isWithin(own, folder) && !isWithin(folder, own),
   );
 }
 
 /** Points the proxy at the addresses that the server prints. */
 function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: AppStart) {
-  const startedAt = Date.now();
   let ownAddress: string | undefined;
   const foreignAddresses = new Set<string>();
   const compared = new Set<string>();
@@ -160,7 +157,7 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
     const ports = await listPorts(run);
     if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
     // Express calls back where the port is taken, too. So most of its apps say that they listen, and end.
-    else if (ports.length === 0 && (await isTaken(port, appPath, startedAt))) run.takenPort = port;
+    else if (ports.length === 0 && (await isOfOtherProject(port, appPath))) run.takenPort = port;
     else return false;
     return true;
   };

@@ -69,7 +69,7 @@ export interface LocalRun extends Run {
   readonly variables?: NodeJS.Dict<string> | undefined;
   /** What the server has asked, until the user answers. */
   question?: string | undefined;
-  /** It has named this one as its own, where another server answers. */
+  /** It has named this one as its own, where another project's server answers. */
   takenPort?: number;
 }
 
