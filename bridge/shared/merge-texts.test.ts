@@ -24,6 +24,10 @@ test.for([
   expect(mergeTexts(base, other, one)).toBe(merged);
 });
 
+test("an added line never joins one that has lost its end", () => {
+  expect(mergeTexts("a\nb\n", "A\nb", "a\nb\nnew\n")).toBe(null);
+});
+
 test("two models may add other lines at one place", () => {
   const merge = (one: string, other: string) =>
     mergeTexts("a\nb\n", one, other, { keepsBothAdditions: true });

@@ -68,5 +68,8 @@ export function mergeTexts(
     done = edit.end;
     last = edit;
   }
-  return [...merged, ...lines.slice(Math.max(done, 0))].join("");
+  merged.push(...lines.slice(Math.max(done, 0)));
+  // One text has lost the end of its last line, below which the other one adds some.
+  if (merged.slice(0, -1).some((line) => !line.endsWith("\n"))) return null;
+  return merged.join("");
 }
