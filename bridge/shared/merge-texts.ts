@@ -35,11 +35,14 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
 /** Removes lines, or replaces each by one. A rewritten part has perhaps what the other text adds beside it. */
 const isPlain = ({ start, end, lines }: LineEdit) => [0, end - start].includes(lines.length);
 
+/** Not such as "}" and "<li>", which any two functions or items have. */
+const saysSomething = (line: string) => /[\p{L}\p{N}]/u.test(line.replaceAll(/<\/?[\w.]*>?/g, ""));
+
 /** Such as the routes of two new pages. With a line in common, they may mean the same. */
 const areOtherAdditions = (one: LineEdit, other: LineEdit) =>
   one.start === one.end &&
   other.start === other.end &&
-  !other.lines.some((line) => line.trim() !== "" && one.lines.includes(line));
+  !other.lines.some((line) => saysSomething(line) && one.lines.includes(line));
 
 /**
  * Makes both changes of a text, the user's and a model's, or an undo and what came after. Returns null
