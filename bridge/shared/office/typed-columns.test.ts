@@ -29,6 +29,7 @@ test.each([
   ["amounts of elsewhere", ["ரூ. 3,500.00", "ரூ. 1,250/-"], "en-US", [3500, 1250]],
   ["its amounts", ["1,250円", "300円"], "ja-JP", [1250, 300]],
   ["its cents", ["-45,60", "+2300,00"], "en-US", [-45.6, 2300]],
+  ["what is no thousand", ["1,250", "0,800"], "de-CH", [1.25, 0.8]],
   ["what is no text", ["5", "n/a", "2026-03-01"], "en-US", [5, "n/a", 46_082]],
 ])("%s decides how a column is read: %j in %s", (_, texts, locale, values) => {
   expect(read([texts], locale)).toEqual([values]);

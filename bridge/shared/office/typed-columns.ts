@@ -123,8 +123,8 @@ export const formsOfNumber = (text: string): CountryForms =>
  * as a day. An American means no number by 12.345.678.
  */
 const isUnclear = (text: string) =>
-  /^[-+]?\d{1,3}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$/.test(text) ||
-  (userForms.decimalSign === "." && /^\d{1,3}(?:\.\d{3})+$/.test(text));
+  /^[-+]?[1-9]\d{0,2}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$/.test(text) ||
+  (userForms.decimalSign === "." && /^\d{1,3}(?:\.\d{3}){2,}$/.test(text));
 
 /**
  * How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. 12.5 alone
