@@ -1,4 +1,8 @@
-import { cellAddress, type SheetRange } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type CellRange,
+  cellAddress,
+  type SheetRange,
+} from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula, readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
@@ -13,6 +17,7 @@ import {
 import {
   circular,
   FormulaError,
+  type FormulaValue,
   uncalculated,
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
@@ -77,18 +82,29 @@ export function findUncountedTexts(
   newSheets: readonly string[] = [],
 ): string[] {
   const indexes = sheetIndexes(workbook);
+  // The hundreds of formulas of a summary mostly add up the same cells.
+  const known = new Map<string, FormulaValue[]>();
+  const findTexts = (id: string, range: CellRange) => {
+    const key = JSON.stringify([id, range]);
+    const earlier = known.get(key);
+    if (earlier) return earlier;
+    // The first row of a sheet has headings, which may be years.
+    const below = { ...range, minRow: Math.max(1, range.minRow) };
+    const texts = sliceRange(values.get(id) ?? [], below)
+      .flat()
+      .filter(
+        (value) => typeof value === "string" && typeof readTypedCell(value).value === "number",
+      );
+    known.set(key, texts);
+    return texts;
+  };
   const found = workbook.flatMap(({ name, grid }, own) =>
     grid.flatMap((cells, row) =>
       cells.flatMap((cell, col) => {
         if (uneditedOrigin(cell) && !newSheets.includes(name)) return [];
         const texts = findSummed(cell.text).flatMap(({ sheet, range }) => {
           const read = workbook[sheet === null ? own : (indexes.get(sheet.toLowerCase()) ?? -1)];
-          // The first row of a sheet has headings, which may be years.
-          const below = { ...range, minRow: Math.max(1, range.minRow) };
-          const shown = sliceRange(values.get(read?.id ?? "") ?? [], below).flat();
-          return shown.filter(
-            (value) => typeof value === "string" && typeof readTypedCell(value).value === "number",
-          );
+          return read ? findTexts(read.id, range) : [];
         });
         if (texts.length === 0) return [];
         return `${cellAddress({ row, col })} of ${JSON.stringify(name)} leaves out ${texts.length} texts such as ${JSON.stringify(texts[0])}. Write these amounts as numbers.`;
