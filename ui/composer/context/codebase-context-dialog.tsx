@@ -121,8 +121,10 @@ function PatternList({ appId, list, empty }: { appId: number; list: ContextList;
 
   const add = async () => {
     setText(undefined);
-    if (text.trim() === "" || entries?.some(({ globPath }) => globPath === text)) return;
-    const isStored = await changePatterns({ list, change: (all) => [...new Set([...all, text])] });
+    const pattern = text.trim();
+    if (pattern === "" || entries?.some(({ globPath }) => globPath === pattern)) return;
+    const change = (all: string[]) => [...new Set([...all, pattern])];
+    const isStored = await changePatterns({ list, change });
     if (!isStored && !store.get(begunAtom)) setText(text);
   };
   const remove = (pattern: string) =>
