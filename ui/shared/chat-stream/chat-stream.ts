@@ -14,11 +14,7 @@ import {
   hashChatTurnPayload,
 } from "#bridge/shared/chat-turns/intent.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import {
-  createInvocationRef,
-  type IdSource,
-  isSameInvocationRef,
-} from "#bridge/shared/invocation-ref.ts";
+import { createInvocationRef, type IdSource } from "#bridge/shared/invocation-ref.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -177,9 +173,13 @@ export class ChatStream {
     const { invocationRef } = this.getSnapshot();
     // The host must know the turn, which may have large files.
     if (this.#admitting) await this.#deliveries;
-    const current = this.getSnapshot().invocationRef;
-    if (invocationRef && current && isSameInvocationRef(invocationRef, current))
-      await this.#command({ type: "CANCEL", invocationRef }, phrase("home:machines.cancelFailed"));
+    const isRunning = () => {
+      const { invocationRef: current, capabilities } = this.getSnapshot();
+      return capabilities.canCancel && current?.operationId === invocationRef?.operationId;
+    };
+    if (!invocationRef || !isRunning()) return;
+    const failure = phrase("home:machines.cancelFailed");
+    await this.#command({ type: "CANCEL", invocationRef }, failure, isRunning);
   }
 
   /** Tells by the request's callbacks what becomes of the turn. */
@@ -382,11 +382,18 @@ export class ChatStream {
     return { promise, stop };
   }
 
-  async #command(intent: ChatStreamIntent, failure: Phrase): Promise<void> {
+  async #command(
+    intent: ChatStreamIntent,
+    failure: Phrase,
+    isStillWanted = () => true,
+  ): Promise<void> {
     try {
       const { kind } = await this.#actor.dispatch(intent);
+      if (kind === "applied") return;
+      // An answer may have ended in the moment in which the user stopped it.
+      await this.#actor.resync();
       // Not translated: a fault of the program.
-      if (kind !== "applied") throw new Error(`Remote command was ${kind}`);
+      if (isStillWanted()) throw new Error(`Remote command was ${kind}`);
     } catch (error) {
       console.error(`[chat-stream] ${intent.type} failed`, error);
       showWarning(`${String(failure)}: ${errorMessage(error)}`);

@@ -100,6 +100,27 @@ test("a turn that is still being sent can be stopped", async () => {
   await vi.waitFor(() => expect(host.intents()[1]).toEqual({ type: "CANCEL", invocationRef }));
 });
 
+test("stopping a turn that has just ended reports no failure", async () => {
+  const report = vi.spyOn(console, "error").mockReturnValue();
+  submit("one");
+  const { intentId, invocationRef } = await submitted(1);
+  const accepted = { intentId, acceptance: "message-accepted" } as const;
+  const capabilities = { ...manager.getSnapshot(7).capabilities, canCancel: true };
+  host.publish({ phase: "streaming", invocationRef, capabilities, lastAcceptance: accepted });
+  host.answer = () => ({ kind: "rejected", reason: "unauthorized" });
+  manager.ensure(7).send({ type: "cancel" });
+  await vi.waitFor(() => expect(report).toHaveBeenCalledOnce());
+
+  host.answer = () => {
+    host.publish({ phase: "idle", invocationRef: null });
+    return { kind: "rejected", reason: "unauthorized" };
+  };
+  manager.ensure(7).send({ type: "cancel" });
+  await vi.waitFor(() => expect(manager.getSnapshot(7).phase).toBe("idle"));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(report).toHaveBeenCalledOnce();
+});
+
 test("a turn that does not start says why", async () => {
   const refused = submit("refused");
   const { intentId } = await submitted(1);
