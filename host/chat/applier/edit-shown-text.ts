@@ -15,7 +15,12 @@ export function editShownText(
 ): BlocksResult {
   const shown = maskSecrets(text, path);
   const result = { content: shown, error: "", ...edit(shown) };
-  const problem = result.success && describeLoss(path, shown, result.content);
+  const problem =
+    result.success &&
+    (result.content === shown
+      ? changesNothing
+      : (describeOmission(path, shown, result.content) ??
+        describeOverwrittenEntries(shown, result.content)));
   if (problem) return { success: false, content: shown, error: problem };
   if (!result.success || shown === text) return result;
   const content = withHiddenValues(result.content, shown, text);
@@ -23,16 +28,6 @@ export function editShownText(
     return { success: true, content, error: "" };
   const error = `${path} has values that are hidden from you. Leave each ${redacted} where it is, or write a new value in its place.`;
   return { success: false, content: shown, error };
-}
-
-function describeLoss(path: string, before: string, after: string): string | undefined {
-  if (after === before) return changesNothing;
-  // A page that has overwritten its entries before the edit may still get others.
-  const isNew = !describeOverwrittenEntries(before, before);
-  return (
-    describeOmission(path, before, after) ??
-    (isNew ? describeOverwrittenEntries(before, after) : undefined)
-  );
 }
 
 /** Weak models write the present lines as the new ones, too, and tell the user that all is done. */

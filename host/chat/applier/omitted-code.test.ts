@@ -202,6 +202,8 @@ test.each([
 test.each([
   ["useState<Order[]>([])", true],
   ["useState<(Order & Partial<Delivery>)[]>([])", true],
+  ["useState(examples)", true],
+  ["useState({ ...examples, ...saved })", false],
   ['useState(JSON.parse(localStorage.getItem("orders") ?? "[]"))', false],
   ['useLocalStorage("orders", [])', false],
   ["useState(loadOrders), [marked, setMarked] = useState<number[]>([])", false],
@@ -215,7 +217,8 @@ test.each([
   ],
   ["useState([]); useEffect(() => setOrders(load()), [])", false],
 ])("a page that saves its orders may not begin with %s: %s", async (state, isRefused) => {
-  const page = (first: string) => `export function Orders() {
+  const page = (first: string) => `const examples: Order[] = [{ dish: "Soup" }];
+  export function Orders() {
     const [orders, setOrders] = ${first};
     useEffect(() => localStorage.setItem("orders", JSON.stringify(orders)), [orders]);
   }`;

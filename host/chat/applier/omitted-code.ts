@@ -273,20 +273,30 @@ const otherEffect = /\buse\w*Effect\((?!\(\) =>(?:[\s{]|try\b)*(?:window\.)?\w+S
 
 const typeArguments = "(?:<(?:[^<>]|<[^<>]*>)*>)?";
 
-/** At once a running page saves its empty list over what the user has entered, and no undo brings that back. */
-export function describeOverwrittenEntries(before: string, after: string): string | undefined {
-  const effects = Array.from(after.matchAll(savingEffect)).filter(({ 2: list, index }) => {
-    const emptyState = new RegExp(
-      `\\[${list},[^\\]]*\\]\\s*=\\s*[\\w.]+${typeArguments}\\(\\s*\\[\\s*\\][^]*`,
+/** The names under which a page saves at once what stands in its code, such as an empty list or examples. */
+function listOverwrittenNames(text: string): string[] {
+  const isWritten = (value: string) =>
+    !/^[a-z_$]|\.{3}/i.test(value) ||
+    new RegExp(`\\b(?:const|let) ${escapeRegExp(value)}\\b[^=;]*= ?[[{]`).test(text);
+  return Array.from(text.matchAll(savingEffect)).flatMap(({ 1: key = "", 2: list, index }) => {
+    const state = new RegExp(
+      `\\[${list},[^\\]]*\\]\\s*=\\s*[\\w.]*\\buseState${typeArguments}\\(([^()]*)\\)[^]*`,
     );
-    const [since] = emptyState.exec(after.slice(0, index)) ?? [];
-    return since !== undefined && !readsStorage.test(since) && !otherEffect.test(since);
+    const [since, first = ""] = state.exec(text.slice(0, index)) ?? [];
+    const isRead = !since || readsStorage.test(since) || otherEffect.test(since);
+    return isRead || !isWritten(first.trim()) ? [] : (valueOf(key, text) ?? key.slice(1, -1));
   });
-  const lost = listStoredNames(before).find((name) =>
-    effects.some(({ 1: key = "" }) => quotes(key, name) || valueOf(key, after) === name),
+}
+
+/** A running page would do so at once, and no undo brings back what the user has entered. */
+export function describeOverwrittenEntries(before: string, after: string): string | undefined {
+  const stored = listStoredNames(before);
+  const former = listOverwrittenNames(before);
+  const lost = listOverwrittenNames(after).find(
+    (name) => stored.includes(name) && !former.includes(name),
   );
   return lost
-    ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so an empty list would replace what the user has entered. Read it for the first state, as before.`
+    ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so its first value would replace what the user has entered. Read that for the first state, as before.`
     : undefined;
 }
 

@@ -1,5 +1,5 @@
 import { and, asc, eq, isNotNull } from "drizzle-orm";
-import { type EntryChange, hasContent, isFolder } from "#host/apps/changes/entries.ts";
+import { type EntryChange, isFile, isFolder } from "#host/apps/changes/entries.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
@@ -102,8 +102,9 @@ export class KnownFiles {
   async follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): Promise<void> {
     const moved = new Set(changes.map(({ after }) => after?.id));
     for (const { path, before, after } of changes)
-      if (!after && hasContent(before) && !moved.has(before.id))
+      if (!after && before && isFile(before) && !moved.has(before.id))
         this.#deleted.set(path, { text: before.id, seen: this.#seen.get(path) });
+      else this.#deleted.delete(path);
     const known = new Set(this.#texts.values());
     const learned = changes.map(async ({ path, before, after }) => {
       if (isFolder(after ?? before)) return [];

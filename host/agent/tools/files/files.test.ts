@@ -394,9 +394,9 @@ test("neither an edit nor a page written anew saves an empty list over the user'
   const write = (state: string) => call("write_file", { file_path, content: page(state) });
   await call("read_file", { file_path });
   const empty = { search: first, replace: "useState([])" };
-  expect(await call("search_replace", { file_path, ...empty })).toContain("an empty list");
+  expect(await call("search_replace", { file_path, ...empty })).toContain("would replace");
   await call("delete_file", { file_path });
-  expect(await write("useState([])")).toMatch(/an empty list.* is back\.$/);
+  expect(await write("useState([])")).toMatch(/would replace.* is back\.$/);
   expect(read(file_path)).toBe(page(first));
 
   await call("delete_file", { file_path });
