@@ -54,8 +54,8 @@ export function moveTable(
   const table = archive.xml(target);
   const { ref = "", headerRowCount = "1", totalsRowCount = "0" } = table.attributes;
   // What is inserted below its totals is no part of a table.
-  const joined =
-    totalsRowCount === "0" ? moves : moves.map((move) => ({ ...move, joins: undefined }));
+  const isBelow = ({ axis }: SheetMove) => axis === "row" && totalsRowCount !== "0";
+  const joined = moves.map((move) => (isBelow(move) ? { ...move, joins: undefined } : move));
   const moved = moveRanges(ref, joined);
   const [headerRow = 0] = rowsOf(ref);
   const [firstRow = 0, lastRow = 0] = rowsOf(moved);

@@ -120,16 +120,20 @@ test("all that a tree does not show follows inserted and deleted rows and column
   ).toEqual([]);
 });
 
-test("a row that is inserted below the totals of a table is no part of it", async () => {
+test("a row below the totals of a table is no part of it, and a column beside them is", async () => {
   const workbook = new ExcelJS.Workbook();
   const columns = [{ name: "Name" }, { name: "Cost", totalsRowFunction: "sum" as const }];
   const table = { name: "Costs", ref: "A1", totalsRow: true, columns, rows: [["Rent", 900]] };
   workbook.addWorksheet("Data").addTable(table);
   const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const moves: SheetMove[] = [{ axis: "row", at: 3, count: 1, joins: "before" }];
-  const worksheets = tree.worksheets.map((sheet) => ({ ...sheet, moves }));
-  const parts = partsOf(await generateOfficeWorkbook({ ...tree, worksheets }));
-  expect(parts["xl/tables/table1.xml"]).toContain('ref="A1:B3"');
+  const rangeAfter = async (axis: SheetMove["axis"], at: number) => {
+    const moves: SheetMove[] = [{ axis, at, count: 1, joins: "before" }];
+    const worksheets = tree.worksheets.map((sheet) => ({ ...sheet, moves }));
+    const parts = partsOf(await generateOfficeWorkbook({ ...tree, worksheets }));
+    return / ref="(.*?)"/.exec(parts["xl/tables/table1.xml"] ?? "")?.[1];
+  };
+  expect(await rangeAfter("row", 3)).toBe("A1:B3");
+  expect(await rangeAfter("col", 2)).toBe("A1:C3");
 });
 
 test("notes, links and hidden rows go along when rows are sorted", async () => {
