@@ -35,14 +35,20 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
 /** Removes lines, or replaces each by one. A rewritten part has perhaps what the other text adds beside it. */
 const isPlain = ({ start, end, lines }: LineEdit) => [0, end - start].includes(lines.length);
 
-/** Not such as "}" and "<li>", which any two functions or items have. */
-const saysSomething = (line: string) => /[\p{L}\p{N}]/u.test(line.replaceAll(/<\/?[\w.]*>?/g, ""));
+/** The outermost lines, such as imports and heads of functions, but not "}" and "<li>", which any of these have. */
+function headsOf(lines: string[]): string[] {
+  const depth = Math.min(...lines.filter((line) => line.trim()).map((line) => line.search(/\S/)));
+  return lines.filter(
+    (line) =>
+      line.search(/\S/) === depth && /[\p{L}\p{N}]/u.test(line.replaceAll(/<\/?[\w.]*>?/g, "")),
+  );
+}
 
-/** Such as the routes of two new pages. With a line in common, they may mean the same. */
+/** Such as the routes of two new pages. With a head in common, they may mean the same. */
 const areOtherAdditions = (one: LineEdit, other: LineEdit) =>
   one.start === one.end &&
   other.start === other.end &&
-  !other.lines.some((line) => saysSomething(line) && one.lines.includes(line));
+  !headsOf(other.lines).some((line) => headsOf(one.lines).includes(line));
 
 /**
  * Makes both changes of a text, the user's and a model's, or an undo and what came after. Returns null
