@@ -21,7 +21,15 @@ export function InputRequiredToast({ message, onResponse, onClose }: InputRequir
       closeLabel={t("common:close")}
       onClose={onClose}
     >
-      <p className="whitespace-pre-wrap">{withoutBlankLines(message)}</p>
+      {/* Begins at the end of a long text: there is the question. */}
+      <div
+        role="group"
+        aria-label={t("base.toasts.inputRequired")}
+        tabIndex={0}
+        className="flex max-h-sm flex-col-reverse overflow-y-auto"
+      >
+        <p className="whitespace-pre-wrap">{withoutBlankLines(message)}</p>
+      </div>
       <div className="mt-2 flex gap-2">
         <Button size="sm" variant="ask" onClick={answer("y")}>
           {t("common:yes")}
