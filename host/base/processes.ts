@@ -19,6 +19,8 @@ const groupsOf = new WeakMap<ChildProcess, Set<number>>();
 /** Only tells whether a group still has members. */
 const probeSignal = 0;
 const running = new Set<ChildProcess>();
+/** Those that have ended, but not all that they have started. */
+const left = new Set<ChildProcess>();
 
 /**
  * Like `spawn`, for a process that `killProcessTree` can end with all its descendants. It gets the
@@ -63,6 +65,7 @@ export function startProcess(
     running.delete(child);
     tellWatcher();
     if (!isWindows) signalGroups(groups, probeSignal);
+    if (!isWindows && groups.size > 0) left.add(child);
     if (running.size === 0) process.off("exit", killAllOnExit);
   });
   return child;
@@ -135,6 +138,16 @@ export async function listProcessTree(child: ChildProcess): Promise<number[]> {
   for (const member of members)
     for (const [pid = 0, parent] of pairs) if (parent === member && pid !== 0) members.add(pid);
   return [...members];
+}
+
+/** Whether a child that has ended left this process in the background. */
+export async function isLeftBehind(pid: number): Promise<boolean> {
+  for (const child of [...left, ...running].filter(hasExited)) {
+    const pids = await listProcessTree(child);
+    if (pids.includes(pid)) return true;
+    if (pids.length === 0) left.delete(child);
+  }
+  return false;
 }
 
 export function isRunning(pid: number): boolean {

@@ -1,6 +1,8 @@
 import { findApp } from "#host/apps/app-records.ts";
+import { isLeftBehind } from "#host/base/processes.ts";
 import { listPorts } from "./follow-listeners.ts";
-import { isInUse } from "./free-port.ts";
+import { freeAppPort, isInUse } from "./free-port.ts";
+import { listListeners } from "./listeners.ts";
 import { runningApps } from "./running-apps.ts";
 
 /** By app: the port that it could not have since its last start, and without which it, or a part of it, does not run. */
@@ -38,4 +40,17 @@ export async function findPortConflict(appId: number): Promise<PortConflict | nu
     return run.appId === appId ? null : { port, holder: { appId: run.appId, name } };
   }
   return { port, holder: null };
+}
+
+/**
+ * Ends a server that a command has left on the port that the app could not have: an agent that tries an app
+ * often starts it in the background. Returns whether the port is free now.
+ */
+export async function endLeftServer(appId: number): Promise<boolean> {
+  const conflict = await findPortConflict(appId);
+  if (!conflict || conflict.holder) return false;
+  const holder = (await listListeners()).find(({ port }) => port === conflict.port);
+  if (!holder || !(await isLeftBehind(holder.pid))) return false;
+  await freeAppPort(conflict.port);
+  return !(await isInUse(conflict.port));
 }

@@ -11,6 +11,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { getAppLogs } from "./app-logs.ts";
 import { startProcess } from "#host/base/processes.ts";
+import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -19,6 +20,7 @@ import {
   appOperationCoordinator,
   claimsOfUnknownWork,
 } from "#host/apps/operation-coordinator.ts";
+import { freePort } from "#testing/ports.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
 import { noteReplacedFiles } from "../app-run/stale-server.ts";
@@ -506,6 +508,19 @@ test.each([
   expect(await find()).toEqual({ port: first.port, holder: { appId: first.appId, name } });
   await first.stop();
   expect(await find()).toBeNull();
+});
+
+test.each([
+  ["a server", ""],
+  ["a server with a log", "> log 2>&1"],
+])("%s that a command has left on the port of an app makes way for it", async (_what, output) => {
+  const port = await freePort();
+  const commands = { installCommand: "true", startCommand: `node server.cjs ${port}` };
+  const app = addRunnableApp(host, {}, commands);
+  const command = `node server.cjs ${port} ${output} & sleep 1`;
+  await spawnBuffered({ command, cwd: app.folder });
+  await app.start();
+  expect(app.printed()).toContain("A command has left a server");
 });
 
 test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {

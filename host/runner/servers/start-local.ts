@@ -15,7 +15,7 @@ import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
-import { forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
+import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
@@ -37,6 +37,8 @@ export async function startLocalApp(
     const message = "The last installation was cut short. Installing all packages again...";
     if (await prepareNpmInstall(start.appPath)) start.output.send({ type: "stdout", message });
   }
+  // A part of the app may have missed its port.
+  await endLeftServer(start.appId);
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
   const variables = await readServerVariables(start.appPath);
@@ -149,7 +151,8 @@ async function findRemedy(
     if (!tried.port)
       return { port: getAppPort(appId), message: "The app's port is taken. Trying another one..." };
     notePortConflict(appId, output, takenPort);
-    return null;
+    const message = "A command has left a server on the app's port. Starting in its place...";
+    return (await endLeftServer(appId)) ? { message } : null;
   }
   if (exitCode === 0) return null;
   // One of several programs may have shown its page by then.
