@@ -1,5 +1,6 @@
 import { addLocale, getLocale } from "numfmt";
 import { type LocaleFacts, readLocaleFacts } from "./locale-facts.ts";
+import { withPlainSigns } from "./typed-number.ts";
 
 type DecimalSign = "." | ",";
 
@@ -14,8 +15,14 @@ export const withLocalDates = (format: string | undefined): string | undefined =
 export interface CountryForms {
   locale: string;
   decimalSign: DecimalSign;
+  /** Where amounts have a point, as among the Swiss who speak French. */
+  hasDecimalComma: boolean;
   /** Between thousands. */
   groupSign: string;
+  /** All that people write there, as Austrians have a blank in browsers, and a point in spreadsheets. */
+  groupSigns: string;
+  /** As in %20. */
+  percentIsFirst: boolean;
   /** Between the arguments of a formula, and the fields of a CSV file. */
   listSign: "," | ";";
   /** After the thousands come pairs, as in 12,34,567. */
@@ -79,6 +86,10 @@ function formsFrom(facts: LocaleFacts): CountryForms {
   teachLocale(facts);
   const { decimal = ".", group = "", format } = getLocale(locale) ?? {};
   const { dateOrder = 0, dateSep = "/", monthFirst = false } = format ?? {};
+  const signs = { decimalSign: decimal === "," ? "," : ".", groupSign: group } as const;
+  const groupSigns = withPlainSigns(group + facts.groupSigns, signs).replaceAll(decimal, "");
+  const hasDecimalComma =
+    decimal === "." && number.some(({ type, value }) => type === "decimal" && value === ",");
   const last = date.at(-1);
   const dateEnd = last?.type === "literal" ? last.value : "";
   const dateFormat = [
@@ -88,8 +99,10 @@ function formsFrom(facts: LocaleFacts): CountryForms {
   ][dateOrder];
   return {
     locale,
-    decimalSign: decimal === "," ? "," : ".",
-    groupSign: group,
+    ...signs,
+    groupSigns,
+    hasDecimalComma,
+    percentIsFirst: facts.percentIsFirst,
     listSign: decimal === "," || currency.symbol === "CHF" ? ";" : ",",
     hasPairs: /^\d\d\D\d\d\D/.test(number.map(({ value }) => value).join("")),
     dateSign: dateSep,

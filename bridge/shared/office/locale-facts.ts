@@ -39,7 +39,7 @@ function currencyOf(locale: string): Currency {
   return {
     code,
     symbol,
-    signs: [...new Set([symbol, ...signs, ...everydaySignsOf(code)])],
+    signs: [...new Set([symbol, ...signs, ...everydaySignsOf(code), code])],
     isBehind,
     format,
     wholeFormat,
@@ -56,6 +56,10 @@ export interface LocaleFacts {
   currency: Currency;
   /** Of 1,234,567.8 in Latin digits. */
   number: Intl.NumberFormatPart[];
+  /** Between thousands, in this country and elsewhere in its language. */
+  groupSigns: string;
+  /** As in %20. */
+  percentIsFirst: boolean;
   /** Of a day in numbers. */
   date: Intl.DateTimeFormatPart[];
   calendar: string;
@@ -67,10 +71,18 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
   const { language, region } = new Intl.Locale(plainLocale(resolved)).maximize();
   const locale = [language, region].filter(Boolean).join("-");
   const date = new Intl.DateTimeFormat(locale);
+  const partsOf = (tag: string, style: "decimal" | "percent") =>
+    new Intl.NumberFormat(tag, { style, numberingSystem: "latn" }).formatToParts(1_234_567.8);
+  const number = partsOf(locale, "decimal");
+  const groups = [...number, ...partsOf(language, "decimal")].filter(
+    ({ type }) => type === "group",
+  );
   return {
     locale,
     currency: currencyOf(locale),
-    number: new Intl.NumberFormat(locale, { numberingSystem: "latn" }).formatToParts(1_234_567.8),
+    number,
+    groupSigns: groups.map(({ value }) => value).join(""),
+    percentIsFirst: partsOf(locale, "percent")[0]?.type === "percentSign",
     date: date.formatToParts(),
     calendar: date.resolvedOptions().calendar,
   };

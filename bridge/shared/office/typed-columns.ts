@@ -2,7 +2,8 @@
 import { type CountryForms, formsOfLocale, userForms } from "./local-forms.ts";
 import { centsOf, currencyFormat, hasCoins } from "./currencies.ts";
 import { codesOfSign, signIn } from "./currency-names.ts";
-import { articleNumber, readTypedText, type TypedText } from "./typed-text.ts";
+import { articleNumber, withPlainSigns } from "./typed-number.ts";
+import { readTypedText, type TypedText } from "./typed-text.ts";
 
 /** Between them they have each order of a date, and each sign between the digits. */
 const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN"].map(
@@ -11,12 +12,9 @@ const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH", "en-IN
 /** For 2026. 12. 31., 2026/12/31, 2026年12月31日 and 2026년 12월 31일. */
 const yearFirstForms = ["hu-HU", "ja-JP", "ko-KR"].map(formsOfLocale);
 
-const hasDigit = (text: string) => /[\d０-９]/.test(text);
+const hasDigit = (text: string) => /\d/.test(text);
 /** Everybody reads it in the same way. */
 const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
-
-/** In place of the cents, as in "5,-", "5.–" and "5:-", and in "500/-" and "500/=" in India and Sri Lanka. */
-const noCents = /(?<=\d)(?:[.,:][-–]{1,2}|\/[-=])(?!\d)/;
 
 /** As in "kr. 5" and "5,50 €". */
 const numberWithWord =
@@ -25,8 +23,7 @@ const numberWithWord =
 const agendaItem = /^TOP \d\d?$/;
 
 /** A value, or an amount in any currency. */
-function readValue(written: string, forms: CountryForms): TypedText {
-  const text = written.replace(noCents, "");
+function readValue(text: string, forms: CountryForms): TypedText {
   const typed = readTypedText(text, forms);
   const isCode = articleNumber.test(text) || agendaItem.test(text);
   if (typeof typed.value === "number" || isCode) return typed;
@@ -40,7 +37,7 @@ function readValue(written: string, forms: CountryForms): TypedText {
   // In another country, the sign before three decimals mostly parts the thousands.
   const decimals = amount.split(forms.decimalSign)[1] ?? "";
   if (typeof value !== "number" || /[%hy]/.test(format) || (cents < 3 && /^\d{3}\b/.test(decimals)))
-    return { value: written };
+    return { value: text };
   const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
   const isWhole = decimals === "" && !hasCoins(currency);
   return { value, format: currencyFormat(sign, isWhole ? 0 : cents, isBehind) };
@@ -155,10 +152,11 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
  * `figures`, which are known to be numbers.
  */
 export function readTypedColumns(
-  columns: string[][],
+  written: string[][],
   expected = userForms,
   figures: ReadonlySet<number> = new Set(),
 ): TypedText[][] {
+  const columns = written.map((texts) => texts.map((text) => withPlainSigns(text, expected)));
   const usual = formsOfTable(columns, expected);
   const table = findForms(columns.flat(), usual);
   return columns.map((texts, column) => {
@@ -172,8 +170,12 @@ export function readTypedColumns(
     else if (areQuotedAmounts(texts)) candidates.push(() => formsWith(","));
     for (const findCandidate of candidates) {
       const values = readWhole(new Set(texts), findCandidate());
-      if (values) return texts.map((text) => values.get(text) ?? { value: null });
+      if (values)
+        return texts.map((text, row) => {
+          const read = values.get(text) ?? { value: null };
+          return typeof read.value === "string" ? { value: written[column]?.[row] ?? null } : read;
+        });
     }
-    return texts.map((text) => ({ value: text || null }));
+    return (written[column] ?? []).map((text) => ({ value: text || null }));
   });
 }

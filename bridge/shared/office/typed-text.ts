@@ -1,9 +1,7 @@
-import { getFormatFromId, parseDate, parseNumber } from "numfmt";
+import { parseDate } from "numfmt";
 import { anyCase } from "../any-case.ts";
-import { escapeRegExp } from "../escaping.ts";
-import { withLatinDigits } from "../latin-digits.ts";
-import { plainSign } from "./currencies.ts";
 import { type CountryForms, localDateFormat, userForms } from "./local-forms.ts";
+import { readNumber, withPlainSigns } from "./typed-number.ts";
 
 /** A text as a cell takes it. Null is an empty cell. Dates are days since the end of 1899. */
 export interface TypedText {
@@ -23,24 +21,6 @@ export function dateSerial(year: number, month: number, day: number): number | u
 }
 
 const longestValue = 40;
-/** As input methods write numbers in Chinese, Japanese and Korean. But （１） and １． count points. */
-const wideSigns = /[０-９，％＋－／￥￦]|．(?=[\d０-９])/g;
-/** Around amounts in Hebrew, Arabic and Persian, where nobody sees them. */
-const directions = /[\u061C\u200E\u200F]/g;
-
-/** A comma of these parts thousands, also where the user's country has it before decimals. */
-export const toNarrow = (text: string, { groupSign, decimalSign } = userForms): string =>
-  text.replaceAll(wideSigns, (sign) =>
-    sign === "，" ? groupSign : sign === "．" ? decimalSign : sign.normalize("NFKC"),
-  );
-
-/** An amount or a date in the digits of another script, as in ๑๒๓, would be missing in a total. */
-export const withLatinSigns = (text: string, { decimalSign, groupSign } = userForms): string =>
-  withLatinDigits(text)
-    .replaceAll("٫", decimalSign)
-    .replaceAll("٬", groupSign)
-    .replaceAll("٪", "%");
-
 /**
  * Reads what was typed or pasted, as spreadsheet programs in that country do. What only might be a value,
  * such as "3-4", "1 March" and a phone number, stays a text.
@@ -50,7 +30,7 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
   if (text === "TRUE" || text === "FALSE") return { value: text === "TRUE" };
   if (/^[1-9]\d{0,10}$/.test(text)) return { value: Number(text) };
   if (text.length > longestValue) return { value: text };
-  const typed = toNarrow(text.replaceAll(directions, "").trim(), forms);
+  const typed = withPlainSigns(text, forms).trim();
   if (!/\d/.test(typed)) return { value: text };
   return (
     readTime(typed, forms) ?? readDate(typed, forms) ?? readNumber(typed, forms) ?? { value: text }
@@ -151,93 +131,4 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
     value: date + time.value,
     format: times.length > 0 ? `${format} h:mm` : format,
   };
-}
-
-/** Postcodes, article numbers, phone numbers, long ids, codes such as 12E4, and computers such as 192.168.178.120. */
-const codes =
-  /^\d{1,3}(?:\.(?:1\d\d|2[0-4]\d|25[0-5])){3}$|^\D*0\d|^\+(?:\d\s?){7,}$|(?:\d\D?){16}|\de\d|%./i;
-/** Such as KR-12, though its letters may be the currency's. The Swiss write CHF-20 for an amount. */
-export const articleNumber = /^(?![A-Z]{3}-)\p{L}+-\d+$/u;
-
-const signPatterns = new WeakMap<readonly string[], RegExp>();
-
-/** People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where browsers have "kr.", "F CFA", "lei" and "Rs 500". */
-function signPattern({ currencySigns }: CountryForms): RegExp {
-  const known = signPatterns.get(currencySigns);
-  if (known) return known;
-  const longestFirst = currencySigns.map(plainSign).toSorted((a, b) => b.length - a.length);
-  const parts = longestFirst.map((sign) => {
-    const letters = Array.from(sign, (letter) =>
-      sign.length > 2 && /\p{L}/u.test(letter)
-        ? `[${letter.toLowerCase()}${letter.toUpperCase()}]`
-        : escapeRegExp(letter),
-    );
-    return letters.join("[.\\s]?") + (/\p{Sc}$/u.test(sign) ? "" : "\\.?");
-  });
-  const pattern = new RegExp(parts.join("|"), "u");
-  signPatterns.set(currencySigns, pattern);
-  return pattern;
-}
-
-/** In Turkey, and among Basques, 20% is written %20. */
-const percentBefore = /^(-?)%\s?(?=\d[\d.,]*$)/;
-
-function readNumber(text: string, forms: CountryForms): TypedText | undefined {
-  if (/^(?:tr|eu)-/.test(forms.locale) && percentBefore.test(text)) {
-    const read = readNumber(`${text.replace(percentBefore, "$1")}%`, forms);
-    return read && { ...read, format: read.format?.replace(/^(.+)%$/, "%$1") };
-  }
-  const { decimalSign, groupSign } = forms;
-  // People write the currency on either side, as in "12.50 CHF".
-  const sides = text.split(signPattern(forms));
-  const isAmount = sides.length === 2 && sides.some((side) => !/\d/.test(side));
-  const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
-  if (number.includes("€") || (/\p{L}/u.test(number) && !/^[^\p{L}]+E[-+]/iu.test(number)))
-    return undefined;
-  // Before decimals, in French and in Costa Rica, a blank can part nothing but thousands, also beside another sign.
-  const isClear =
-    /^fr|-CR$/.test(forms.locale) || /\d{3}([.,])\d+\D*$/.exec(number)?.[1] === decimalSign;
-  const blankGroups = isClear ? /./ : /\s/;
-  // Banks write the sign behind, and people the signs that their keyboard has.
-  const typed = number
-    .replace(/^−/, "-")
-    .replace(/^(\d.*[.,]\d+)([-+])$/, "$2$1")
-    .replaceAll(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, (sign) =>
-      (/\s/.test(sign) ? blankGroups : /['’]/).test(groupSign) ? groupSign : sign,
-    )
-    // Before a currency stands a blank at which no line breaks.
-    .replaceAll(/\s(?!\d)/g, " ");
-  const isNone = codes.test(number) || articleNumber.test(text) || hasLooseGroups(typed, groupSign);
-  const read = isNone
-    ? undefined
-    : parseNumber(groupSign === "," ? withoutPairs(typed) : typed, forms);
-  if (!read) return undefined;
-  const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
-  const amountFormat = decimals === "" ? forms.wholeCurrencyFormat : forms.currencyFormat;
-  const format = isAmount ? amountFormat : formatWith(decimals.length, read.formatId);
-  // Else spreadsheets shorten it, as in 1.23E+12.
-  return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };
-}
-
-/**
- * The library knows only groups of three: 12,34,567 becomes 1234,567. Many who write so have American or
- * British settings, and those of Pakistan have no pairs.
- */
-const withoutPairs = (text: string) => text.replaceAll(/(?<=\d),(?=(?:\d\d,)+\d{3}(?!\d))/g, "");
-
-/** As in 50.9271, which is a place on a map in a country that parts thousands by a point. */
-function hasLooseGroups(text: string, sign: string): boolean {
-  if (sign === "") return false;
-  const groups = text.split(sign).slice(1);
-  return groups.some((group, at) => {
-    const isLast = !/^\d/.test(groups[at + 1] ?? "");
-    return /^\d/.test(group) && !(isLast ? /^\d{3}(?!\d)/ : /^\d{2,3}$/).test(group);
-  });
-}
-
-/** The built-in format that the library has found, with all decimals that were typed. */
-function formatWith(decimals: number, id: number | undefined): string | undefined {
-  if (id === undefined) return undefined;
-  if (id === 9 || id === 10) return decimals > 0 ? `0.${"0".repeat(decimals)}%` : "0%";
-  return getFormatFromId(id) + (id === 4 ? "0".repeat(Math.max(0, decimals - 2)) : "");
 }

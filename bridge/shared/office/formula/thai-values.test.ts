@@ -19,10 +19,9 @@ test.each([
 
 test.each([
   ["#,##0.00", "๑๙,๐๐๐.๕๐", 19_000.5],
-  ["#,##0.00", "١٩٬٠٠٠٫٥٠", 19_000.5],
   ["dd/mm/bbbb", "๓๑/๑๒/๒๕๖๙", 46_387],
   ["@", "๑๐๑", "๑๐๑"],
-  [undefined, "๑๐๑", "๑๐๑"],
+  [undefined, "๑๐๑", 101],
 ])("in a cell with the format %s, %s is the value %s", (code, typed, value) => {
   const cell = withTypedText({ text: "", style: { numberFormat: code } }, typed, []);
   expect(constantOf(cell)).toBe(value);

@@ -1,4 +1,5 @@
 import { userForms } from "../local-forms.ts";
+import { withPlainSigns } from "../typed-number.ts";
 import { englishNameOf } from "./function-names.ts";
 import { parseFormula } from "./parser.ts";
 import { nameSigns } from "./references.ts";
@@ -83,9 +84,17 @@ const percentBefore = new RegExp(String.raw`${quoted}|(?<=[-+*/^&<>=(,]\s*)%([\d
 const withPercentBehind = (formula: string): string =>
   formula.replaceAll(percentBefore, (piece, number?: string) => (number ? `${number}%` : piece));
 
+const otherDigits = new RegExp(String.raw`${quoted}|(?<![\p{L}\p{M}\p{N}_.])([\p{Nd}٫]+)`, "gu");
+
+/** Persian and other keyboards type =A1*۲. */
+const withPlainNumbers = (formula: string, { decimal }: Signs): string =>
+  formula.replaceAll(otherDigits, (piece, number?: string) =>
+    number ? withPlainSigns(number, { decimalSign: decimal, groupSign: "" }) : piece,
+  );
+
 function readWith(text: string, ways: Signs[]): string | undefined {
   for (const signs of ways) {
-    const formula = changeSigns(text, signs, ofFiles);
+    const formula = changeSigns(withPlainNumbers(text, signs), signs, ofFiles);
     if (formula !== undefined) return toEnglishNames(withPercentBehind(formula));
   }
   return undefined;

@@ -8,7 +8,7 @@ import {
 } from "../formula/number-formats.ts";
 import { areOthers, currenciesOf } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
-import { type TypedText, withLatinSigns } from "../typed-text.ts";
+import type { TypedText } from "../typed-text.ts";
 import type { CellPosition } from "../formula/addresses.ts";
 import { toLocalFormula } from "../formula/typed-formula.ts";
 import { parseFormula } from "../formula/parser.ts";
@@ -22,16 +22,6 @@ import {
   sheetIndexes,
   type Workbook,
 } from "../formula/sheet.ts";
-
-const writesOtherDigits = () => /\D/.test(new Intl.NumberFormat(userForms.locale).format(0));
-
-/** Without a format, only in a country that writes such digits: there other programs take them for numbers, too. */
-function withLatinValue(typed: string, code = general): string {
-  const latin = withLatinSigns(typed);
-  if (latin === typed || typeof readTypedCell(latin).value !== "number") return typed;
-  const kind = formatKind(code);
-  return kind === "text" || (kind === "general" && !writesOtherDigits()) ? typed : latin;
-}
 
 /**
  * What was typed, without the words that the format adds by itself: among amounts such as "1,320.00 lv.",
@@ -105,17 +95,15 @@ export function withTypedText(
     if (format === code) return { ...cell, text: typed };
     return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
   }
-  const text = code ? typed : withLatinValue(typed);
-  const read = readTypedCell(text);
+  const read = readTypedCell(typed);
   const isKept =
     code &&
     !isClockTooShort(code, typed) &&
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
-  if (isKept)
-    return { ...cell, text: inPercent(withLatinValue(withoutWords(typed, code), code), code) };
-  if (!code && !read.format) return { ...cell, text };
-  return { ...cell, text, style: { ...cell.style, numberFormat: read.format } };
+  if (isKept) return { ...cell, text: inPercent(withoutWords(typed, code), code) };
+  if (!code && !read.format) return { ...cell, text: typed };
+  return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
 
 export function formatInSheet(workbook: Workbook, name: string, position: CellPosition) {

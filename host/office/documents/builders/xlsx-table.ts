@@ -16,7 +16,7 @@ import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import { currenciesIn } from "#bridge/shared/office/currency-names.ts";
 import { type CountryForms, userForms, withLocalDates } from "#bridge/shared/office/local-forms.ts";
 import { beginsWithTotal } from "#bridge/shared/office/total-label.ts";
-import { readTypedText, withLatinSigns } from "#bridge/shared/office/typed-text.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
 import { tokenizeFormula } from "#bridge/shared/office/formula/tokenize.ts";
@@ -212,7 +212,7 @@ export function typedColumns(
   const texts = columns.map((cells) =>
     cells.map((cell) => {
       const text = typeof cell === "number" || typeof cell === "boolean" ? "" : textOf(cell).trim();
-      return isFormulaText(text) ? "" : withLatinSigns(text);
+      return isFormulaText(text) ? "" : text;
     }),
   );
   const read = readTypedColumns(texts, forms, figures);

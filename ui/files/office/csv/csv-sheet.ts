@@ -27,7 +27,8 @@ import {
   formsOfCsv,
   formsOfTable,
 } from "#bridge/shared/office/typed-columns.ts";
-import { readTypedText, toNarrow } from "#bridge/shared/office/typed-text.ts";
+import { withPlainSigns } from "#bridge/shared/office/typed-number.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
 import { asUserWrites, isDateOrTime, withSign } from "../foreign-values.ts";
 
@@ -111,7 +112,7 @@ function toCell(text: string | undefined, forms: CountryForms): SheetCell {
   if (isFormulaText(text)) return { text, loaded: { text } };
   // What the file writes wide stays so until it is edited.
   if (forms === userForms && !text.startsWith("'"))
-    return toNarrow(text) === text ? { text } : { text, loaded: { text } };
+    return withPlainSigns(text, forms) === text ? { text } : { text, loaded: { text } };
   const { value } = readTypedText(text, forms);
   if (typeof value !== "number")
     return { text, loaded: { text, record: { value }, written: text } };
@@ -162,7 +163,7 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
   const value = constantOf(cell);
   if (typeof value !== "number") return typeof value === "string" ? value : cell.text;
   // No other program reads １，２８０ as a number. Old encodings have only the wide signs of currencies.
-  const text = cell.text.replaceAll(/[^￥￦]+/g, (part) => toNarrow(part));
+  const text = cell.text.replaceAll(/[^￥￦]+/g, (part) => withPlainSigns(part, userForms));
   const { format = "" } = readTypedCell(text);
   if (format.includes("y"))
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
