@@ -2,6 +2,7 @@ import { join, parse } from "node:path";
 import { diffArrays } from "diff";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { ripgrepSearch } from "#host/apps/text-search.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
 import { describeOfficeFile } from "./office-names.ts";
@@ -284,20 +285,34 @@ function listOverwrittenNames(text: string): string[] {
     );
     const [since, first = ""] = state.exec(text.slice(0, index)) ?? [];
     const isRead = !since || readsStorage.test(since) || otherEffect.test(since);
-    return isRead || !isWritten(first.trim()) ? [] : (valueOf(key, text) ?? key.slice(1, -1));
+    return isRead || !isWritten(first.trim())
+      ? []
+      : (valueOf(key, text) ?? key.replaceAll(/["'`]/g, ""));
   });
 }
 
-/** A running page would do so at once, and no undo brings back what the user has entered. */
+const describeOverwriting = (name: string) =>
+  `The new text saves "${name}" in the browser's storage before it reads what is there, so its first value would replace what the user has entered. Read that for the first state: useState(() => ...).`;
+
+/** A running page does so at once, and no undo brings back what the user has entered. */
 export function describeOverwrittenEntries(before: string, after: string): string | undefined {
   const stored = listStoredNames(before);
   const former = listOverwrittenNames(before);
   const lost = listOverwrittenNames(after).find(
     (name) => stored.includes(name) && !former.includes(name),
   );
-  return lost
-    ? `The new text no longer reads "${lost}" from the browser's storage before it saves there, so its first value would replace what the user has entered. Read that for the first state, as before.`
-    : undefined;
+  return lost && describeOverwriting(lost);
+}
+
+/** As `describeOverwrittenEntries`, for a new file that takes over what another one has stored. */
+async function describeTakenEntries(folder: string, written: string): Promise<string | undefined> {
+  for (const name of listOverwrittenNames(written)) {
+    const found = await ripgrepSearch({ appPath: folder, query: name });
+    const lines = found.flatMap(({ snippets }) => snippets ?? []);
+    if (lines.some(({ before, match, after }) => quotes(before + match + after, name)))
+      return describeOverwriting(name);
+  }
+  return undefined;
 }
 
 /** A line that says by itself that something is left out. */
@@ -401,13 +416,16 @@ export async function findObjection(
   const problemOfName = describeOfficeFile(path) ?? describePicture(path);
   if (problemOfName) return { problem: problemOfName };
   // An answer may write thousands of new files, and to fail to open each would take long.
-  if (present === undefined && !findEntrySync(join(folder, path))) return undefined;
-  const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";
+  const isNew = present === undefined && !findEntrySync(join(folder, path));
+  const fileText = isNew ? "" : (present ?? (await findTextForPrompt(folder, path)));
+  if (!fileText) {
+    const problem = await describeTakenEntries(folder, written);
+    return problem ? { problem } : undefined;
+  }
   const problem =
-    fileText &&
-    (describeLostExports(path, fileText, written) ??
-      (await describeLostEntry(folder, fileText, written, leaving)) ??
-      describeOverwrittenEntries(fileText, written) ??
-      describeOmission(path, fileText, written));
+    describeLostExports(path, fileText, written) ??
+    (await describeLostEntry(folder, fileText, written, leaving)) ??
+    describeOverwrittenEntries(fileText, written) ??
+    describeOmission(path, fileText, written);
   return problem ? { problem, fileText } : undefined;
 }

@@ -382,7 +382,7 @@ test("a text that leaves code out replaces none", async () => {
   expect(read("a.ts")).toBe("one\ntwo\n");
 });
 
-test("neither an edit nor a page written anew saves an empty list over the user's entries", async () => {
+test("no edit, new file or page written anew saves an empty list over the user's entries", async () => {
   const first = 'useState(() => JSON.parse(localStorage.getItem("orders")))';
   const page = (state: string) => `export function Orders() {
   const [orders, setOrders] = ${state};
@@ -395,6 +395,8 @@ test("neither an edit nor a page written anew saves an empty list over the user'
   await call("read_file", { file_path });
   const empty = { search: first, replace: "useState([])" };
   expect(await call("search_replace", { file_path, ...empty })).toContain("would replace");
+  const taken = { file_path: "orders.tsx", content: page("useState([])") };
+  expect(await call("write_file", taken)).toContain("would replace");
   await call("delete_file", { file_path });
   expect(await write("useState([])")).toMatch(/would replace.* is back\.$/);
   expect(read(file_path)).toBe(page(first));

@@ -93,7 +93,7 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
   const proposed = {
     appName: properties["app-name"] ?? "",
     templateId: properties.template || "react",
-    themeId: properties.theme || "default",
+    themeId: properties.theme ?? "default",
     designDirection: properties["design-direction"] ?? "",
     primaryColor: properties["primary-color"] ?? "",
   };
