@@ -40,6 +40,8 @@ export const imageGenerationJobSpecSchema = z.strictObject({
   targetAppName: text,
   /** Where the user started the job. */
   source: z.enum(["chat", "media-library"]).optional(),
+  /** The chat with whose next message the image goes. */
+  chatId: z.int().positive().optional(),
 });
 export type ImageGenerationJobSpec = z.infer<typeof imageGenerationJobSpecSchema>;
 

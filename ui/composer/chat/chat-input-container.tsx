@@ -116,6 +116,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
         >
           <GeneratedImagesStrip
             key={`images-${chatId}`}
+            chatId={chatId}
             onGenerateImage={() => setImageDialogOpen(true)}
           />
           <ChatInputRow
@@ -156,7 +157,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
         </ComposerFrame>
       </div>
       <GenerateImageDialog
-        source="chat"
+        chatId={chatId}
         defaultAppId={appId}
         open={isImageDialogOpen}
         onOpenChange={setImageDialogOpen}

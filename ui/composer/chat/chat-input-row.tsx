@@ -37,7 +37,7 @@ export function ChatInputRow({
   const store = useStore();
   const text = useDraftText(chatId);
   const messageHistory = useEarlierPrompts(chatId);
-  const hasImages = useComposerImages().unsent().length > 0;
+  const hasImages = useComposerImages(chatId).unsent().length > 0;
   const hasContent = text.trim() !== "" || files.attachments.length > 0 || hasImages;
   return (
     <ChatInputEditor

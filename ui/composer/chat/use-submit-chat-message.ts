@@ -43,7 +43,7 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
   const planSwitch = usePlanSwitch(chatId, isLoading ? null : selectedMode);
   const findNewProposal = useNewProposal(chatId);
   const selection = usePreviewSelection();
-  const images = useComposerImages();
+  const images = useComposerImages(chatId);
   const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
   /** Ends when every earlier prompt has been handed on, so that none overtakes a slow classifier. */
   const earlierSendsRef = useChatRef<Promise<unknown>>(chatId, Promise.resolve());

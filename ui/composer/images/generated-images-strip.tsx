@@ -12,9 +12,15 @@ import { Chip, ChipList } from "../chip.tsx";
 import { useComposerImages } from "./use-composer-images.ts";
 
 /** The images that are being generated, and the finished ones that go with the next message. */
-export function GeneratedImagesStrip({ onGenerateImage }: { onGenerateImage: () => void }) {
+export function GeneratedImagesStrip({
+  chatId,
+  onGenerateImage,
+}: {
+  chatId: number;
+  onGenerateImage: () => void;
+}) {
   const { t } = useTranslator("chat");
-  const { jobs, dismiss } = useComposerImages();
+  const { jobs, dismiss } = useComposerImages(chatId);
   if (jobs.length === 0) return null;
   return (
     <ChipList aria-label={t("composer.images.generatedImages")} className="px-3 pt-2">
@@ -62,10 +68,11 @@ function FailedChip({ job, onDismiss }: JobChipProps) {
   const { t } = useTranslator("chat");
   const { start } = useImageGeneration();
   const [isRetrying, startRetrying] = useTransition();
-  const { prompt, themeMode, targetAppId, targetAppName, source } = job;
+  const { prompt, themeMode, targetAppId, targetAppName, source, chatId } = job;
   const message = job.error || t("composer.images.generationFailed");
   const retry = async () => {
-    if (await start({ prompt, themeMode, targetAppId, targetAppName, source })) onDismiss();
+    const spec = { prompt, themeMode, targetAppId, targetAppName, source, chatId };
+    if (await start(spec)) onDismiss();
   };
   return (
     <Chip className="border-danger-line pl-1">

@@ -7,7 +7,7 @@ import { button, ComposerHost, type } from "../test-support/test-composer.tsx";
 
 async function openWithJobs(jobs: Record<string, Partial<ImageGenerationJob>> = {}) {
   const host = new ComposerHost();
-  await host.openChat();
+  const { chatId } = await host.openChat();
   const app = { appId: host.app.id, appName: "shop" };
   host.machines.publishImageJobs(
     Object.entries(jobs).map(([id, job]) => ({
@@ -18,7 +18,7 @@ async function openWithJobs(jobs: Record<string, Partial<ImageGenerationJob>> = 
       themeMode: "3d-clay",
       targetAppId: app.appId,
       targetAppName: app.appName,
-      source: "chat",
+      chatId,
       status: "success",
       ...(!job.status && { result: { fileName: `${id}.png`, ...app } }),
       activeInvocationRef: null,
@@ -62,7 +62,7 @@ test("the dialog says what is missing, stores the typed model, and stays open wh
 
   const job = { prompt: "A fox", themeMode: "isometric-illustration", targetAppId: app.id };
   expect((await machines.intents("SUBMIT", 2))[1]).toMatchObject({
-    job: { ...job, source: "chat" },
+    job: { ...job, source: "chat", chatId: expect.any(Number) },
   });
 
   await button("More actions").click();
@@ -70,11 +70,12 @@ test("the dialog says what is missing, stores the typed model, and stays open wh
   await expect.element(prompt).toHaveValue("");
 });
 
-test("only this app's finished chat images go with a message, and each goes once, also after a reload", async () => {
+test("only this chat's finished images for its app go with a message, and each goes once, also after a reload", async () => {
   const { machines } = await openWithJobs({
     "a b": {},
     late: { lateAfterCancel: true },
-    library: { source: undefined },
+    library: { chatId: undefined },
+    "other chat": { chatId: 999 },
     foreign: { targetAppId: 999 },
     second: {},
   });

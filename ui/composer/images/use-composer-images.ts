@@ -17,16 +17,16 @@ const dismissedImageJobIdsAtom = atomWithStorage<readonly string[]>(
 
 const shownStatuses = new Set(["pending", "success", "error"]);
 
-/** The images that were asked for in the chat composer, for the selected app. */
-export function useComposerImages() {
+/** The images that were asked for in the chat's composer, for the selected app. */
+export function useComposerImages(chatId: number) {
   const store = useStore();
   const allJobs = useImageGenerationJobs();
   const appId = useAtomValue(selectedAppIdAtom);
 
   const jobsWithout = (dismissed: readonly string[]): ImageGenerationJob[] =>
     allJobs.filter(
-      ({ id, source, status, targetAppId, lateAfterCancel }) =>
-        source === "chat" &&
+      ({ id, chatId: origin, status, targetAppId, lateAfterCancel }) =>
+        origin === chatId &&
         shownStatuses.has(status) &&
         !lateAfterCancel &&
         (appId === null || targetAppId === appId) &&

@@ -21,7 +21,8 @@ interface GenerateImageDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   defaultAppId?: number | null;
-  source?: ImageRequest["source"];
+  /** The chat in whose composer it is. */
+  chatId?: number;
 }
 
 /** Starts a job that generates an image into an app's media folder. */
@@ -31,7 +32,7 @@ export function GenerateImageDialog(props: GenerateImageDialogProps) {
   return openings > 0 && <Form key={openings} {...props} />;
 }
 
-function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogProps) {
+function Form({ open, onOpenChange, defaultAppId, chatId }: GenerateImageDialogProps) {
   const { t } = useTranslator("home");
   // The folder of chats without an app keeps only pictures that are made in such a chat.
   const apps = useApps().apps.filter(
@@ -66,8 +67,9 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
     if (!app) return;
     setStarting(true);
     const target = { targetAppId: app.id, targetAppName: app.name };
+    const origin = chatId === undefined ? {} : { source: "chat" as const, chatId };
     const jobId = await model.store().then(
-      () => start({ prompt, themeMode, source, ...target }),
+      () => start({ prompt, themeMode, ...origin, ...target }),
       // A toast says why the model could not be stored.
       () => null,
     );
