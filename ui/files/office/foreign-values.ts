@@ -9,7 +9,7 @@ export const isDateOrTime = (format: string | undefined): boolean =>
 /** A number with the decimal sign of somebody else, and without signs between its thousands. */
 export const withSign = (number: string, from: CountryForms, to: CountryForms): string =>
   number
-    .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
+    .replaceAll(/(?<=\d)[\s'’](?=\d{3})/g, "")
     .replaceAll(/[.,]/g, (sign) => (sign === from.decimalSign ? to.decimalSign : ""));
 
 /** A number or date from a file or another program, in the way of the user; any other text as it is. */
