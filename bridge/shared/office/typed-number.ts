@@ -38,7 +38,7 @@ const isLabel = (text: string, { currency, currencyCode }: CountryForms) =>
 const signPatterns = new WeakMap<readonly string[], RegExp>();
 
 /** People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where browsers have "kr.", "F CFA", "lei" and "Rs 500". */
-function signPattern({ currencySigns }: CountryForms): RegExp {
+export function signPattern({ currencySigns }: CountryForms): RegExp {
   const known = signPatterns.get(currencySigns);
   if (known) return known;
   const longestFirst = currencySigns.map(plainSign).toSorted((a, b) => b.length - a.length);

@@ -1,7 +1,8 @@
 import { editTextOf } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
-import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { signPattern } from "#bridge/shared/office/typed-number.ts";
+import { readTypedText, type TypedText } from "#bridge/shared/office/typed-text.ts";
 
 export const isDateOrTime = (format: string | undefined): boolean =>
   ["date", "datetime", "time"].includes(formatKind(format));
@@ -12,10 +13,22 @@ export const withSign = (number: string, from: CountryForms, to: CountryForms): 
     .replaceAll(/(?<=\d)[\s'’](?=\d{3})/g, "")
     .replaceAll(/[.,]/g, (sign) => (sign === from.decimalSign ? to.decimalSign : ""));
 
+/** The value that a file or another program writes so, which may be money of any country. */
+export function readForeign(text: string, forms: CountryForms): TypedText {
+  const read = readTypedText(text, forms);
+  const [sign] = /[A-Z]*\p{Sc}/u.exec(text) ?? signPattern(userForms).exec(text) ?? [];
+  if (typeof read.value !== "string" || !sign) return read;
+  const amount = readTypedText(
+    text.replace(sign, () => forms.currency),
+    forms,
+  );
+  return typeof amount.value === "number" ? amount : read;
+}
+
 /** A number or date from a file or another program, in the way of the user; any other text as it is. */
 export function asUserWrites(text: string, forms: CountryForms): string {
   if (forms === userForms) return text;
-  const { value, format } = readTypedText(text, forms);
+  const { value, format } = readForeign(text, forms);
   if (typeof value !== "number") return text;
   return isDateOrTime(format) ? editTextOf(value, format) : withSign(text, forms, userForms);
 }

@@ -30,7 +30,7 @@ import {
 import { withPlainSigns } from "#bridge/shared/office/typed-number.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
-import { asUserWrites, isDateOrTime, withSign } from "../foreign-values.ts";
+import { asUserWrites, isDateOrTime, readForeign, withSign } from "../foreign-values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
@@ -111,9 +111,9 @@ function toCell(text: string | undefined, forms: CountryForms): SheetCell {
   if (text === "") return emptyField;
   if (isFormulaText(text)) return { text, loaded: { text } };
   // What the file writes wide stays so until it is edited.
-  if (forms === userForms && !text.startsWith("'"))
+  if (forms === userForms && !/^'|\p{Sc}/u.test(text))
     return withPlainSigns(text, forms) === text ? { text } : { text, loaded: { text } };
-  const { value } = readTypedText(text, forms);
+  const { value } = readForeign(text, forms);
   if (typeof value !== "number")
     return { text, loaded: { text, record: { value }, written: text } };
   const shown = asUserWrites(text, forms);

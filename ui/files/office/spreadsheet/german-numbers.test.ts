@@ -172,12 +172,19 @@ test("the result of a pasted formula looks like the cells that come with it", as
 });
 
 test("a pasted table is read as its own country writes numbers and dates", async () => {
-  const clipboard = { readText: async () => "12/31/2026\t1,234.50\t371.67\t$1,500.00" };
+  const clipboard = { readText: async () => "12/31/2026\t1,234.50\t€1,371.67\t$1,500.00" };
   vi.stubGlobal("navigator", { clipboard });
   onTestFinished(() => void vi.unstubAllGlobals());
   const session = openSheet();
   await paste(session);
-  expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 371.67, "$1,500.00"]);
+  expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 1371.67, "$1,500.00"]);
+});
+
+test("the amounts of a file are numbers in any currency", () => {
+  const text = 'Item,Price\nA,€12.50\nB,"$1,250.00"\nC,5 €/kg\n';
+  const { grid } = readCsvSheet(text, csvDialect("a.csv", text));
+  const values = grid.slice(1, 4).map((cells) => constantOf(cells[1]!));
+  expect(values).toEqual([12.5, 1250, "5 €/kg"]);
 });
 
 test("a number typed where a date was is no day of 1900", () => {
