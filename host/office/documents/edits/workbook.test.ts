@@ -149,10 +149,16 @@ test.each([
   await expect(change(refused)).rejects.toThrow(message);
 });
 
-test("rows that a model has counted on from the first new one are refused", async () => {
+test("rows that are counted on from the first new one are refused, and added below the last one", async () => {
   const after = (row: number) => ({ after_row: row, cells: ["Gas", 2, 10] });
   await expect(change(after(5), after(6))).rejects.toThrow("the same after_row");
   await expect(change(after(6), after(5))).resolves.toBeDefined();
+  const { lines } = await change(after(6), after(7), after(8));
+  expect(lines.slice(-3).map((line) => line.slice(0, 7))).toEqual([
+    "A7: Gas",
+    "A8: Gas",
+    "A9: Gas",
+  ]);
 });
 
 test("a price in another currency shows it, and one converted to it does not show the old one", async () => {

@@ -93,8 +93,23 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
 export const describeNewSheets = (tree: WorkbookTree, names: readonly string[]): string[] =>
   names.length > 0 ? findUncountedTexts(openWorkbook(readSheets(tree)), names) : [];
 
-function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
+/** Below the last row there is none that a counted one could mean: what is added there stays together. */
+function joinRowsAtEnd(changes: WorkbookChange[], workbook: Workbook): WorkbookChange[] {
+  let former: { row: number; after: number; sheet: string | undefined } | undefined;
+  return changes.map((change) => {
+    const { after_row: row, sheet } = change;
+    if (row === undefined) return change;
+    const { grid } = findSheet(workbook, sheet);
+    const isAtEnd = !grid.slice(row - 1).some((cells) => cells.some(({ text }) => text !== ""));
+    const after = isAtEnd && former?.row === row - 1 && former.sheet === sheet ? former.after : row;
+    former = { row, after, sheet };
+    return { ...change, after_row: after };
+  });
+}
+
+function toSteps(given: WorkbookChange[], workbook: Workbook): Step[] {
   const steps: Step[] = [];
+  const changes = joinRowsAtEnd(given, workbook);
   const inForm = inFormOfWorkbook(workbook);
   refuseCountedPlaces(
     "row",
