@@ -50,7 +50,10 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       const noMatch = new ToolFailure(
         `No test of ${file} ${grep ? `matches "${grep}"` : "was found"}, so nothing was run. Its tests:\n${listOf(titles)}`,
       );
-      if (grep && !titles.some((title) => new RegExp(grep, "i").test(title))) throw noMatch;
+      // What a title such as `adds ${item}` says, only Playwright knows.
+      const mayMatch = (title: string) =>
+        title.includes("${") || new RegExp(grep ?? "", "i").test(title);
+      if (grep && !titles.some(mayMatch)) throw noMatch;
       if (attempts.remaining(file) <= 0) throw new ToolFailure(`Nothing was run. ${limitReached}`);
       // Not whether it is ready: after an isolated run it is still restarting.
       if (!runningApps.has(appId))
