@@ -502,6 +502,18 @@ test("copies what the app logs, and none of our own lines", async () => {
   expect([level, String(args)]).toEqual(["error", expect.stringContaining("DataCloneError")]);
 });
 
+test("copies only the newest lines of an app that logs without end", async () => {
+  await page.evaluate("for (let line = 1; line <= 5000; line++) console.log(line)");
+  const sent = () =>
+    panel.evaluate<number[]>(
+      `received.filter(({ type }) => type === "console-log").map(({ args }) => Number(args[0]))`,
+    );
+  await expect.poll(async () => (await sent()).at(-1)).toBe(5000);
+  const lines = await sent();
+  expect(lines.slice(-1000)).toEqual(Array.from({ length: 1000 }, (_, index) => 4001 + index));
+  expect(lines.length).toBeLessThanOrEqual(3000);
+});
+
 test.each([
   ["Vite", "<p class=message>No</p><p class=file>src/App.tsx</p><p class=frame>1 | (</p>"],
   [
