@@ -31,6 +31,12 @@ export const clockOf = (time: number): number => time % clockRound;
 export const timeOf = (clock: number, now: number): number =>
   now - ((clockOf(now) - clock + clockRound) % clockRound);
 
+/**
+ * For the proxy and the app's server. All apps share the cookies of localhost, and those of a few sign-ins exceed the
+ * usual 16 KB: every preview would stay blank. A browser keeps less than this.
+ */
+export const maxHeaderSize = 1024 * 1024;
+
 /** The thread posts lines of text. The host acts on those that begin like this, and logs all. */
 export const proxyStartedPrefix = "proxy-server-start url=";
 export const proxyFailedPrefix = "proxy-server-error";

@@ -9,6 +9,7 @@ import {
   createZstdDecompress,
 } from "node:zlib";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { createUserServer, isLoopbackHost } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
 import type { Injector } from "./inject.ts";
@@ -47,8 +48,7 @@ export function createProxyServer(options: ProxyOptions): Server {
       sendText(response, 400, `Bad request: ${errorMessage(error)}`);
     }
   };
-  // Cookies are shared by all ports of localhost and add up; the app's server has its own limit.
-  const server = createUserServer(answer, { maxHeaderSize: 128 * 1024 });
+  const server = createUserServer(answer, { maxHeaderSize });
   server.on("upgrade", (request, socket, head) => {
     socket.on("error", () => socket.destroy());
     try {

@@ -65,6 +65,9 @@ test("an app is installed with npm in the user's environment, and served through
     },
   });
   expect(await app.get()).toMatch(/<head><script .*Hello/s);
+  // As much as the sign-ins of a dozen apps leave on localhost.
+  const headers = { cookie: `token=${"x".repeat(50_000)}` };
+  expect((await fetch(`http://localhost:${app.proxyPort}`, { headers })).status).toBe(200);
   expect(existsSync(join(app.folder, "installed"))).toBe(true);
   const env = JSON.parse(app.read("server.env")) as NodeJS.ProcessEnv;
   expect(env).not.toHaveProperty("NODE_ENV");

@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
 import { startingAgain } from "#bridge/shared/machines/app-run.ts";
+import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { readServerVariables } from "#host/apps/env-file.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
@@ -199,9 +200,14 @@ function spawnServer(
   const shellLine = dev.lineFor(remedies);
   if (mode === "docker")
     return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), shellLine));
-  const env = {
+  const given = {
     ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
     ...variables,
+  };
+  const nodeOptions = [`--max-http-header-size=${maxHeaderSize}`, given.NODE_OPTIONS];
+  const env = {
+    ...given,
+    NODE_OPTIONS: nodeOptions.filter(Boolean).join(" "),
     ...(remedies.port && { PORT: String(remedies.port) }),
     // The preview shows the page. Many servers would open it in the user's browser, too.
     BROWSER: "none",
