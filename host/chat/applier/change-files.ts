@@ -17,7 +17,7 @@ import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
 import { assertHoldsNoMission, hasMissions } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
-import { describeTextAsOfficeFile } from "./office-names.ts";
+import { describeTextAsOtherKind } from "./other-kinds.ts";
 import { findObjection } from "./omitted-code.ts";
 import { writeModelText } from "./write-text.ts";
 
@@ -181,7 +181,7 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
   const renamed: FileChanges["renamed"] = [];
   for (const { from, to } of renames) {
     assertStaysSecret(from, to);
-    const problem = describeTextAsOfficeFile(from, to);
+    const problem = describeTextAsOtherKind(from, to);
     if (problem) {
       report.add("error", `Skipped renaming ${from} to ${to}`, problem);
       continue;

@@ -26,7 +26,7 @@ import { gitStageFile } from "#host/git/working-tree.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { locateFile } from "./locate.ts";
-import { assertStaysText } from "./office-names.ts";
+import { assertStaysText } from "./other-kinds.ts";
 import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;

@@ -5,7 +5,7 @@ import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { ripgrepSearch } from "#host/apps/text-search.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
-import { describeOfficeFile } from "./office-names.ts";
+import { describeOtherKind } from "./other-kinds.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
 /** In prose, the other signs begin headings and examples. */
@@ -394,12 +394,6 @@ async function describeLostEntry(
   return `The new text does not load ${entry}, so all pages of the app would be gone. Make new pages as the others are made. If these are to go, delete ${entry} first.`;
 }
 
-/** Small models write "[logo]" into "logo.png", and tell the user that his logo is there. */
-const describePicture = (path: string): string | undefined =>
-  /\.(?:png|jpe?g|gif|webp|avif|ico)$/i.test(path)
-    ? `${path} would only hold text, and no picture. Copy a picture of the user to this path, or draw an .svg file.`
-    : undefined;
-
 interface WrittenText {
   path: string;
   written: string;
@@ -413,8 +407,8 @@ export async function findObjection(
   folder: string,
   { path, written, present, leaving = [] }: WrittenText,
 ): Promise<{ problem: string; fileText?: string } | undefined> {
-  const problemOfName = describeOfficeFile(path) ?? describePicture(path);
-  if (problemOfName) return { problem: problemOfName };
+  const problemOfKind = describeOtherKind(path, written);
+  if (problemOfKind) return { problem: problemOfKind };
   // An answer may write thousands of new files, and to fail to open each would take long.
   const isNew = present === undefined && !findEntrySync(join(folder, path));
   const fileText = isNew ? "" : (present ?? (await findTextForPrompt(folder, path)));

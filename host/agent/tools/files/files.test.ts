@@ -278,18 +278,18 @@ test("a model hears in which old encoding a file is, and how it gets UTF-8", asy
   expect(read("new.csv")).toBe("Größe;3\n");
 });
 
-test("no text takes the place of an office file or a picture", async () => {
+test("no text takes the place of an office file, a picture or a PDF", async () => {
   const workbook = await readForeignFile("costs.xlsx");
   const { app, call } = open({});
   writeFileSync(join(app.folder, "wages.xlsx"), workbook);
   await call("read_file", { file_path: "wages.xlsx" });
-  for (const file_path of ["wages.xlsx", "new.docx", "logo.png"])
+  for (const file_path of ["wages.xlsx", "new.docx", "logo.png", "offer.pdf"])
     expect(await call("write_file", { file_path, content: "Maria\t80" })).toContain(
       "only hold text",
     );
   await call("write_file", { file_path: "wages.csv", content: "Maria;80" });
   for (const tool of ["copy_file", "rename_file"])
-    expect(await call(tool, { from: "wages.csv", to: "new.docx" })).toContain("only hold text");
+    expect(await call(tool, { from: "wages.csv", to: "new.pdf" })).toContain("only hold text");
   expect(readFileSync(join(app.folder, "wages.xlsx"))).toEqual(workbook);
   expect(existsSync(join(app.folder, "new.docx"))).toBe(false);
 });

@@ -5,7 +5,7 @@ import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable, locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
-import { assertStaysText } from "#host/chat/applier/office-names.ts";
+import { assertStaysText } from "#host/chat/applier/other-kinds.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
