@@ -1,6 +1,7 @@
 /** The operations that may take minutes, in words for those who wait for them. */
 const longOperations: Partial<Record<string, string>> = {
   "run-agent-command": "a command of the agent",
+  "call-mcp-tool": "a call to a plugin",
   "run-sql": "the SQL of an answer",
   "install-packages": "the installation of packages",
   "app-runtime:install": "the installation of packages",

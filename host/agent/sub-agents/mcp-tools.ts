@@ -1,6 +1,7 @@
 import { and, eq } from "drizzle-orm";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/index.ts";
@@ -133,14 +134,16 @@ function guardSubAgentMcpToolCall(
   };
 }
 
-/** A server that runs on this machine may change any file of the project. */
+/** A server that runs on this machine may change any file of the project, and take its time. */
 function recordCall<T>(
-  { inFolder, requestId: record }: LocalAgentToolOptions,
+  { appId, requestId: record }: LocalAgentToolOptions,
   input: unknown,
   call: () => Promise<T>,
 ): Promise<T> {
   const command = { words: JSON.stringify(input) };
-  return inFolder(
+  return workInFolder(
+    appId,
+    "call-mcp-tool",
     async (folder) => (await recordChange({ folder, record, command }, wholeProject, call)).result,
   );
 }

@@ -12,6 +12,8 @@ import {
   taskChats,
   tasks as scheduledTasks,
 } from "#host/core/database/index.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { describeUnreportedCalls } from "#host/chat/history/sub-agent-calls.ts";
 import { formatTranscript } from "#host/chat/history/transcript.ts";
@@ -267,10 +269,15 @@ test.each(["running", "pending"] as const)(
 );
 
 describe("the tools of MCP servers", () => {
-  function openWithServer(name: string, settings: TestTurnOptions["settings"] = {}, others = 0) {
+  function openWithServer(
+    name: string,
+    settings: TestTurnOptions["settings"] = {},
+    others = 0,
+    transport: "http" | "stdio" = "http",
+  ) {
     const server = db
       .insert(mcpServers)
-      .values({ name, transport: "http", enabled: true })
+      .values({ name, transport, enabled: true })
       .returning()
       .get();
     const execute = vi.fn(async () => "r".repeat(20_000));
@@ -344,6 +351,27 @@ describe("the tools of MCP servers", () => {
     expect(turn.execute).toHaveBeenCalledTimes(3);
     expect(turn.execute).toHaveBeenCalledWith({ to: "a", copies: 2 }, expect.anything());
     expect(turn.tools).not.toHaveProperty("My-Docs__send");
+  });
+
+  test("may take minutes: saves do not wait for them behind a renaming", async () => {
+    const turn = openWithServer("Slow", {}, 0, "stdio");
+    const answer = Promise.withResolvers<string>();
+    turn.execute.mockImplementationOnce(() => answer.promise);
+    model.reply({ tools: { Slow__send: {} } }, "Done");
+    const result = turn.spawn({ description: "Send", mcp_servers: ["Slow"] });
+    await turn.nextRequest({ kind: "mcp-consent", decision: "accept-once" });
+    await vi.waitUntil(() => turn.execute.mock.calls.length > 0);
+
+    const { id: appId } = turn.app;
+    const rename = vi.fn();
+    const renaming = appOperationCoordinator.run(
+      { appId, operation: "rename-app", resources: ["app-path"] },
+      rename,
+    );
+    await writeInFolder(appId, "edit-app-file", () => {});
+    expect(rename).not.toHaveBeenCalled();
+    answer.resolve("Sent");
+    await Promise.all([result, renaming]);
   });
 
   test("are told of when a stop or a failing model has ended the run, so that nothing is sent twice", async () => {
