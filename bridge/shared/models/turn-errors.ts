@@ -19,7 +19,7 @@ export const keyIsRefused = "The provider did not accept the key.";
 /** In the words of the providers, and of the system. */
 const usedUp = /quota|billing|credits?\b|insufficient (funds|balance)|rate limit/i;
 const unreachable =
-  /connection .*(lost|refused)|(cannot|could not) connect|fetch failed|network|socket|overloaded|\bE(CONN\w+|NOTFOUND|TIMEDOUT|AI_AGAIN)\b|status 5\d\d/i;
+  /connection .*(lost|refused)|(cannot|could not) connect|fetch failed|network|socket|overloaded|bad gateway|gateway time-?out|service unavailable|internal server error|\bE(CONN\w+|NOTFOUND|TIMEDOUT|AI_AGAIN)\b|status 5\d\d/i;
 
 /** What would let the user go on with the same prompt. */
 export function remedyFor(
