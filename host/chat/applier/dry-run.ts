@@ -16,7 +16,12 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
-import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
+import {
+  describeGap,
+  describeLostLines,
+  describeOverwrittenEntries,
+  findObjection,
+} from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
 export interface ChangeIssue {
@@ -176,10 +181,14 @@ export async function prepareEdit(
   const file = await locateFile(appPath, path);
   const original = text ?? (await readProjectText(appPath, file.relativePath));
   if (original === null) return { problem: `Search-replace target file does not exist: ${path}` };
-  const { success, content, error } = editShownText(file.relativePath, original, (shown) =>
+  const edited = editShownText(file.relativePath, original, (shown) =>
     applySearchReplaceBlocks(shown, blocks),
   );
-  if (success) return { ...file, content, original };
+  const { success, content } = edited;
+  const error = success
+    ? await describeOverwrittenEntries(appPath, original, content)
+    : edited.error;
+  if (error === undefined) return { ...file, content, original };
   // The file's text stays out of the log, which bug reports carry: it may hold secrets.
   logger.warn(`Failed to apply search-replace to ${path}: ${error.split("\n")[0]}`);
   const problem = `Unable to apply search-replace to file because: ${error}`;

@@ -1,7 +1,7 @@
 import { diffArrays } from "diff";
 import type { BlockResult, BlocksResult } from "#bridge/shared/response-tags/search-replace.ts";
 import { maskSecrets, redacted } from "#host/base/secret-files.ts";
-import { describeOmission, describeOverwrittenEntries } from "./omitted-code.ts";
+import { describeOmission } from "./omitted-code.ts";
 
 /**
  * Applies an edit of a model to what it is shown of a file. On the whole text it could guess a secret by
@@ -17,10 +17,7 @@ export function editShownText(
   const result = { content: shown, error: "", ...edit(shown) };
   const problem =
     result.success &&
-    (result.content === shown
-      ? changesNothing
-      : (describeOmission(path, shown, result.content) ??
-        describeOverwrittenEntries(shown, result.content)));
+    (result.content === shown ? changesNothing : describeOmission(path, shown, result.content));
   if (problem) return { success: false, content: shown, error: problem };
   if (!result.success || shown === text) return result;
   const content = withHiddenValues(result.content, shown, text);

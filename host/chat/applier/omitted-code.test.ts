@@ -1,3 +1,6 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import {
   describeLostLines,
@@ -222,11 +225,14 @@ test.each([
     const [orders, setOrders] = ${first};
     useEffect(() => localStorage.setItem("orders", JSON.stringify(orders)), [orders]);
   }`;
+  const folder = mkdtempSync(join(tmpdir(), "page-"));
   const present = page('useState(() => JSON.parse(localStorage.getItem("orders")))');
   const text = { path: "src/Orders.tsx", written: page(state), present };
-  expect((await findObjection("/", text)) !== undefined).toBe(isRefused);
+  expect((await findObjection(folder, text)) !== undefined).toBe(isRefused);
   const reading = `${text.written} useEffect(() => read(localStorage.getItem("orders")), []);`;
-  expect((await findObjection("/", { ...text, written: reading })) !== undefined).toBe(isRefused);
+  expect((await findObjection(folder, { ...text, written: reading })) !== undefined).toBe(
+    isRefused,
+  );
   const unused = `const load = () => JSON.parse(localStorage.getItem("orders"));\n${text.written}`;
-  expect((await findObjection("/", { ...text, written: unused })) !== undefined).toBe(isRefused);
+  expect((await findObjection(folder, { ...text, written: unused })) !== undefined).toBe(isRefused);
 });

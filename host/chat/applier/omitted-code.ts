@@ -274,8 +274,11 @@ const otherEffect = /\buse\w*Effect\((?!\(\) =>(?:[\s{]|try\b)*(?:window\.)?\w+S
 
 const typeArguments = "(?:<(?:[^<>]|<[^<>]*>)*>)?";
 
-/** The names under which a page saves at once what stands in its code, such as an empty list or examples. */
-function listOverwrittenNames(text: string): string[] {
+/**
+ * The names under which a page saves at once what stands in its code, such as an empty list or examples. In strict
+ * mode, to load something else in an effect comes too late.
+ */
+function listOverwrittenNames(text: string, isStrict: boolean): string[] {
   const isWritten = (value: string) =>
     !/^[a-z_$]|\.{3}/i.test(value) ||
     new RegExp(`\\b(?:const|let) ${escapeRegExp(value)}\\b[^=;]*= ?[[{]`).test(text);
@@ -284,35 +287,46 @@ function listOverwrittenNames(text: string): string[] {
       `\\[${list},[^\\]]*\\]\\s*=\\s*[\\w.]*\\buseState${typeArguments}\\(([^()]*)\\)[^]*`,
     );
     const [since, first = ""] = state.exec(text.slice(0, index)) ?? [];
-    const isRead = !since || readsStorage.test(since) || otherEffect.test(since);
-    return isRead || !isWritten(first.trim())
+    const isRead = !isStrict && since && (readsStorage.test(since) || otherEffect.test(since));
+    return !since || isRead || !isWritten(first.trim())
       ? []
       : (valueOf(key, text) ?? key.replaceAll(/["'`]/g, ""));
   });
 }
 
-const describeOverwriting = (name: string) =>
-  `The new text saves "${name}" in the browser's storage before it reads what is there, so its first value would replace what the user has entered. Read that for the first state: useState(() => ...).`;
-
-/** A running page does so at once, and no undo brings back what the user has entered. */
-export function describeOverwrittenEntries(before: string, after: string): string | undefined {
-  const stored = listStoredNames(before);
-  const former = listOverwrittenNames(before);
-  const lost = listOverwrittenNames(after).find(
-    (name) => stored.includes(name) && !former.includes(name),
-  );
-  return lost && describeOverwriting(lost);
-}
-
-/** As `describeOverwrittenEntries`, for a new file that takes over what another one has stored. */
-async function describeTakenEntries(folder: string, written: string): Promise<string | undefined> {
-  for (const name of listOverwrittenNames(written)) {
-    const found = await ripgrepSearch({ appPath: folder, query: name });
-    const lines = found.flatMap(({ snippets }) => snippets ?? []);
-    if (lines.some(({ before, match, after }) => quotes(before + match + after, name)))
-      return describeOverwriting(name);
+/**
+ * A running page saves its first value at once, and no undo brings back what the user has entered. A new file may take
+ * over what another one has stored.
+ */
+export async function describeOverwrittenEntries(
+  folder: string,
+  before: string,
+  after: string,
+): Promise<string | undefined> {
+  const always = listOverwrittenNames(after, false);
+  for (const name of listOverwrittenNames(after, true)) {
+    const isOnlyInStrictMode = !always.includes(name);
+    if (listOverwrittenNames(before, isOnlyInStrictMode).includes(name)) continue;
+    const isStored = before
+      ? listStoredNames(before).includes(name)
+      : await isQuotedIn(folder, name);
+    if (isStored && (!isOnlyInStrictMode || (await hasStrictMode(folder))))
+      return `The new text saves "${name}" in the browser's storage before it has read what is there, so its first value would replace what the user has entered. Read that for the first state: useState(() => ...).`;
   }
   return undefined;
+}
+
+/**
+ * There, React runs all effects of a page twice when it begins: the one that loads the entries then reads what the one
+ * that saves has left. Most apps from elsewhere have it.
+ */
+const hasStrictMode = async (folder: string): Promise<boolean> =>
+  (await ripgrepSearch({ appPath: folder, query: "StrictMode>" })).length > 0;
+
+async function isQuotedIn(folder: string, name: string): Promise<boolean> {
+  const found = await ripgrepSearch({ appPath: folder, query: name });
+  const lines = found.flatMap(({ snippets }) => snippets ?? []);
+  return lines.some(({ before, match, after }) => quotes(before + match + after, name));
 }
 
 /** A line that says by itself that something is left out. */
@@ -412,14 +426,12 @@ export async function findObjection(
   // An answer may write thousands of new files, and to fail to open each would take long.
   const isNew = present === undefined && !findEntrySync(join(folder, path));
   const fileText = isNew ? "" : (present ?? (await findTextForPrompt(folder, path)));
-  if (!fileText) {
-    const problem = await describeTakenEntries(folder, written);
-    return problem ? { problem } : undefined;
-  }
+  const overwriting = await describeOverwrittenEntries(folder, fileText ?? "", written);
+  if (!fileText) return overwriting ? { problem: overwriting } : undefined;
   const problem =
     describeLostExports(path, fileText, written) ??
     (await describeLostEntry(folder, fileText, written, leaving)) ??
-    describeOverwrittenEntries(fileText, written) ??
+    overwriting ??
     describeOmission(path, fileText, written);
   return problem ? { problem, fileText } : undefined;
 }

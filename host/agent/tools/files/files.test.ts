@@ -403,6 +403,13 @@ test("no edit, new file or page written anew saves an empty list over the user's
 
   await call("delete_file", { file_path });
   expect(await write("useState(loadOrders)")).toMatch(/^Wrote/);
+
+  // Effects run twice there.
+  const loading = "useState([]); useEffect(() => setOrders(loadOrders()), [])";
+  expect(await write(loading)).toMatch(/^Wrote/);
+  await write(first);
+  await call("write_file", { file_path: "main.tsx", content: "<StrictMode><App /></StrictMode>" });
+  expect(await write(loading)).toContain("would replace");
 });
 
 test("a file comes into the folder that is named, and a copy replaces no text that was not seen", async () => {
