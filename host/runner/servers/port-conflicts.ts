@@ -47,10 +47,12 @@ export async function findPortConflict(appId: number): Promise<PortConflict | nu
  * often starts it in the background. Returns whether the port is free now.
  */
 export async function endLeftServer(appId: number): Promise<boolean> {
-  const conflict = await findPortConflict(appId);
-  if (!conflict || conflict.holder) return false;
-  const holder = (await listListeners()).find(({ port }) => port === conflict.port);
+  const missed = missedPorts.get(appId);
+  if (missed === undefined) return false;
+  const holder = (await listListeners()).find(({ port }) => port === missed);
   if (!holder || !(await isLeftBehind(holder.pid))) return false;
-  await freeAppPort(conflict.port);
-  return !(await isInUse(conflict.port));
+  // An app's own command may have ended, too.
+  if ((await findPortConflict(appId))?.holder !== null) return false;
+  await freeAppPort(missed);
+  return !(await isInUse(missed));
 }
