@@ -513,19 +513,6 @@ test.each([
   expect(await find()).toBeNull();
 });
 
-test.each([
-  ["a server", ""],
-  ["a server with a log", "> log 2>&1"],
-])("%s that a command has left on the port of an app makes way for it", async (_what, output) => {
-  const port = await freePort();
-  const commands = { installCommand: "true", startCommand: `node server.cjs ${port}` };
-  const app = addRunnableApp(host, {}, commands);
-  const command = `node server.cjs ${port} ${output} & sleep 1`;
-  await spawnBuffered({ command, cwd: app.folder });
-  await app.start();
-  expect(app.printed()).toContain("A command has left a server");
-});
-
 test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {
   const first = addRunnableApp(host);
   await first.start();
@@ -840,4 +827,17 @@ test("a reset ends running apps and those that are starting, without reporting a
   expect(runningApps.size).toBe(0);
   const announced = restarting.output.filter(({ lifecycleOperation }) => lifecycleOperation);
   expect(announced).toMatchObject([{ type: "agent-lifecycle-started" }]);
+});
+
+test.each([
+  ["a server", ""],
+  ["a server with a log", "> log 2>&1"],
+])("%s that a command has left on the port of an app makes way for it", async (_what, output) => {
+  const port = await freePort();
+  const commands = { installCommand: "true", startCommand: `node server.cjs ${port}` };
+  const app = addRunnableApp(host, {}, commands);
+  const command = `node server.cjs ${port} ${output} & sleep 1`;
+  await spawnBuffered({ command, cwd: app.folder });
+  await app.start();
+  expect(app.printed()).toContain("A command has left a server");
 });
