@@ -34,6 +34,10 @@ export function whenParsed(callback: () => void): void {
   else callback();
 }
 
+/** No usual timer: a game that starts anew may end all that it finds, and would then report nothing more. */
+export const afterSecond = (callback: () => void): void =>
+  AbortSignal.timeout(1000).addEventListener("abort", callback);
+
 /** Never throws, whatever the app threw or logged. */
 export function textOf(value: unknown): string {
   try {

@@ -503,7 +503,10 @@ test("copies what the app logs, and none of our own lines", async () => {
 });
 
 test("copies only the newest lines of an app that logs without end", async () => {
-  await page.evaluate("for (let line = 1; line <= 5000; line++) console.log(line)");
+  await page.evaluate(`
+    for (let line = 1; line <= 5000; line++) console.log(line);
+    for (let timer = setTimeout(() => {}); timer > 0; timer--) clearTimeout(timer);
+  `);
   const sent = () =>
     panel.evaluate<number[]>(
       `received.filter(({ type }) => type === "console-log").map(({ args }) => Number(args[0]))`,

@@ -1,5 +1,6 @@
 // Copies the page's console output to the panel.
 import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
+import { afterSecond } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 import { stringifyArgs } from "./stringify.ts";
 
@@ -15,7 +16,6 @@ let isForwarding = false;
 
 /** As many as the panel keeps. */
 const mostLines = 1000;
-const pauseMs = 1000;
 let sentLines = 0;
 let waitingLines: PageMessage[] = [];
 
@@ -24,7 +24,7 @@ let waitingLines: PageMessage[] = [];
  * that alone, so of such a flood it gets only the newest lines.
  */
 function sendLine(line: PageMessage): void {
-  if (sentLines === 0) setTimeout(sendWaitingLines, pauseMs);
+  if (sentLines === 0) afterSecond(sendWaitingLines);
   if (sentLines++ < mostLines) postToPanel(line);
   else if (waitingLines.push(line) === 2 * mostLines) waitingLines.splice(0, mostLines);
 }

@@ -1,5 +1,5 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
-import { messageOf, textOf } from "../dom.ts";
+import { afterSecond, messageOf, textOf } from "../dom.ts";
 import { stringifyArgs } from "../logs/stringify.ts";
 import { postToPanel } from "../panel.ts";
 import { noteFailure } from "./hot-updates.ts";
@@ -62,7 +62,7 @@ async function report(
   stackOfNoError = improperErrorStacks[type],
 ): Promise<void> {
   if (thrown instanceof Error) noteFailure();
-  if (reports++ === 0) setTimeout(() => (reports = 0), 1000);
+  if (reports++ === 0) afterSecond(() => (reports = 0));
   if (reports > mostReportsInSecond) return;
   if (!(thrown instanceof Error)) {
     postToPanel({ type, payload: { message: describe(thrown), stack: stackOfNoError } });

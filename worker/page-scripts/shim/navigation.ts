@@ -1,5 +1,5 @@
 import type { HistoryEffect } from "#bridge/shared/preview-page/messages.ts";
-import { messageOf, textOf } from "../dom.ts";
+import { afterSecond, messageOf, textOf } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 
 type HistoryOperation = "pushState" | "replaceState";
@@ -17,7 +17,7 @@ export function reportNavigation(): void {
     if (type) report(type);
   };
   const report = (type: HistoryOperation) => {
-    if (reports++ === 0) setTimeout(endSecond, 1000);
+    if (reports++ === 0) afterSecond(endSecond);
     if (reports > mostReportsInSecond) {
       late = type;
       return;
