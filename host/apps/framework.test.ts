@@ -32,6 +32,7 @@ test.each([
   [["next", "express"], true],
   [["vite", "express"], false],
   [["fastify"], false],
+  [["nuxt", "vite"], false],
 ])("the server of an app with %j reads .env.local: %s", async (names, expected) => {
   const dependencies = Object.fromEntries(names.map((name) => [name, "1"]));
   const files = { "package.json": JSON.stringify({ dependencies }) };

@@ -23,7 +23,7 @@ export async function detectAppFramework(folder: string): Promise<AppFrameworkTy
 }
 
 /** Each of them runs code of the app outside of the browser. */
-const plainServer = /^(?:express|fastify|hono|koa|polka|@hapi\/hapi|@nestjs\/core)$/;
+const plainServer = /^(?:express|fastify|hono|koa|nuxt|polka|@hapi\/hapi|@nestjs\/core)$/;
 const serverOfVite =
   /^(?:@sveltejs\/kit|@remix-run\/node|@react-router\/(?:node|serve)|@tanstack\/(?:react|solid)-start)$/;
 
@@ -36,7 +36,7 @@ export async function hasOwnServer(folder: string): Promise<boolean> {
 }
 
 /** These read the variables of `.env.local`, and follow it. */
-const frameworks = ["vite", "next", "nuxt", "astro", "react-scripts"];
+const frameworks = ["vite", "next", "astro", "react-scripts"];
 
 export const usesFramework = (dependencies: object): boolean =>
   frameworks.some((name) => name in dependencies);

@@ -63,7 +63,14 @@ async function ensureDockerfile(appId: number, appPath: string): Promise<void> {
   }
 }
 
-export function dockerRunArgs(appId: number, appPath: string, port: number, command: string) {
+/** The container gets the variables with these names from the environment of `docker`. */
+export function dockerRunArgs(
+  appId: number,
+  appPath: string,
+  port: number,
+  command: string,
+  variables: readonly string[],
+) {
   const store = "/app/.pnpm-store";
   return [
     ["run", "--rm", "--name", containerName(appId)],
@@ -72,6 +79,7 @@ export function dockerRunArgs(appId: number, appPath: string, port: number, comm
     ["-v", `${appPath}:/app`],
     ["-v", `${volumeName(appId)}:${store}`],
     ["-e", `PNPM_STORE_PATH=${store}`],
+    ...variables.map((name) => ["-e", name]),
     ["-w", "/app"],
     [containerName(appId), "sh", "-c", command],
   ].flat();

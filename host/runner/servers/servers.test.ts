@@ -762,11 +762,12 @@ describe("in Docker", () => {
 
   test("the image is built, the container runs, and a rebuild drops its store", async () => {
     const calls = useDocker();
-    const app = addRunnableApp(host);
+    const app = addRunnableApp(host, { ".env.local": "URL=test" });
     const { appId, port, folder } = app;
     const [name, volume] = [`velkrin-studio-app-${appId}`, `velkrin-studio-pnpm-${appId}`];
     await app.start();
     expect(await app.get()).toContain("Hello");
+    expect(JSON.parse(app.read("server.env"))).toMatchObject({ URL: "test" });
     expect(app.read("Dockerfile.velkrinStudio")).toMatch(/^FROM node:22-alpine\n/);
     expect(calls()).toEqual([
       `ps --filter publish=${port} -q`,
@@ -774,7 +775,7 @@ describe("in Docker", () => {
       `stop ${name}`,
       `rm ${name}`,
       `build -f Dockerfile.velkrinStudio -t ${name} .`,
-      `run --rm --name ${name} -p 127.0.0.1:${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c sh -c 'true' && echo Packages are installed && sh -c 'node server.cjs $(cat port)'`,
+      `run --rm --name ${name} -p 127.0.0.1:${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -e URL -w /app ${name} sh -c sh -c 'true' && echo Packages are installed && sh -c 'node server.cjs $(cat port)'`,
     ]);
 
     await app.restart({ removeNodeModules: true });

@@ -192,14 +192,17 @@ async function findRemedy(
 }
 
 function spawnServer(
-  { appId, appPath, variables }: AppStart,
+  { appId, appPath, variables = {} }: AppStart,
   mode: LocalRun["mode"],
   dev: DevCommand,
   remedies: Remedies,
 ) {
   const shellLine = dev.lineFor(remedies);
-  if (mode === "docker")
-    return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), shellLine));
+  if (mode === "docker") {
+    const names = Object.keys(variables);
+    const args = dockerRunArgs(appId, appPath, getAppPort(appId), shellLine, names);
+    return startProcess("docker", args, { env: { ...userEnvironment(), ...variables } });
+  }
   const given = {
     ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
     ...variables,
