@@ -1,6 +1,5 @@
 import { findApp } from "#host/apps/app-records.ts";
-import { isLeftBehind } from "#host/base/processes.ts";
-import { listPorts } from "./follow-listeners.ts";
+import { isLeftBehind, listProcessTree } from "#host/base/processes.ts";
 import { freeAppPort, isInUse } from "./free-port.ts";
 import { listListeners } from "./listeners.ts";
 import { runningApps } from "./running-apps.ts";
@@ -12,34 +11,46 @@ const missedPorts = new Map<number, number>();
 const takenPort =
   /EADDRINUSE[^\n]*:(\d+)\b|\bport:? (\d+)\b[^\n]*\balready\b|\balready\b[^\n]* port (\d+)/i;
 
-export function notePortConflict(appId: number, output: string, port = readPort(output)): void {
-  if (port) missedPorts.set(appId, port);
+export function notePortConflict(appId: number, output: string): void {
+  const port = takenPort.exec(output)?.slice(1).find(Boolean);
+  if (port) missedPorts.set(appId, Number(port));
 }
-
-const readPort = (output: string) => Number(takenPort.exec(output)?.slice(1).find(Boolean));
 
 export function forgetPortConflict(appId: number): void {
   missedPorts.delete(appId);
 }
 
+interface Holder {
+  appId: number;
+  name: string;
+}
+
 export interface PortConflict {
   port: number;
   /** Null for a program that is none of our apps. */
-  holder: { appId: number; name: string } | null;
+  holder: Holder | null;
 }
 
 /** Who keeps an app from starting by holding its port; null where nobody does, or does so no more. */
 export async function findPortConflict(appId: number): Promise<PortConflict | null> {
   const port = missedPorts.get(appId);
   if (port === undefined || !(await isInUse(port))) return null;
+  const holder = await findHolder(port);
+  // A part of the app may have tried again with success.
+  return holder?.appId === appId ? null : { port, holder };
+}
+
+/** The app of ours that listens on a port. */
+export async function findHolder(port: number): Promise<Holder | null> {
+  const listeners = (await listListeners()).filter((listener) => listener.port === port);
+  if (listeners.length === 0) return null;
   for (const run of runningApps.values()) {
     const name = findApp(run.appId)?.name;
     if (run.mode === "cloud" || name === undefined) continue;
-    if (!(await listPorts(run)).includes(port)) continue;
-    // A part of the app may have tried again with success.
-    return run.appId === appId ? null : { port, holder: { appId: run.appId, name } };
+    const pids = await listProcessTree(run.process);
+    if (listeners.some(({ pid }) => pids.includes(pid))) return { appId: run.appId, name };
   }
-  return { port, holder: null };
+  return null;
 }
 
 /**

@@ -2,6 +2,7 @@ import { existsSync, realpathSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { isSidePart } from "#host/apps/side-part.ts";
 import { describeProcesses } from "#host/base/describe-processes.ts";
@@ -11,7 +12,7 @@ import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
 import { listPorts, rankOf } from "./follow-listeners.ts";
 import { listListeners } from "./listeners.ts";
-import { notePortConflict } from "./port-conflicts.ts";
+import { findHolder, notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
@@ -31,8 +32,8 @@ const loggedLength = 4_096;
 export interface ProcessOutput {
   /** Returns the end of it. */
   read(): string;
-  /** Resolves once the addresses in it have been looked at. */
-  followed(): Promise<void>;
+  /** Resolves once it also names the ports that were taken without a word. */
+  checked(): Promise<void>;
 }
 
 /** Passes a server's output on and acts on it. */
@@ -45,12 +46,22 @@ export function attachAppProcessOutput(
   const name = `App ${run.appId} (PID: ${child.pid})`;
   const findAddresses = createAddressFinder();
   const followAddress = createAddressFollower(run, start);
-  let followed = Promise.resolve();
+  let checked = Promise.resolve();
   let tail = "";
   const keep = (message: string) => {
     tail = (tail + message).slice(-keptOutputLength);
     // Of several programs that the app consists of, the others may go on.
     if (message.includes(missedPort)) notePortConflict(run.appId, message);
+  };
+  const claimedPorts = new Set<number>();
+  /** Express calls back where the port is taken, too. So most of its apps say that they listen, and end. */
+  const checkClaim = async (port: number) => {
+    if (run.mode !== "host" || claimedPorts.has(port)) return;
+    claimedPorts.add(port);
+    if (!(await findTaker(port, run))) return;
+    const message = `${missedPort}: another server already listens on port ${port}\n`;
+    keep(message);
+    run.output.enqueue({ type: "stderr", message });
   };
 
   let logged = Promise.resolve();
@@ -81,7 +92,11 @@ export function attachAppProcessOutput(
       return;
     }
     run.output.enqueue({ type: "stdout", message });
-    for (const address of findAddresses(message)) followed = followAddress(address);
+    for (const address of findAddresses(message)) followAddress(address);
+    for (const port of findClaimedPorts(message))
+      checked = checked
+        .then(() => checkClaim(port))
+        .catch((error: unknown) => log.warn(`${name}: failed to check port ${port}:`, error));
   });
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
@@ -89,7 +104,7 @@ export function attachAppProcessOutput(
     keep(message);
     run.output.enqueue({ type: "stderr", message });
   });
-  return { read: () => tail, followed: () => followed };
+  return { read: () => tail, checked: () => checked };
 }
 
 function readText(stream: Readable, onText: (text: string) => void): void {
@@ -122,25 +137,39 @@ export function createAddressFinder(): (text: string) => string[] {
   };
 }
 
-/** The folders in which the servers on a port run. */
-async function listServerFolders(port: number): Promise<string[]> {
+/** What servers say of themselves, as in "Listening on port 3000", but not of an API that they call. */
+const claim =
+  /(?:^|\b(?:app|at|listening|on|ready|running|server|started))\W*https?:\/\/[^\s/]*:(\d+)|\b(?:at|on)(?: port)?\W{1,3}(\d{4,5})\b/gim;
+
+export const findClaimedPorts = (text: string): number[] =>
+  Array.from(text.matchAll(claim), ([, ofAddress, port]) => Number(ofAddress ?? port));
+
+/** Leaves out those whose folder the system does not tell. */
+async function listServers(port: number) {
   const listeners = (await listListeners()).filter((listener) => listener.port === port);
   const servers = await describeProcesses(listeners.map(({ pid }) => pid));
-  return servers.flatMap(({ folder }) => folder ?? []);
+  return servers.flatMap(({ folder, startedAt }) => (folder ? { folder, startedAt } : []));
 }
 
 async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
-  const folders = await listServerFolders(port);
-  return folders.some((folder) => isSidePart(relative(realpathSync(appPath), folder)));
+  const servers = await listServers(port);
+  return servers.some(({ folder }) => isSidePart(relative(realpathSync(appPath), folder)));
 }
 
-/** Docker, say, may serve this app, but runs in no project. */
-async function isOfOtherProject(port: number, appPath: string): Promise<boolean> {
-  const own = realpathSync(appPath);
-  return (await listServerFolders(port)).some(
-    (folder) =>
-      existsSync(join(folder, "package.json")) && !isWithin(own, folder) && !isWithin(folder, own),
+/** The folder of the project whose server had a port before this run. Docker, say, runs in none. */
+async function findTaker(port: number, run: LocalRun): Promise<string | undefined> {
+  const holder = await findHolder(port);
+  if (holder) return holder.appId === run.appId ? undefined : folderOfApp(holder.appId);
+  const taker = (await listServers(port)).find(
+    ({ folder, startedAt }) =>
+      startedAt < run.startedAt && existsSync(join(folder, "package.json")),
   );
+  return taker?.folder;
+}
+
+function isSameProject(...folders: [string, string]): boolean {
+  const [one, other] = folders.map((folder) => realpathSync(folder)) as [string, string];
+  return isWithin(one, other) || isWithin(other, one);
 }
 
 /** Points the proxy at the addresses that the server prints. */
@@ -155,11 +184,13 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
     if (run.proxy?.originalUrl === address) return false;
     if (foreignAddresses.has(address)) return true;
     const ports = await listPorts(run);
-    if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
-    // Express calls back where the port is taken, too. So most of its apps say that they listen, and end.
-    else if (ports.length === 0 && (await isOfOtherProject(port, appPath))) run.takenPort = port;
-    else return false;
-    return true;
+    if (ports.length === 0) {
+      const taker = await findTaker(port, run);
+      // Where another port has not helped, the project may show the page of its server in a terminal.
+      return taker !== undefined && !(run.hasOtherPort && isSameProject(taker, appPath));
+    }
+    if (!ports.includes(port)) foreignAddresses.add(address);
+    return foreignAddresses.has(address);
   };
   /** Once the server has named the port that we gave it, other addresses are just its log. */
   const isLogged = (address: string) => ownAddress !== undefined && ownAddress !== address;
@@ -190,6 +221,5 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
     last = last
       .then(() => follow(address))
       .catch((error: unknown) => log.error(`Failed to start proxy for app ${appId}:`, error));
-    return last;
   };
 }

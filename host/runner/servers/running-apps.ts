@@ -64,13 +64,14 @@ export interface LocalRun extends Run {
   readonly tellsChanges?: boolean | undefined;
   /** The shell that runs the command, or the `docker run` client. */
   readonly process: ChildProcessWithoutNullStreams;
+  readonly startedAt: number;
+  /** The one that it would take by itself was taken. */
+  readonly hasOtherPort: boolean;
   readonly closed: Promise<void>;
   /** What the server was given of `.env.local`. */
   readonly variables?: NodeJS.Dict<string> | undefined;
   /** What the server has asked, until the user answers. */
   question?: string | undefined;
-  /** It has named this one as its own, where another project's server answers. */
-  takenPort?: number;
 }
 
 export interface CloudRun extends Run {

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { chmodSync, existsSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, chmodSync, existsSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -474,26 +474,31 @@ test.each([
   expect(app.printed()).toContain("The app's port is taken");
 });
 
+/** As Express does, whose callback also runs where the port is taken. */
+const serverThatSaysAnyway = (port: number, text: string) => `
+  const port = process.env.PORT || ${port};
+  const say = () => console.log("${text}" + port);
+  const answer = (_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop");
+  require("node:http").createServer(answer).listen(port, say).on("error", say);`;
+
 test.each([
-  ["another one", ""],
-  ["another one, although its watcher waits on", "; sleep 600"],
+  ["the same project in a terminal", "Shop on http://localhost:", ""],
+  ["another project, although its watcher waits on,", "Server running on port ", "; sleep 600"],
 ])(
-  "a server that only says that it listens on the port of another gets %s",
-  async (_what, afterwards) => {
-    const first = addRunnableApp(host, { "package.json": "{}" });
-    await first.start();
-    // As Express does.
-    const sayAnyway = `
-    const port = process.env.PORT || ${first.port};
-    const say = () => console.log("Shop on http://localhost:" + port);
-    const answer = (_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop");
-    require("node:http").createServer(answer).listen(port, say).on("error", say);`;
+  "a server that only says that it listens on the port of %s gets another one",
+  async (holder, text, afterwards) => {
+    const port = await freePort();
+    const files = { "package.json": "{}", "shop.cjs": serverThatSaysAnyway(port, text) };
     const startCommand = `node shop.cjs${afterwards}`;
-    const commands = { installCommand: "true", startCommand };
-    const second = addRunnableApp(host, { "shop.cjs": sayAnyway }, commands);
-    await second.start();
-    expect(await second.get()).toContain("Shop");
-    expect(second.printed()).toContain("The app's port is taken");
+    const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+    const copy = join(host.home, "elsewhere");
+    cpSync(app.folder, copy, { recursive: true });
+    const cwd = holder.startsWith("the same") ? app.folder : copy;
+    const other = startProcess("node", ["server.cjs", String(port)], { cwd });
+    await once(other.stdout, "data");
+    await app.start();
+    expect(await app.get()).toContain("Shop");
+    expect(app.printed()).toContain("The app's port is taken");
   },
 );
 
@@ -516,11 +521,12 @@ test.each([
 test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {
   const first = addRunnableApp(host);
   await first.start();
-  const startCommand = `(node server.cjs ${first.port} || true) && node server.cjs $(cat port)`;
-  const second = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  const files = { "api.cjs": serverThatSaysAnyway(first.port, "Listening on ") };
+  const startCommand = "node api.cjs && node server.cjs $(cat port)";
+  const second = addRunnableApp(host, files, { installCommand: "true", startCommand });
   await second.start();
   const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });
-  expect(await find()).toMatchObject({ port: first.port, holder: { appId: first.appId } });
+  await expect.poll(find).toMatchObject({ port: first.port, holder: { appId: first.appId } });
   await first.stop();
   expect(await find()).toBeNull();
 });

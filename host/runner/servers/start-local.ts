@@ -54,6 +54,7 @@ async function launch(
 ): Promise<void> {
   const { appId, output, previewUrl } = start;
   forgetPortConflict(appId);
+  const startedAt = Date.now();
   const child = spawnServer(start, mode, dev, remedies);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
 
@@ -66,6 +67,8 @@ async function launch(
     tellsChanges: dev.isOurs,
     variables: start.variables,
     process: child,
+    startedAt,
+    hasOtherPort: remedies.port !== undefined,
     closed: closed.promise,
     output,
     lastViewedAt,
@@ -79,8 +82,9 @@ async function launch(
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
   const healAndLaunchAgain = async (exitCode: number | null) => {
     if (!isWanted()) return;
-    await printed.followed();
-    const next = await findRemedy(start, run, dev, remedies, { exitCode, output: printed.read() });
+    await printed.checked();
+    const end = { exitCode, output: printed.read(), hadPage: run.proxy !== undefined };
+    const next = await findRemedy(start, mode, dev, remedies, end);
     if (!next) return;
     await closePreviewProxy(run);
     // As at the user's own restart: what is installed by now need not be installed again.
@@ -113,16 +117,12 @@ async function launch(
   if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    followListeners(run, () => missesPort(run, remedies, printed.read())).catch((error: unknown) =>
+    followListeners(run, () => portIsTaken.test(printed.read())).catch((error: unknown) =>
       log.error(`Failed to look for the port of app ${appId}:`, error),
     );
 }
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
-
-/** A slow server may have named that of a service that it calls, so it is ended for this only once. */
-const missesPort = ({ takenPort }: LocalRun, tried: Remedies, output: string) =>
-  portIsTaken.test(output) || (takenPort !== undefined && !tried.port);
 
 /** Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace. */
 const refusesOption =
@@ -140,18 +140,16 @@ const locksYoungPackage = /MINIMUM_RELEASE_AGE_VIOLATION\W+\d+ lockfile entries/
 /** What another try of a failed start should do differently; null where none makes sense. */
 async function findRemedy(
   { appId, appPath }: AppStart,
-  run: LocalRun,
+  mode: LocalRun["mode"],
   dev: DevCommand,
   tried: Remedies,
-  { exitCode, output }: { exitCode: number | null; output: string },
+  { exitCode, output, hadPage }: { exitCode: number | null; output: string; hadPage: boolean },
 ): Promise<(Remedies & { message: string }) | null> {
-  const { mode, takenPort } = run;
-  const hasEndedFor = takenPort !== undefined && exitCode === 0;
   // Most servers begin with 3000. They may not be given a port at once: several may start together.
-  if (mode === "host" && !run.proxy && (missesPort(run, tried, output) || hasEndedFor)) {
+  if (mode === "host" && !hadPage && portIsTaken.test(output)) {
     if (!tried.port)
       return { port: getAppPort(appId), message: "The app's port is taken. Trying another one..." };
-    notePortConflict(appId, output, takenPort);
+    notePortConflict(appId, output);
     const message = "A command has left a server on the app's port. Starting in its place...";
     return (await endLeftServer(appId)) ? { message } : null;
   }
