@@ -87,7 +87,9 @@ function findBoundFields(archive: OfficePackage, main: string): BoundField[] {
     const read = (element: XmlElement): BoundField[] => {
       const properties = child(element, "sdtPr");
       const [content, binding] = [child(element, "sdtContent"), child(properties, "dataBinding")];
-      if (!content || !binding) return element.children.flatMap(read);
+      // The rows of a list are bound as a whole, and the fields in them, too.
+      if (!content || !binding || child(properties, "repeatingSection"))
+        return element.children.flatMap(read);
       const paragraphs = descendants(content, "p");
       const text = (paragraphs.length > 0 ? paragraphs : [content])
         .map((each) =>

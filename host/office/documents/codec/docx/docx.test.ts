@@ -216,7 +216,9 @@ test("a field shows and keeps the text that Word takes from another part of the 
   );
   put("docProps/core.xml", "</dc:title>", "Offer");
   put("word/header1.xml", "</w:hdr>", title);
-  put("word/document.xml", "<w:sectPr", title + field("{A}", "/offer[1]/price[2]"));
+  const row = `<w:tr><w:tc>${field("{A}", "/offer[1]/price[2]")}</w:tc></w:tr>`;
+  const list = `<w:sdtPr><w:dataBinding/><w:repeatingSection/></w:sdtPr><w:sdtContent>${row}</w:sdtContent>`;
+  put("word/document.xml", "<w:sectPr", `${title}<w:tbl><w:sdt>${list}</w:sdt></w:tbl>`);
   const relation = (type: string, target: string) =>
     `<Relationship Id="${type}" Type="http://a/${type}" Target="${target}"/>`;
   put("word/_rels/document.xml.rels", "</Relationships>", relation("customXml", "../offer.xml"));
@@ -240,7 +242,7 @@ test("a field shows and keeps the text that Word takes from another part of the 
   paragraphsOf(tree).at(-2)!.children = ["Order"];
   const one = await edit();
   expect(one["docProps/core.xml"]).toContain("<dc:title>Offer</dc:title>");
-  expect(one["word/document.xml"]!.match(/dataBinding/g)).toHaveLength(1);
+  expect(one["word/document.xml"]!.match(/dataBinding/g)).toHaveLength(2);
 });
 
 test("words with a reading above them, emoji and what old programs see otherwise are read and kept", async () => {
