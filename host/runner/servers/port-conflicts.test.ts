@@ -1,0 +1,126 @@
+import { once } from "node:events";
+import { cpSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { loadApp } from "#host/apps/app-records.ts";
+import { startProcess } from "#host/base/processes.ts";
+import { spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { startTestHost } from "#testing/host.ts";
+import { freePort } from "#testing/ports.ts";
+import { isAlive } from "#testing/processes.ts";
+import { addRunnableApp } from "../test-support/test-run.ts";
+import { getProxyFallbackPortStart } from "./ports.ts";
+
+const host = startTestHost();
+
+async function listen(port: number): Promise<void> {
+  const server = createServer((socket) => socket.destroy()).listen(port, "localhost");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+}
+
+test.each([
+  ["a server", ""],
+  ["a server that is started again at the next change", "|| sleep 600"],
+])("%s gets another port when its own is taken", async (_what, afterwards) => {
+  const other = createServer().listen(0, "0.0.0.0");
+  onTestFinished(() => void other.close());
+  await once(other, "listening");
+  const taken = (other.address() as AddressInfo).port;
+  const startCommand = `node server.cjs \${PORT:-${taken}} ${afterwards}`;
+  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await app.start();
+  await expect.poll(async () => (await app.snapshot()).url?.originalUrl).toContain(`${app.port}`);
+  expect(app.printed()).toContain("The app's port is taken");
+});
+
+/** As Express does, whose callback also runs where the port is taken. */
+const serverThatSaysAnyway = (port: number, text: string) => `
+  const port = process.env.PORT || ${port};
+  const say = () => console.log("${text}" + port);
+  const answer = (_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop");
+  require("node:http").createServer(answer).listen(port, say).on("error", say);`;
+
+test.each([
+  ["the same project in a terminal", "Shop on http://localhost:", ""],
+  ["another project, although its watcher waits on,", "Server running on port ", "; sleep 600"],
+])(
+  "a server that only says that it listens on the port of %s gets another one",
+  async (holder, text, afterwards) => {
+    const port = await freePort();
+    const files = { "package.json": "{}", "shop.cjs": serverThatSaysAnyway(port, text) };
+    const startCommand = `node shop.cjs${afterwards}`;
+    const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+    const copy = join(host.home, "elsewhere");
+    cpSync(app.folder, copy, { recursive: true });
+    const cwd = holder.startsWith("the same") ? app.folder : copy;
+    const other = startProcess("node", ["server.cjs", String(port)], { cwd });
+    await once(other.stdout, "data");
+    await app.start();
+    expect(await app.get()).toContain("Shop");
+    expect(app.printed()).toContain("The app's port is taken");
+  },
+);
+
+test.each([
+  ["an app that insists on its port", ""],
+  ["one whose watcher waits on", "|| sleep 600"],
+])("%s ends with the name of the app that holds it", async (_what, afterwards) => {
+  const first = addRunnableApp(host);
+  await first.start();
+  const startCommand = `echo --port 1; node server.cjs ${first.port} ${afterwards}`;
+  const second = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await expect(second.start()).rejects.toThrow("exited before the preview became ready");
+  const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });
+  const { name } = loadApp(first.appId);
+  expect(await find()).toEqual({ port: first.port, holder: { appId: first.appId, name } });
+  await first.stop();
+  expect(await find()).toBeNull();
+});
+
+test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {
+  const first = addRunnableApp(host);
+  await first.start();
+  const files = { "api.cjs": serverThatSaysAnyway(first.port, "Listening on ") };
+  const startCommand = "node api.cjs && node server.cjs $(cat port)";
+  const second = addRunnableApp(host, files, { installCommand: "true", startCommand });
+  await second.start();
+  const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });
+  await expect.poll(find).toMatchObject({ port: first.port, holder: { appId: first.appId } });
+  await first.stop();
+  expect(await find()).toBeNull();
+});
+
+test("another process on the app's port is ended, and one on the proxy's port is left alone", async () => {
+  const app = addRunnableApp(host);
+  const stranger = startProcess("node", ["server.cjs", String(app.port)], { cwd: app.folder });
+  await once(stranger.stdout, "data");
+  await listen(app.proxyPort);
+  await app.start();
+  expect(isAlive(stranger.pid ?? 0)).toBe(false);
+  // The first of them may be taken, too.
+  const { port } = new URL((await app.snapshot()).url?.appUrl ?? "");
+  expect(Number(port)).toBeGreaterThanOrEqual(getProxyFallbackPortStart());
+});
+
+test("the host does not end itself when it holds an app's port", async () => {
+  const app = addRunnableApp(host);
+  await listen(app.port);
+  await expect(app.start()).rejects.toThrow("exited before the preview became ready");
+  expect(app.printed()).toContain("EADDRINUSE");
+});
+
+test.each([
+  ["a server", ""],
+  ["a server with a log", "> log 2>&1"],
+])("%s that a command has left on the port of an app makes way for it", async (_what, output) => {
+  const port = await freePort();
+  const commands = { installCommand: "true", startCommand: `node server.cjs ${port}` };
+  const app = addRunnableApp(host, {}, commands);
+  const command = `node server.cjs ${port} ${output} & sleep 1`;
+  await spawnBuffered({ command, cwd: app.folder });
+  await app.start();
+  expect(app.printed()).toContain("A command has left a server");
+});
