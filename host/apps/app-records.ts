@@ -69,7 +69,9 @@ export function isFolderGone(folder: string): boolean {
   if (existsSync(join(folder, ".git"))) return false;
   if (!existsSync(folder)) return true;
   const entries = readdirSync(folder, { withFileTypes: true });
-  const isCache = (entry: Dirent) => entry.isDirectory() && /^(\.|node_modules$)/.test(entry.name);
+  // Plans and missions are in our own ones, and nobody writes them where the app is not.
+  const isCache = (entry: Dirent) =>
+    entry.isDirectory() && /^(?:\.(?!morvint$|velkrinStudio$)|node_modules$)/.test(entry.name);
   return entries.length > 0 && entries.every(isCache);
 }
 

@@ -34,8 +34,7 @@ test("a file that is saved while its app moves is saved in the new place", async
 });
 
 test("a mission's ledger that is written while its app moves goes along", async () => {
-  const files = { "a.txt": "shop", ".morvint/missions/launch/consensus.md": "0" };
-  const appId = host.addToAppsFolder("shop", files);
+  const appId = host.addToAppsFolder("shop", { ".morvint/missions/launch/consensus.md": "0" });
   const ledger = () => join(folderOfApp(appId), ".morvint/missions/launch/consensus.md");
   const moved = move(appId, host.folder("elsewhere"));
   let count = 0;
