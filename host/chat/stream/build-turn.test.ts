@@ -276,13 +276,13 @@ test("a waiting answer keeps what the user changes in files that it moves, repla
   const { app, chat } = await openChat({
     "a.ts": rows,
     "b.csv": rows,
-    "logo.png": "old",
+    "prices.csv": "old",
     "old/a.csv": "a",
     "c.csv": "c",
     "d.ts": "d",
   });
   const move = '<velkrin-studio-rename from="/a.ts" to="/new.ts"></velkrin-studio-rename>';
-  const copies = ["copy.csv", "logo.png"].map(
+  const copies = ["copy.csv", "prices.csv"].map(
     (to) => `<velkrin-studio-copy from="c.csv" to="${to}"></velkrin-studio-copy>`,
   );
   const deletions = ["/b.csv", "old"].map(
