@@ -38,13 +38,15 @@ const isLabel = (text: string, { currency, currencyCode }: CountryForms) =>
 const signPatterns = new WeakMap<readonly string[], RegExp>();
 
 /** People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where browsers have "kr.", "F CFA", "lei" and "Rs 500". */
-export function signPattern({ currencySigns }: CountryForms): RegExp {
+export function signPattern({ currencySigns, currency, currencyCode }: CountryForms): RegExp {
   const known = signPatterns.get(currencySigns);
   if (known) return known;
+  // In small letters such a code is mostly a word: in Sweden, "30 sek" are seconds.
+  const isOnlyCode = (sign: string) => sign === currencyCode && currency !== currencyCode;
   const longestFirst = currencySigns.map(plainSign).toSorted((a, b) => b.length - a.length);
   const parts = longestFirst.map((sign) => {
     const letters = Array.from(sign, (letter) =>
-      sign.length > 2 && /\p{L}/u.test(letter)
+      sign.length > 2 && !isOnlyCode(sign) && /\p{L}/u.test(letter)
         ? `[${letter.toLowerCase()}${letter.toUpperCase()}]`
         : escapeRegExp(letter),
     );

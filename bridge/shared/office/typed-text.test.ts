@@ -107,6 +107,7 @@ test.each([
   ["zh-CN", "（１） １． 1、 3，4 １号 ０１２ 3月5日 1.2万"],
   ["en-IN", "$1,250.50 1,23 1,23,45 12,34.567 Rs-101"],
   ["hu-HU", "2026.11. 2026.11.31. 11.05. 05.11.2026. 1.234.567 12345676-2-04"],
+  ["sv-SE", "30sek Sek30"],
 ])("in %s, each of these stays a text: %s", (locale, texts) => {
   for (const text of [
     ...texts.split(" "),
