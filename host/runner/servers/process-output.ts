@@ -56,7 +56,7 @@ export function attachAppProcessOutput(
   const claimedPorts = new Set<number>();
   /** Express calls back where the port is taken, too. So most of its apps say that they listen, and end. */
   const checkClaim = async (port: number) => {
-    if (run.mode !== "host" || claimedPorts.has(port)) return;
+    if (run.mode !== "host" || claimedPorts.has(port) || claimedPorts.size === mostClaims) return;
     claimedPorts.add(port);
     if (!(await findTaker(port, run))) return;
     const message = `${missedPort}: another server already listens on port ${port}\n`;
@@ -136,6 +136,9 @@ export function createAddressFinder(): (text: string) => string[] {
     return found.map(([address]) => address);
   };
 }
+
+/** A server names few when it starts. Later its log may tell another number for each request, as "on 54321". */
+const mostClaims = 10;
 
 /** What servers say of themselves, as in "Listening on port 3000", but not of an API that they call. */
 const claim =
