@@ -148,6 +148,17 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
 }
 
 /**
+ * Accountants in Japan write ▲ or △ for a minus. Where both stand in one column, or ▼, they may tell whether a price
+ * has risen.
+ */
+function withMinus(texts: string[]): string[] {
+  const marks = new Set(texts.map((text) => /^[▲△▼▽]/.exec(text)?.[0]).filter(Boolean));
+  return userForms.locale.startsWith("ja") && marks.size === 1
+    ? texts.map((text) => text.replace(/^[▲△]\s*(?=[\d¥￥\\０-９])/, "-"))
+    : texts;
+}
+
+/**
  * The values of a table's columns. One stays texts unless it is clearly of one kind, or one of the
  * `figures`, which are known to be numbers.
  */
@@ -156,7 +167,9 @@ export function readTypedColumns(
   expected = userForms,
   figures: ReadonlySet<number> = new Set(),
 ): TypedText[][] {
-  const columns = written.map((texts) => texts.map((text) => withPlainSigns(text, expected)));
+  const columns = written.map((texts) =>
+    withMinus(texts).map((text) => withPlainSigns(text, expected)),
+  );
   const usual = formsOfTable(columns, expected);
   const table = findForms(columns.flat(), usual);
   return columns.map((texts, column) => {

@@ -292,7 +292,7 @@ export const isTotalRow = (cells: TypedValue[], row: number): boolean =>
   beginsWithTotal(String(cells[0]?.value ?? "")) ||
   cells.some(({ formula = "" }) => isTotalAt(formula, "row", row));
 
-const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)/;
+const amountInText = /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)/;
 
 /** For a model: which formulas have no result. Empty when all have one. */
 export function describeOpenFormulas(worksheets: Worksheet[]): string {
