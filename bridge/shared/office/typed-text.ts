@@ -95,9 +95,19 @@ function readWrittenDate(text: string, locale: string): number | undefined {
   return undefined;
 }
 
+/** The years before their first ones. */
+const eras: Partial<Record<string, number>> = { 令和: 2018, 平成: 1988, 昭和: 1925 };
+/** People in Japan write 令和8年11月5日 as well as 2026年11月5日. */
+const withCommonYear = (text: string) =>
+  text.replace(/^(令和|平成|昭和) ?(\d\d?|元)(?=年)/, (_, era: string, year: string) =>
+    String((eras[era] ?? 0) + (Number(year) || 1)),
+  );
+
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
-  const [written = "", ...times] = text.replaceAll(/\s/g, " ").split(/[ T](?=\d\d?:)/);
+  const [written = "", ...times] = withCommonYear(text.replaceAll(/\s/g, " ")).split(
+    /[ T](?=\d\d?:)/,
+  );
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
   const typed = hasEnd ? written.slice(0, -forms.dateEnd.length) : written;
   const isInWords = /\p{L}/u.test(typed);

@@ -66,6 +66,8 @@ test.each(
       "壹亿零伍仟元零",
     'TEXT(E1,"[DBNum1][$-804]yyyy年m月d日")': "Not calculated",
     'TEXT(100000000000,"[DBNum2][$-804]General")': "Not calculated",
+    'TEXT(E1,"[$-411]ggge年m月d日")&TEXT(43586,"[$-411]ge.mm.dd gee")':
+      "令和8年3月15日R1.05.01 R01",
     'TEXT("07","00.0")&TEXT("07","@")': "07.007",
     // What a spreadsheet program takes but this one does not, and what none takes.
     "XIRR(A1:A3,E1:E3)": "Not calculated",

@@ -1,6 +1,7 @@
 import { format, getFormatInfo, isValidFormat } from "numfmt";
 import { signsOf } from "../currency-names.ts";
 import type { CountryForms } from "../local-forms.ts";
+import { msPerDay, serialEpoch } from "../typed-text.ts";
 import { inChineseNumerals } from "./chinese-numerals.ts";
 import { formulaErrors, raise } from "./values.ts";
 
@@ -8,12 +9,17 @@ const english = { locale: "en", hasPairs: false };
 
 const buddhistCalendar = /\[\$-(?:[\da-f]{0,2}0)?7[\da-f]{4}\]/i;
 
+/** Replaces what stands for a part of the date, such as "yyyy", and no text beside it. */
+const replaceParts = (code: string, letters: string, replace: (part: string) => string) =>
+  code.replaceAll(
+    new RegExp(`"[^"]*"|[\\\\_*].|\\[[^\\]]*\\]|([${letters}])\\1*`, "gi"),
+    (whole, letter?: string) => (letter ? replace(whole) : whole),
+  );
+
 /** The library knows the calendar of "[$-1070000]d/m/yyyy" only as "d/m/bbbb". */
 const withCalendar = (code: string) =>
   buddhistCalendar.test(code)
-    ? code.replaceAll(/"[^"]*"|[\\_*].|\[[^\]]*\]|(y+)/gi, (whole, year?: string) =>
-        year ? "b".repeat(year.length > 2 ? 4 : 2) : whole,
-      )
+    ? replaceParts(code, "y", (year) => "b".repeat(year.length > 2 ? 4 : 2))
     : code;
 
 /** Whether it shows 2569 for 2026. */
@@ -33,6 +39,26 @@ const withEscapes = (code: string, locale: string) =>
  */
 const withoutCountry = (code: string) => code.replaceAll(/(\[\$[^\]-]+)-[^\]]*/g, "$1");
 
+const [longEras, shortEras] = (["long", "narrow"] as const).map((era) => {
+  const parts = { era, year: "numeric", month: "numeric", timeZone: "UTC" } as const;
+  return new Intl.DateTimeFormat("ja-JP-u-ca-japanese", parts);
+}) as [Intl.DateTimeFormat, Intl.DateTimeFormat];
+
+/** In Japan, "ggge" is 令和8 and "ge" is R8, where the library has 2026. */
+function withEra(code: string, value: number | string, locale: string): string {
+  const [, language = locale] = /\[\$-([^\]]+)\]/.exec(code) ?? [];
+  const hasEra = /^ja|411$/i.test(language) && /[eg]/i.test(code);
+  if (typeof value !== "number" || !hasEra || !formatKind(code).startsWith("date")) return code;
+  const read = (eras: Intl.DateTimeFormat, wanted: string) =>
+    eras
+      .formatToParts(serialEpoch + Math.floor(value) * msPerDay)
+      .find(({ type }) => type === wanted)?.value ?? "";
+  return replaceParts(code, "eg", (part) => {
+    if (/e/i.test(part)) return `"${read(longEras, "year").padStart(part.length, "0")}"`;
+    return `"${part.length === 1 ? read(shortEras, "era") : read(longEras, "era").slice(0, part.length - 1)}"`;
+  });
+}
+
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
 export function formatWithCode(
   code: string,
@@ -40,7 +66,8 @@ export function formatWithCode(
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
 ): string {
   if (!isValidFormat(code)) return raise(formulaErrors.value);
-  const shown = format(withoutCountry(withEscapes(withCalendar(code), locale)), value, {
+  const dated = withEra(withCalendar(code), value, locale);
+  const shown = format(withoutCountry(withEscapes(dated, locale)), value, {
     locale,
     grouping: hasPairs ? [3, 2] : [3, 3],
   });
