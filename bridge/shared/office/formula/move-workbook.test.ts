@@ -105,6 +105,20 @@ test.each([
 });
 
 test.each([
+  ["above a total", 2],
+  ["below a header", 1],
+])("a row that was asked for %s looks like those between them", (_, at) => {
+  const sheet = sheetOf([["Cost"], ["900"], ["=SUM(A2:A2)"]]);
+  const [header, cost, total] = sheet.grid.map(([cell]) => cell!);
+  const style = { numberFormat: "0.00" };
+  const grid = [[{ ...header!, style: { bold: true } }], [{ ...cost!, style }], [total!]];
+  const beside = at === 1 ? 0 : 2;
+  const move = { axis: "row", at, count: 1 } as const;
+  const { workbook } = moveWorkbook(openWorkbook([{ ...sheet, grid }]), 0, move, beside);
+  expect(workbook[0]?.grid[at]?.[0]?.style).toEqual(style);
+});
+
+test.each([
   ["below the last one of a list belongs to it", 1, "=SUM(Sheet1!B1:B3)"],
   ["above the next line does not", 2, "=SUM(Sheet1!B1:B2)"],
 ])("a row that was asked for %s", (_, beside, expected) => {

@@ -83,7 +83,7 @@ function findList(
 
 /**
  * Inserts or deletes rows or columns of a sheet. All formulas follow, and keep their results unless
- * their ranges grew or shrank. New cells look like those of the row or column `like`.
+ * their ranges grew or shrank. New cells look like those of their list, or else of the row or column `like`.
  */
 export function moveWorkbook(
   { workbook, values }: ComputedWorkbook,
@@ -92,7 +92,10 @@ export function moveWorkbook(
   like: number,
 ): ComputedWorkbook {
   const indexes = sheetIndexes(workbook);
-  const joins = asked.joins ?? findList(workbook[index], values, asked, like);
+  const found = asked.joins ? undefined : findList(workbook[index], values, asked, like);
+  const joins = asked.joins ?? found;
+  // Beside a total or a header, they look like the list that they belong to.
+  const model = found === "before" ? asked.at - 1 : found === "after" ? asked.at : like;
   const move = joins ? { ...asked, joins } : asked;
   const resized = new Set<SheetCell>();
   const isMovedSheet = (name: string | null, own: number) =>
@@ -110,7 +113,7 @@ export function moveWorkbook(
     });
     if (!isOwn) return { ...sheet, grid };
     const looksOf = (row: number, col: number) => {
-      const { text, ...look } = cellAt(grid, { row, col, [move.axis]: like });
+      const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
       return text === "" && !look.loaded ? blankCell : { ...look, text: "" };
     };
     const moves = [...(sheet.moves ?? []), move];
