@@ -214,13 +214,20 @@ function withResults(sheet: ReadSheet, calculated: Worksheet | undefined): ReadS
   return { ...sheet, values };
 }
 
+/** Chinese, Japanese and Korean letters are twice as wide as the digits by which a column is measured. */
+const widthOfText = (text: string) =>
+  text.replaceAll(
+    /[\u1100-\u115F\u2E80-\uA4CF\uAC00-\uD7A3\uF900-\uFAFF\uFF01-\uFF60\uFFE0-\uFFE6]/g,
+    "00",
+  ).length;
+
 function buildStyledSheet(sheet: ReadSheet, scheme: OfficeColorScheme): Worksheet {
   const { spec, name, top, headers, rows } = sheet;
   const values = withEqualDecimals(sheet.values);
   const fittedWidth = (column: number) => {
     const longest = [headers, ...rows].reduce(
       (most, row) =>
-        Math.max(most, isFormulaText(textOf(row[column])) ? 0 : textOf(row[column]).length),
+        Math.max(most, isFormulaText(textOf(row[column])) ? 0 : widthOfText(textOf(row[column]))),
       12,
     );
     return clamp(longest + 5, 14, 45);
