@@ -1,10 +1,18 @@
 import { defaultRehypePlugins, defaultRemarkPlugins, type StreamdownProps } from "streamdown/core";
+import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 
 type Tree = object;
 
 interface Parser {
   parser?: (text: string, file: unknown) => Tree;
+  data(): { micromarkExtensions?: unknown[] };
 }
+
+function addSyntax(this: unknown): void {
+  ((this as Parser).data().micromarkExtensions ??= []).push(eastAsianEmphasis);
+}
+
+export const remarkPlugins = [...Object.values(defaultRemarkPlugins), addSyntax];
 
 const mostTexts = 200;
 /** The sanitized trees of the texts shown last, the oldest first. */
@@ -29,6 +37,6 @@ const recallTree = () => (tree: Tree, file: unknown) => {
 
 /** For complete texts. A chat that is shown again needs no second parse. */
 export const rememberingPlugins = {
-  remarkPlugins: [...Object.values(defaultRemarkPlugins), skipKnownTexts],
+  remarkPlugins: [...remarkPlugins, skipKnownTexts],
   rehypePlugins: [...Object.values(defaultRehypePlugins), recallTree],
 } satisfies Partial<StreamdownProps>;

@@ -6,7 +6,7 @@ import { CodeBlock } from "./code-block.tsx";
 import { headingElements } from "./markdown-headings.tsx";
 import { MarkdownLink } from "./markdown-link.tsx";
 import { MarkdownMedia } from "./markdown-media.tsx";
-import { rememberingPlugins } from "./markdown-memory.ts";
+import { remarkPlugins, rememberingPlugins } from "./markdown-memory.ts";
 import { useKitTexts } from "./texts.ts";
 
 export interface MarkdownViewProps {
@@ -33,7 +33,7 @@ export default memo(function MarkdownView({
         remend={repairs}
         controls={false}
         linkSafety={noLinkDialog}
-        {...(!streaming && rememberingPlugins)}
+        {...(streaming ? { remarkPlugins } : rememberingPlugins)}
         className={prose}
         components={components ? { ...elements, ...components } : elements}
       >

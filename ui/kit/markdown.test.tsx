@@ -25,6 +25,12 @@ test("Markdown shows raw HTML as text and hands links over instead of following 
   expect(document.querySelector('a[href^="javascript"]')).toBeNull();
 });
 
+test.each([true, false])("a Japanese text has bold words, streaming: %s", async (streaming) => {
+  await loadMarkdownView();
+  await render(<MarkdownView text="合計は**¥500（税込）**です。" streaming={streaming} />);
+  expect(document.querySelector("strong")?.textContent).toBe("¥500（税込）");
+});
+
 test("a link tells to which site it leads where its text names another", async () => {
   const links = [
     "[https://**bank**.example/login](https://other.example/a)",

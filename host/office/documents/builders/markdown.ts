@@ -2,6 +2,7 @@
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
+import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
 
 export type MarkdownNode = ReturnType<typeof fromMarkdown>["children"][number];
@@ -25,7 +26,7 @@ export const lineMarks = ["headingAtx", "list"];
 
 const parse = (text: string, disabled: string[]) =>
   fromMarkdown(withPlainSigns(text), {
-    extensions: [gfmSyntax, { disable: { null: disabled } }],
+    extensions: [gfmSyntax, eastAsianEmphasis, { disable: { null: disabled } }],
     mdastExtensions: [gfmFromMarkdown()],
   }).children;
 
