@@ -4,7 +4,8 @@ import type { Options } from "mdast-util-from-markdown";
 type Syntax = Exclude<NonNullable<Options["extensions"]>[number], unknown[]>;
 
 const asterisk = 42;
-const eastAsian = /\p{scx=Han}|\p{scx=Hiragana}|\p{scx=Katakana}|\p{scx=Hangul}/u;
+/** Also signs, such as ： and 」. */
+const eastAsian = /\p{scx=Han}|\p{scx=Hiragana}|\p{scx=Katakana}|\p{scx=Hangul}|[\uFF01-\uFF65]/u;
 const sign = /[\p{P}\p{S}]/u;
 
 const isLike = (pattern: RegExp, code: number | null) =>
@@ -24,9 +25,10 @@ export const eastAsianEmphasis: Syntax = {
           effects,
           (code) => {
             const [, token] = this.events.at(-1)!;
-            if (token.end.offset - token.start.offset > 1) {
-              token._open ||= isLike(eastAsian, previous) && isLike(sign, code);
-              token._close ||= isLike(sign, previous) && isLike(eastAsian, code);
+            const isEastAsian = [previous, code].some((each) => isLike(eastAsian, each));
+            if (isEastAsian && token.end.offset - token.start.offset > 1) {
+              token._open ||= isLike(sign, code);
+              token._close ||= isLike(sign, previous);
             }
             return ok(code);
           },
