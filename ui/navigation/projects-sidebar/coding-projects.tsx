@@ -1,10 +1,11 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { Download, Plus } from "lucide-react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
 import { typeOn } from "#ui/base/main-content.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { homeActionTypeAtom } from "#ui/base/state/composer.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { AppListItem } from "./app-list-item.tsx";
 import { CollectionRow } from "./collection-row.tsx";
@@ -30,6 +31,12 @@ export function CodingProjects({
   const { t } = useTranslator("home");
   const navigate = useNavigate();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
+  const setHomeAction = useSetAtom(homeActionTypeAtom);
+  const beginApp = () => {
+    // The last prompt there may have begun a research.
+    setHomeAction("chat");
+    void navigate({ to: "/" }).then(typeOn);
+  };
   const enableMultiWindow = useSettings().settings?.enableMultiWindow === true;
   const drawApps = (apps: readonly App[] = []) =>
     apps.map((app) => (
@@ -50,7 +57,7 @@ export function CodingProjects({
         <>
           <SidebarSectionAction
             title={t("navigation.projectsSidebar.newCodingProject")}
-            onClick={() => void navigate({ to: "/" }).then(typeOn)}
+            onClick={beginApp}
           >
             <Plus />
           </SidebarSectionAction>

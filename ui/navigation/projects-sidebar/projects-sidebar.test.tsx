@@ -4,6 +4,7 @@ import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
+import { homeActionTypeAtom } from "#ui/base/state/composer.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import "#ui/styles/base.css";
 import { TestLibrary } from "../test-support/test-library.ts";
@@ -47,6 +48,7 @@ async function openSidebar() {
   await expect.element(window.screen.getByTestId("app-list")).toBeVisible();
   return {
     ...window,
+    store,
     selection: () => [store.get(selectedAppIdAtom), store.get(selectedChatIdAtom)],
     /** What stands in the list, top down, without sections that are shut. */
     text: () =>
@@ -83,6 +85,13 @@ test("a machine without projects says so, and leads to the first one", async () 
   expect(onImportClick).toHaveBeenCalledOnce();
   await screen.getByRole("button", { name: "New Chat Project" }).click();
   await expect.element(screen.getByRole("dialog")).toBeVisible();
+});
+
+test("a new coding project is an app, also after a research", async () => {
+  const { screen, store } = await openSidebar();
+  store.set(homeActionTypeAtom, "research");
+  await screen.getByRole("button", { name: "New Coding Project" }).click();
+  expect(store.get(homeActionTypeAtom)).toBe("chat");
 });
 
 test("a section stays shut in the next window", async () => {
