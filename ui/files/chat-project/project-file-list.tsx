@@ -83,15 +83,7 @@ export function ProjectFileList({
     if (isLoading)
       return <p className="px-3 py-1 text-small text-2">{t("files.chatProject.loading")}</p>;
     if (files.length + data.folders.length === 0) {
-      if (error)
-        return (
-          <LoadFailure
-            title={t("files.chatProject.errorLoadingFiles")}
-            error={error}
-            onRetry={refetch}
-            className="m-2"
-          />
-        );
+      if (error) return null;
       const create = (
         <Button size="sm" onClick={() => actions.newFile("")}>
           {t("files.chatProject.createFirstDocument")}
@@ -162,6 +154,14 @@ export function ProjectFileList({
       </div>
       {data.paths.length >= maxListedEntries && (
         <p className="px-3 py-1 text-small text-2">{t("files.chatProject.listEnds")}</p>
+      )}
+      {error && (
+        <LoadFailure
+          title={t("files.chatProject.errorLoadingFiles")}
+          error={error}
+          onRetry={refetch}
+          className="m-2"
+        />
       )}
       {renderBody()}
       <FileManagerDialogs manager={manager} nameTitles={nameTitles} />
