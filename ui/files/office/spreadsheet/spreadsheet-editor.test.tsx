@@ -238,6 +238,8 @@ test("the keypad types the decimal sign of the country", async () => {
   await cdp().send("Input.dispatchKeyEvent", { ...point, code: "Period" });
   await userEvent.keyboard("b{Enter}");
   expect(await saved(3, 1)).toEqual([[",5"], ["12,50"], ["a.b"]]);
+  await userEvent.keyboard("05/11/2026{Enter}{ArrowUp}");
+  await expect.element(page.getByText("MAX: 05/11/2026")).toBeVisible();
 });
 
 test("an input method types into the selected cell, and into a sheet's name", async () => {

@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { CountField } from "#ui/kit/count-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
+import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { formatOfSum } from "#bridge/shared/office/formula/result-format.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
@@ -106,10 +106,11 @@ function SelectionFigures({ session: { grid, values, range } }: SessionProps) {
   const format = commonFormat(grid, values, range);
   // The sum of dates is none.
   const plainFigures = formatKind(format) === "date" ? ["COUNT", "SUM"] : ["COUNT"];
-  const textOf = (label: string, figure: number) =>
-    format && !plainFigures.includes(label)
-      ? formatForUser((label === "SUM" && formatOfSum(format)) || format, figure)
-      : formatUpToTwoDecimals(figure);
+  const textOf = (label: string, figure: number) => {
+    if (!format || plainFigures.includes(label)) return formatUpToTwoDecimals(figure);
+    const numberFormat = (label === "SUM" && formatOfSum(format)) || format;
+    return shownText({ text: "", style: { numberFormat } }, figure);
+  };
   return (
     <div className="ml-auto flex flex-wrap justify-end gap-x-3 text-micro whitespace-nowrap text-2">
       {Object.entries(aggregate(values, range)).map(([label, figure]) => (
