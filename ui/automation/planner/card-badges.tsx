@@ -35,7 +35,8 @@ export function CardBadges({
           : t(`automation.planner.${priority}`)}
       </Badge>
       {dueAt && (
-        <Badge variant={isLate ? "danger" : "line"}>
+        // A date of another year is wider than a card on a narrow board.
+        <Badge variant={isLate ? "danger" : "line"} className="h-auto min-h-mark whitespace-normal">
           <CalendarClock
             aria-label={isLate && !spelledOut ? t("automation.planner.overdue") : undefined}
           />
