@@ -21,7 +21,10 @@ const pollsBeforeApi = 4;
  * Shows the page of a server that does not print its address, once it accepts connections. Ends the
  * processes of one that `hasFailed`: a program that starts it again when a file changes would wait on.
  */
-export async function followListeners(run: LocalRun, hasFailed: () => boolean): Promise<void> {
+export async function followListeners(
+  run: LocalRun,
+  hasFailed: () => Promise<boolean>,
+): Promise<void> {
   const pause = (polls: number) =>
     wait(polls < pollsBeforeNotice ? pollMs : laterPollMs, undefined, { ref: false });
   for (let polls = 0; ; await pause(polls)) {
@@ -34,7 +37,7 @@ export async function followListeners(run: LocalRun, hasFailed: () => boolean): 
     }
     polls++;
     if (polls < pollsBeforeNotice) continue;
-    if (hasFailed()) {
+    if (await hasFailed()) {
       await killProcessTree(run.process);
       return;
     }

@@ -36,7 +36,7 @@ test.each([
   expect(app.printed()).toContain("The app's port is taken");
 });
 
-/** As Express does, whose callback also runs where the port is taken. */
+/** As Express does, whose callback also runs where the port is taken. Its text may be in any language. */
 const serverThatSaysAnyway = (port: number, text: string) => `
   const port = process.env.PORT || ${port};
   const say = () => console.log("${text}" + port);
@@ -44,8 +44,8 @@ const serverThatSaysAnyway = (port: number, text: string) => `
   require("node:http").createServer(answer).listen(port, say).on("error", say);`;
 
 test.each([
-  ["the same project in a terminal", "Shop on http://localhost:", ""],
-  ["another project, although its watcher waits on,", "Server running on port ", "; sleep 600"],
+  ["the same project in a terminal", "Tienda en http://localhost:", ""],
+  ["another project, although its watcher waits on,", "Servidor en el puerto ", "; sleep 600"],
 ])(
   "a server that only says that it listens on the port of %s gets another one",
   async (holder, text, afterwards) => {

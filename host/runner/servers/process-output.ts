@@ -34,6 +34,11 @@ export interface ProcessOutput {
   read(): string;
   /** Resolves once it also names the ports that were taken without a word. */
   checked(): Promise<void>;
+  /**
+   * For a server that has no page: names the taken port of one that listens nowhere. Returns whether there is
+   * one. Which words the server has for it does not matter here, since nothing else speaks against it.
+   */
+  findMissedPort(): Promise<boolean>;
 }
 
 /** Passes a server's output on and acts on it. */
@@ -58,10 +63,22 @@ export function attachAppProcessOutput(
   const checkClaim = async (port: number) => {
     if (run.mode !== "host" || claimedPorts.has(port) || claimedPorts.size === mostClaims) return;
     claimedPorts.add(port);
-    if (!(await findTaker(port, run))) return;
+    if (await findTaker(port, run)) tellMissed(port);
+  };
+  const tellMissed = (port: number) => {
     const message = `${missedPort}: another server already listens on port ${port}\n`;
     keep(message);
     run.output.enqueue({ type: "stderr", message });
+  };
+  const findMissedPort = async () => {
+    if (run.mode !== "host" || (await listPorts(run)).length > 0) return false;
+    const taken = new Set((await listListeners()).map(({ port }) => port));
+    for (const port of new Set(tail.match(/\b\d{4,5}\b/g)?.map(Number))) {
+      if (!taken.has(port) || !(await findTaker(port, run))) continue;
+      tellMissed(port);
+      return true;
+    }
+    return false;
   };
 
   let logged = Promise.resolve();
@@ -104,7 +121,7 @@ export function attachAppProcessOutput(
     keep(message);
     run.output.enqueue({ type: "stderr", message });
   });
-  return { read: () => tail, checked: () => checked };
+  return { read: () => tail, checked: () => checked, findMissedPort };
 }
 
 function readText(stream: Readable, onText: (text: string) => void): void {

@@ -79,10 +79,12 @@ async function launch(
   };
   const printed = attachAppProcessOutput(run, start, () => void noteInstallEnd(0));
 
+  const hasMissedPort = () => portIsTaken.test(printed.read());
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
   const healAndLaunchAgain = async (exitCode: number | null) => {
     if (!isWanted()) return;
     await printed.checked();
+    if (exitCode === 0 && !run.proxy && !hasMissedPort()) await printed.findMissedPort();
     const end = { exitCode, output: printed.read(), hadPage: run.proxy !== undefined };
     const next = await findRemedy(start, mode, dev, remedies, end);
     if (!next) return;
@@ -117,9 +119,11 @@ async function launch(
   if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    followListeners(run, () => portIsTaken.test(printed.read())).catch((error: unknown) =>
-      log.error(`Failed to look for the port of app ${appId}:`, error),
-    );
+    // Where another port has not helped, it may be a worker that calls the server of this port.
+    followListeners(
+      run,
+      async () => hasMissedPort() || (!run.hasOtherPort && (await printed.findMissedPort())),
+    ).catch((error: unknown) => log.error(`Failed to look for the port of app ${appId}:`, error));
 }
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
