@@ -85,7 +85,11 @@ export function PlannerPage() {
           onRetry={list.refetch}
         />
       )}
-      <div ref={board} hidden={list.isLoadingError} className="flex flex-1 gap-2 overflow-x-auto">
+      <div
+        ref={board}
+        hidden={list.isLoadingError}
+        className="flex min-h-xs flex-1 gap-2 overflow-x-auto"
+      >
         {plannerColumns.map((column) => (
           <BoardColumn
             key={column.value}

@@ -49,11 +49,13 @@ export function QuestionnaireResponsesCard({ content }: CardInput) {
               {t(entry.type.label)}
             </Badge>
           )}
-          <ToolCardNote className="text-ui font-medium text-1">{entry.question}</ToolCardNote>
+          <ToolCardNote className="own-direction text-ui font-medium text-1">
+            {entry.question}
+          </ToolCardNote>
         </div>
         <div className="px-2.5">
           <ToolCardSection label={t("transcript.cards.answer")}>
-            <ToolCardNote className="text-ui text-1">{entry.answer}</ToolCardNote>
+            <ToolCardNote className="own-direction text-ui text-1">{entry.answer}</ToolCardNote>
           </ToolCardSection>
         </div>
         {entries.length > 1 && <Pager count={entries.length} index={index} onGo={setIndex} />}

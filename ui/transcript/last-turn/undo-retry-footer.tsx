@@ -58,7 +58,7 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
           {buttons}
         </ModifiedFilesPanel>
       ) : (
-        <div className="flex gap-1">
+        <div className="flex flex-wrap gap-1">
           {buttons}
           {redo}
         </div>

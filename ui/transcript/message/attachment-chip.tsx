@@ -76,7 +76,9 @@ export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChi
             end={path && <ExternalLink className="text-3 icon-14" />}
           >
             <ToolCardTitle>
-              {isImage && url ? t("transcript.message.imageUnavailable") : name}
+              {isImage && url && mediaKindOf(name)
+                ? t("transcript.message.imageUnavailable")
+                : name}
             </ToolCardTitle>
             <ToolCardBadge>
               {isUpload ? t("transcript.message.upload") : t("transcript.message.context")}

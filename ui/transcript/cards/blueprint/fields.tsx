@@ -79,7 +79,7 @@ export function BlueprintPromptPreview({
   const isLong = prompt.length > previewLength;
   return (
     <div className="flex flex-col items-start gap-1 rounded-2 bg-sunken px-2.5 py-2">
-      <ToolCardNote className="text-ui">
+      <ToolCardNote className="own-direction text-ui">
         {isLong && !isWhole ? truncateAtWord(prompt, previewLength) : prompt}
       </ToolCardNote>
       {isLong && (
