@@ -91,12 +91,15 @@ const everydaySigns: Record<string, string> = {
   CNY: "元",
   INR: "Rs रु ரூ",
   JPY: "円",
+  KES: "KShs Sh Shs",
   KRW: "원",
   LKR: "Rs රු ரூ",
   NPR: "Rs रु",
   RUB: "руб рублей рублях",
   TRY: "TL",
+  TZS: "TShs Sh Shs",
   UAH: "грн",
+  UGX: "UShs Sh Shs",
   VND: "đ",
 };
 

@@ -46,6 +46,7 @@ test.each([
 test.each([
   ["tr-TR", ["1.250,50 TL", "3 TL"], [1250.5, 3]],
   ["de-CH", ["Fr. 5.50", "CHF 1'250.–"], [5.5, 1250]],
+  ["sw-TZ", ["TSh 9,500", "Tshs. 12,500/=", "800"], [9500, 12_500, 800]],
 ])("in %s, %j are amounts", (locale, texts, values) => {
   expect(read([texts], locale)).toEqual([values]);
 });

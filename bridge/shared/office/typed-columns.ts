@@ -2,6 +2,7 @@
 import { type CountryForms, formsOfLocale, userForms } from "./local-forms.ts";
 import { centsOf, currencyFormat, hasCoins } from "./currencies.ts";
 import { codesOfSign, signIn } from "./currency-names.ts";
+import { formatKind, isDateOrTime } from "./formula/number-formats.ts";
 import { articleNumber, withPlainSigns } from "./typed-number.ts";
 import { readTypedText, type TypedText } from "./typed-text.ts";
 
@@ -31,20 +32,23 @@ function readValue(text: string, forms: CountryForms): TypedText {
   const sign = word && signIn(word);
   if (!sign) return typed;
   const amount = text.replace(sign, "").trim();
-  const { value, format = "" } = readTypedText(amount, forms);
+  const { value, format } = readTypedText(amount, forms);
   const [currency = ""] = codesOfSign(sign);
   const cents = centsOf(currency);
   // In another country, the sign before three decimals mostly parts the thousands.
   const decimals = amount.split(forms.decimalSign)[1] ?? "";
-  if (typeof value !== "number" || /[%hy]/.test(format) || (cents < 3 && /^\d{3}\b/.test(decimals)))
+  const isOther = isDateOrTime(format) || formatKind(format) === "percent";
+  if (typeof value !== "number" || isOther || (cents < 3 && /^\d{3}\b/.test(decimals)))
     return { value: text };
   const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
   const isWhole = decimals === "" && !hasCoins(currency);
   return { value, format: currencyFormat(sign, isWhole ? 0 : cents, isBehind) };
 }
 
-const kindOf = ({ format = "" }: TypedText) =>
-  format.includes("y") ? "date" : format.includes("h") ? "time" : "figure";
+function kindOf({ format }: TypedText) {
+  if (!isDateOrTime(format)) return "figure";
+  return formatKind(format) === "time" ? "time" : "date";
+}
 
 /** Undefined unless all are values of one kind. What has no digit, such as "n/a", says nothing. */
 function readWhole(texts: Set<string>, forms: CountryForms): Map<string, TypedText> | undefined {

@@ -1,11 +1,8 @@
 import { editTextOf } from "#bridge/shared/office/formula/cell-values.ts";
-import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { signPattern } from "#bridge/shared/office/typed-number.ts";
 import { readTypedText, type TypedText } from "#bridge/shared/office/typed-text.ts";
-
-export const isDateOrTime = (format: string | undefined): boolean =>
-  ["date", "datetime", "time"].includes(formatKind(format));
 
 /** A number with the decimal sign of somebody else, and without signs between its thousands. */
 export const withSign = (number: string, from: CountryForms, to: CountryForms): string =>

@@ -98,6 +98,10 @@ export function formatKind(code = ""): FormatKind {
   return kind;
 }
 
+const timeKinds = new Set<FormatKind>(["date", "datetime", "time"]);
+/** For dates, times of day and durations. Their letters alone say nothing: "[$TSh] #,##0" has an "h". */
+export const isDateOrTime = (code: string | undefined): boolean => timeKinds.has(formatKind(code));
+
 const numberKinds = new Set<FormatKind>(["number", "grouped", "currency", "percent"]);
 /** For amounts and the like: a date would be a number in it. */
 export const isNumberFormat = (code: string): boolean => numberKinds.has(formatKind(code));

@@ -2,6 +2,7 @@ import { constantOf, formatForUser, isFormula, readTypedCell } from "../formula/
 import {
   formatKind,
   general,
+  isDateOrTime,
   isNumberFormat,
   textFormat,
   withDecimals,
@@ -49,15 +50,15 @@ export const textToEdit = (cell: SheetCell): string =>
  * Where amounts stand, a date brings its own format: it would be a number in theirs. So does an amount in
  * another currency.
  */
-export const fitsFormat = ({ format = "" }: TypedText, code: string): boolean =>
-  !(isNumberFormat(code) && /[yh]/.test(format)) &&
+export const fitsFormat = ({ format }: TypedText, code: string): boolean =>
+  !(isNumberFormat(code) && isDateOrTime(format)) &&
   !areOthers(currenciesOf(format), currenciesOf(code));
 
 /** The number 12, typed where a date was before, does not mean 12 January 1900. */
-const isTooSmallForDate = ({ value, format = "" }: TypedText, code: string): boolean =>
+const isTooSmallForDate = ({ value, format }: TypedText, code: string): boolean =>
   typeof value === "number" &&
   value < 10_000 &&
-  !/[yh]/.test(format) &&
+  !isDateOrTime(format) &&
   ["date", "datetime"].includes(formatKind(code));
 
 const isLabel = (cell: SheetCell) =>
@@ -119,11 +120,11 @@ function formatIn(cell: SheetCell): string | undefined {
   const code = cell.style?.numberFormat;
   if (code && code !== textFormat) return code;
   const text = cell.text.replace(/^'/, "");
-  const { value: typedValue, format = "" } = readTypedCell(text);
+  const { value: typedValue, format } = readTypedCell(text);
   const value = isFormula(cell) ? 0.1 : typedValue;
   if (typeof value !== "number") return undefined;
   // In a CSV file, a date has no format.
-  if (/[yh]/.test(format)) return format;
+  if (isDateOrTime(format)) return format;
   const [, typed = ""] = text.split(userForms.decimalSign);
   const decimals = isFormula(cell) ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
   if (decimals > 0) return withDecimals("0", decimals);

@@ -5,7 +5,11 @@ import {
   isFormula,
   readTypedCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { decimalsOf, formatWithCode } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  decimalsOf,
+  formatWithCode,
+  isDateOrTime,
+} from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   blankCell,
@@ -30,7 +34,7 @@ import {
 import { withPlainSigns } from "#bridge/shared/office/typed-number.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
-import { asUserWrites, isDateOrTime, readForeign, withSign } from "../foreign-values.ts";
+import { asUserWrites, readForeign, withSign } from "../foreign-values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
@@ -169,7 +173,7 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
       ? text
       : formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
-  return format.includes("h") || forms.decimalSign === userForms.decimalSign
+  return isDateOrTime(format) || forms.decimalSign === userForms.decimalSign
     ? text
     : withSign(text, userForms, forms);
 }

@@ -1,4 +1,5 @@
 import { dateSerial, msPerDay, readTypedText, serialEpoch } from "../../typed-text.ts";
+import { isDateOrTime } from "../number-formats.ts";
 import { formulaErrors, raise, uncalculated, valueToNumber } from "../values.ts";
 import {
   type CallArguments,
@@ -135,7 +136,7 @@ export const dateFunctions: FunctionTable = {
   }),
   DATEVALUE: define(1, 1, (args) => {
     const { value, format } = readTypedText(args.text(0));
-    const isDate = typeof value === "number" && /[dh]/.test(format ?? "");
+    const isDate = typeof value === "number" && isDateOrTime(format);
     return isDate ? Math.trunc(value) : raise(formulaErrors.value);
   }),
   YEAR: partOf((date) => date.getUTCFullYear()),
