@@ -51,6 +51,15 @@ test.each([
 });
 
 test.each([
+  ['=ＩＦ（Ｄ５＞１００，Ｄ５＊１．１，"５％"）', '=IF(D5>100,D5*1.1,"５％")'],
+  ["=SUM（D5:D47）－売上Ａ!B2", "=SUM(D5:D47)-売上Ａ!B2"],
+  ["=２名様", undefined],
+])("a Japanese input method types %s", (typed, formula) => {
+  setUserCountry("ja-JP");
+  expect(fromLocalFormula(typed)).toBe(formula);
+});
+
+test.each([
   ["nl-BE", "dd/mm/jjjj uu:mm", "15/03/2026 18:00"],
   ["it-IT", "gg/mm/aaaa h:mm AM/PM", "15/03/2026 6:00 PM"],
   ["ru-KZ", "ДД.ММ.ГГГГ чч:мм", "15.03.2026 18:00"],

@@ -92,6 +92,18 @@ const withPlainNumbers = (formula: string, { decimal }: Signs): string =>
     number ? withPlainSigns(number, { decimalSign: decimal, groupSign: "" }) : piece,
   );
 
+/** Letters of a name in another script belong to that, as in 売上Ａ!B2. */
+const wideLetters = new RegExp(
+  String.raw`${quoted}|((?<![^\0-~！-～])[０-９Ａ-Ｚａ-ｚ]+(?![^\0-~！-～])|[！（）＊＋，－．／：；＜＝＞％＆＾　]+)`,
+  "gu",
+);
+
+/** As input methods write in Chinese and Japanese: ＝ＳＵＭ（Ａ１：Ａ９）. */
+const withNarrowLetters = (formula: string): string =>
+  formula.replaceAll(wideLetters, (piece, wide?: string) =>
+    wide ? wide.normalize("NFKC") : piece,
+  );
+
 function readWith(text: string, ways: Signs[]): string | undefined {
   for (const signs of ways) {
     const formula = changeSigns(withPlainNumbers(text, signs), signs, ofFiles);
@@ -116,8 +128,12 @@ function signsOfUser(): Signs {
  */
 export function fromLocalFormula(typed: string): string | undefined {
   const own = signsOfUser();
-  const text = readWith(typed, own === ofFiles ? anywhere : [own, withDecimalComma, ...anywhere]);
-  return text === undefined || parseFormula({ text }) === malformed ? undefined : text;
+  const ways = own === ofFiles ? anywhere : [own, withDecimalComma, ...anywhere];
+  const read = (written: string) => {
+    const text = readWith(written, ways);
+    return text === undefined || parseFormula({ text }) === malformed ? undefined : text;
+  };
+  return read(typed) ?? read(withNarrowLetters(typed));
 }
 
 /** A formula of a file as the user types it, so that it means the same when it is read again. */

@@ -56,6 +56,13 @@ test("a formula with a table's own row, typed into an inserted row, takes no val
   expect(session.values[2]?.[1]).toBe(uncalculated);
 });
 
+test("a formula from a Japanese input method counts, and a text that begins like one stays", () => {
+  const session = openCosts();
+  for (const [row, text] of ["＝A2*2", "＝ＳＵＭ（Ａ２：Ａ３）", "＝２名様"].entries())
+    session.setText({ row, col: 2 }, text);
+  expect(session.values.slice(0, 3).map((cells) => cells[2])).toEqual([10, 8, "＝２名様"]);
+});
+
 test("a formula with a name of the file still counts after a sort", () => {
   const session = openCosts();
   session.select({ row: 1, col: 0 });

@@ -43,6 +43,10 @@ interface SpreadsheetOptions {
   onSave: (workbook: Workbook, values: WorkbookValues) => Promise<unknown>;
 }
 
+/** A Japanese input method may also type the first sign of a formula. */
+const readWideFormula = (text: string) =>
+  (/^＝./.test(text) ? fromLocalFormula(text.replace("＝", "=")) : undefined) ?? text;
+
 export interface CellEdit {
   /** Another sheet than this may be shown: the user picks a reference for the formula there. */
   sheetId: string;
@@ -342,7 +346,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const { loadedName = "", names } = this.sheet;
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
-    const read = isFormulaText(text) ? fromLocalFormula(text) : text;
+    const read = isFormulaText(text) ? fromLocalFormula(text) : readWideFormula(text);
     // What is wrong stays as it was typed, also where the signs of files would make sense of it.
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
     // A formula that is changed keeps its format: "Replace all" would look for thousands of headings.
