@@ -390,19 +390,25 @@ test("tells that a box of the browser stops the page, while it is open", async (
 });
 
 test.each([
-  ['[{"id":1}]', "[]"],
-  ['{"orders":[{"id":1}],"clients":[]}', '{"orders":[],"clients":[]}'],
-])("%s, which the app empties, stays if the app fails to show it", async (list, none) => {
-  const empty = (then: string) =>
-    page.evaluate(`new Promise((resolve) => {
-      localStorage.setItem("orders", '${list}');
-      localStorage.setItem("orders", '${none}');
-      setTimeout(() => { resolve(); ${then} });
-    })`);
-  await empty("");
-  expect(await page.evaluate("localStorage.getItem('orders')")).toBe(none);
-  await empty("throw new Error('Trash is not defined');");
-  expect(await page.evaluate("localStorage.getItem('orders')")).toBe(list);
+  ["saves its first value before it reads them", "save([]); read(); save([])", true, true],
+  ["takes them for another form", "read(); save({ orders: [], clients: [] })", true, true],
+  ["reads them twice, as React does", "read(); save([]); save(read())", true, false],
+  ["fails to show them", "read(); save([]); setTimeout(() => { throw new Error() })", true, true],
+  ["empties what it has read", "read(); save([])", false, false],
+])("the user's entries, where a page %s as it begins", async (_does, script, isKept, isTold) => {
+  const list = '[{"name":"Anna"},{"name":"Ben"}]';
+  await page.evaluate(`localStorage.orders = '${list}'`);
+  await page.addScriptTag({ url: "/menu.js" });
+  await page.evaluate(`{
+    const read = () => JSON.parse(localStorage.getItem("orders"));
+    const save = (value) => localStorage.setItem("orders", JSON.stringify(value));
+    void setTimeout(() => { ${script} });
+  }`);
+  await page.click("text=First");
+  expect(await page.evaluate("localStorage.orders")).toBe(isKept ? list : "[]");
+  const isReported = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
+  if (isTold) await panel.waitForFunction(isReported);
+  else expect(await panel.evaluate(isReported)).toBe(false);
 });
 
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {

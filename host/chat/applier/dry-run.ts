@@ -16,12 +16,7 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
-import {
-  describeGap,
-  describeLostLines,
-  describeOverwrittenEntries,
-  findObjection,
-} from "./omitted-code.ts";
+import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
 export interface ChangeIssue {
@@ -184,13 +179,9 @@ export async function prepareEdit(
   const edited = editShownText(file.relativePath, original, (shown) =>
     applySearchReplaceBlocks(shown, blocks),
   );
-  const { success, content } = edited;
-  const error = success
-    ? await describeOverwrittenEntries(appPath, original, content)
-    : edited.error;
-  if (error === undefined) return { ...file, content, original };
+  if (edited.success) return { ...file, content: edited.content, original };
   // The file's text stays out of the log, which bug reports carry: it may hold secrets.
-  logger.warn(`Failed to apply search-replace to ${path}: ${error.split("\n")[0]}`);
-  const problem = `Unable to apply search-replace to file because: ${error}`;
+  logger.warn(`Failed to apply search-replace to ${path}: ${edited.error.split("\n")[0]}`);
+  const problem = `Unable to apply search-replace to file because: ${edited.error}`;
   return { problem, fileText: original, realPath: file.relativePath };
 }

@@ -1,13 +1,5 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test } from "vitest";
-import {
-  describeLostLines,
-  describeMissingRows,
-  describeOmission,
-  findObjection,
-} from "./omitted-code.ts";
+import { describeLostLines, describeMissingRows, describeOmission } from "./omitted-code.ts";
 
 test.each([
   "// ... rest of the code unchanged",
@@ -200,39 +192,4 @@ test.each([
   ['localStorage.getItem("orders")', "const orders = useOrders();", false],
 ])("%j becomes %j: the user's entries are lost: %s", (before, after, isLost) => {
   expect(describeMissingRows("src/Orders.tsx", before, after) !== undefined).toBe(isLost);
-});
-
-test.each([
-  ["useState<Order[]>([])", true],
-  ["useState<(Order & Partial<Delivery>)[]>([])", true],
-  ["useState(examples)", true],
-  ["useState({ ...examples, ...saved })", false],
-  ['useState(JSON.parse(localStorage.getItem("orders") ?? "[]"))', false],
-  ['useLocalStorage("orders", [])', false],
-  ["useState(loadOrders), [marked, setMarked] = useState<number[]>([])", false],
-  [
-    `useOrders(), [cart] = useState([]); useEffect(() => localStorage.setItem("cart", JSON.stringify(cart)), [cart])`,
-    false,
-  ],
-  [
-    `useState([]); useEffect(() => setOrders(JSON.parse(localStorage.getItem("orders"))), [])`,
-    false,
-  ],
-  ["useState([]); useEffect(() => setOrders(load()), [])", false],
-])("a page that saves its orders may not begin with %s: %s", async (state, isRefused) => {
-  const page = (first: string) => `const examples: Order[] = [{ dish: "Soup" }];
-  export function Orders() {
-    const [orders, setOrders] = ${first};
-    useEffect(() => localStorage.setItem("orders", JSON.stringify(orders)), [orders]);
-  }`;
-  const folder = mkdtempSync(join(tmpdir(), "page-"));
-  const present = page('useState(() => JSON.parse(localStorage.getItem("orders")))');
-  const text = { path: "src/Orders.tsx", written: page(state), present };
-  expect((await findObjection(folder, text)) !== undefined).toBe(isRefused);
-  const reading = `${text.written} useEffect(() => read(localStorage.getItem("orders")), []);`;
-  expect((await findObjection(folder, { ...text, written: reading })) !== undefined).toBe(
-    isRefused,
-  );
-  const unused = `const load = () => JSON.parse(localStorage.getItem("orders"));\n${text.written}`;
-  expect((await findObjection(folder, { ...text, written: unused })) !== undefined).toBe(isRefused);
 });

@@ -2,7 +2,6 @@ import { join, parse } from "node:path";
 import { diffArrays } from "diff";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
-import { ripgrepSearch } from "#host/apps/text-search.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
 import { describeOtherKind } from "./other-kinds.ts";
@@ -263,72 +262,6 @@ function describeLostEntries(before: string, after: string): string | undefined 
     : undefined;
 }
 
-const readsStorage = /Storage(?:\??\.getItem|\[)|\buse\w*Storage/;
-
-/** An effect that saves. Effects run in the order of the text, as soon as the page begins. */
-const savingEffect =
-  /\buse\w*Effect\(\(\) =>(?:[\s{]|try\b|\/\/.*[\r\n])*(?:window\.)?\w+Storage\.setItem\(\s*([^,]+),\s*JSON\.stringify\((\w+)\)/g;
-
-/** It may load the entries by a function that stands elsewhere. */
-const otherEffect = /\buse\w*Effect\((?!\(\) =>(?:[\s{]|try\b)*(?:window\.)?\w+Storage\.setItem)/;
-
-const typeArguments = "(?:<(?:[^<>]|<[^<>]*>)*>)?";
-
-/**
- * The names under which a page saves at once what stands in its code, such as an empty list or examples. In strict
- * mode, to load something else in an effect comes too late.
- */
-function listOverwrittenNames(text: string, isStrict: boolean): string[] {
-  const isWritten = (value: string) =>
-    !/^[a-z_$]|\.{3}/i.test(value) ||
-    new RegExp(`\\b(?:const|let) ${escapeRegExp(value)}\\b[^=;]*= ?[[{]`).test(text);
-  return Array.from(text.matchAll(savingEffect)).flatMap(({ 1: key = "", 2: list, index }) => {
-    const state = new RegExp(
-      `\\[${list},[^\\]]*\\]\\s*=\\s*[\\w.]*\\buseState${typeArguments}\\(([^()]*)\\)[^]*`,
-    );
-    const [since, first = ""] = state.exec(text.slice(0, index)) ?? [];
-    const isRead = !isStrict && since && (readsStorage.test(since) || otherEffect.test(since));
-    return !since || isRead || !isWritten(first.trim())
-      ? []
-      : (valueOf(key, text) ?? key.replaceAll(/["'`]/g, ""));
-  });
-}
-
-/**
- * A running page saves its first value at once, and no undo brings back what the user has entered. A new file may take
- * over what another one has stored.
- */
-export async function describeOverwrittenEntries(
-  folder: string,
-  before: string,
-  after: string,
-): Promise<string | undefined> {
-  const always = listOverwrittenNames(after, false);
-  for (const name of listOverwrittenNames(after, true)) {
-    const isOnlyInStrictMode = !always.includes(name);
-    if (listOverwrittenNames(before, isOnlyInStrictMode).includes(name)) continue;
-    const isStored = before
-      ? listStoredNames(before).includes(name)
-      : await isQuotedIn(folder, name);
-    if (isStored && (!isOnlyInStrictMode || (await hasStrictMode(folder))))
-      return `The new text saves "${name}" in the browser's storage before it has read what is there, so its first value would replace what the user has entered. Read that for the first state: useState(() => ...).`;
-  }
-  return undefined;
-}
-
-/**
- * There, React runs all effects of a page twice when it begins: the one that loads the entries then reads what the one
- * that saves has left. Most apps from elsewhere have it.
- */
-const hasStrictMode = async (folder: string): Promise<boolean> =>
-  (await ripgrepSearch({ appPath: folder, query: "StrictMode>" })).length > 0;
-
-async function isQuotedIn(folder: string, name: string): Promise<boolean> {
-  const found = await ripgrepSearch({ appPath: folder, query: name });
-  const lines = found.flatMap(({ snippets }) => snippets ?? []);
-  return lines.some(({ before, match, after }) => quotes(before + match + after, name));
-}
-
 /** A line that says by itself that something is left out. */
 function findOmissionMark(path: string, before: string, after: string): string | undefined {
   const known = new Set(before.split("\n").map((line) => line.trim()));
@@ -426,12 +359,10 @@ export async function findObjection(
   // An answer may write thousands of new files, and to fail to open each would take long.
   const isNew = present === undefined && !findEntrySync(join(folder, path));
   const fileText = isNew ? "" : (present ?? (await findTextForPrompt(folder, path)));
-  const overwriting = await describeOverwrittenEntries(folder, fileText ?? "", written);
-  if (!fileText) return overwriting ? { problem: overwriting } : undefined;
+  if (!fileText) return undefined;
   const problem =
     describeLostExports(path, fileText, written) ??
     (await describeLostEntry(folder, fileText, written, leaving)) ??
-    overwriting ??
     describeOmission(path, fileText, written);
   return problem ? { problem, fileText } : undefined;
 }

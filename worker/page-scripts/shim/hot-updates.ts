@@ -165,7 +165,8 @@ function lacksNewModule(): boolean {
 
 const withoutTime = (url: string) => url.replace(/\?t=\d+$/, "");
 
-const moduleLoads = () =>
+/** The loads of the scripts that belong to the app itself. */
+export const moduleLoads = () =>
   (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(
     ({ name, initiatorType }) =>
       initiatorType === "script" &&

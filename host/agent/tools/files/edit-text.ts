@@ -1,7 +1,7 @@
 import type { BlockResult } from "#bridge/shared/response-tags/search-replace.ts";
 import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { describeGap, describeOverwrittenEntries } from "#host/chat/applier/omitted-code.ts";
+import { describeGap } from "#host/chat/applier/omitted-code.ts";
 import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -27,10 +27,7 @@ export async function editText(
     throw new ToolFailure(`File does not exist: ${path}${hint}`);
   }
   const result = editShownText(relativePath, text, edit);
-  const problem = result.success
-    ? await describeOverwrittenEntries(folder, text, result.content)
-    : result.error;
-  if (problem !== undefined) throw new ToolFailure(failure + problem);
+  if (!result.success) throw new ToolFailure(failure + result.error);
   await assertKeepsMission(folder, relativePath, result.content);
   const edited = { path: relativePath, content: result.content, before: text };
   const content = withCsvMark(appId, edited);

@@ -382,36 +382,6 @@ test("a text that leaves code out replaces none", async () => {
   expect(read("a.ts")).toBe("one\ntwo\n");
 });
 
-test("no edit, new file or page written anew saves an empty list over the user's entries", async () => {
-  const first = 'useState(() => JSON.parse(localStorage.getItem("orders")))';
-  const page = (state: string) => `export function Orders() {
-  const [orders, setOrders] = ${state};
-  useEffect(() => localStorage.setItem("orders", JSON.stringify(orders)), [orders]);
-}
-`;
-  const { call, read } = open({ "a.tsx": page(first) });
-  const file_path = "a.tsx";
-  const write = (state: string) => call("write_file", { file_path, content: page(state) });
-  await call("read_file", { file_path });
-  const empty = { search: first, replace: "useState([])" };
-  expect(await call("search_replace", { file_path, ...empty })).toContain("would replace");
-  const taken = { file_path: "orders.tsx", content: page("useState([])") };
-  expect(await call("write_file", taken)).toContain("would replace");
-  await call("delete_file", { file_path });
-  expect(await write("useState([])")).toMatch(/would replace.* is back\.$/);
-  expect(read(file_path)).toBe(page(first));
-
-  await call("delete_file", { file_path });
-  expect(await write("useState(loadOrders)")).toMatch(/^Wrote/);
-
-  // Effects run twice there.
-  const loading = "useState([]); useEffect(() => setOrders(loadOrders()), [])";
-  expect(await write(loading)).toMatch(/^Wrote/);
-  await write(first);
-  await call("write_file", { file_path: "main.tsx", content: "<StrictMode><App /></StrictMode>" });
-  expect(await write(loading)).toContain("would replace");
-});
-
 test("a file comes into the folder that is named, and a copy replaces no text that was not seen", async () => {
   const long = "mine\n".repeat(100);
   const offers = { "offer.docx": "new", "2026/offer.docx": "mine" };
