@@ -34,8 +34,11 @@ test.each([
   ["[0] App listening at http://[::1]:3000/", [3000]],
   ["🚀 http://localhost:3000", [3000]],
   ["Listening on *:3000", [3000]],
+  ["API escuchando en http://127.0.0.1:3000", [3000]],
+  ["서버가 포트 3000에서 실행 중입니다", [3000]],
   ["> node server.js --port 3000", []],
   ["Port 3000 is in use, trying another one...", []],
+  ["Conectado al servidor http://localhost:3000", []],
   ["Proxy created: /api -> http://localhost:3000", []],
 ])("the ports that a server claims to have by %j", (text, ports) => {
   expect(findClaimedPorts(text)).toEqual(ports);

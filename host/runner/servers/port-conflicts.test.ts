@@ -83,7 +83,7 @@ test.each([
 test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {
   const first = addRunnableApp(host);
   await first.start();
-  const files = { "api.cjs": serverThatSaysAnyway(first.port, "Listening on ") };
+  const files = { "api.cjs": serverThatSaysAnyway(first.port, "API escuchando en el puerto ") };
   const startCommand = "node api.cjs && node server.cjs $(cat port)";
   const second = addRunnableApp(host, files, { installCommand: "true", startCommand });
   await second.start();

@@ -161,8 +161,14 @@ const mostClaims = 10;
 const claim =
   /(?:^|\b(?:app|at|listening|on|ready|running|server|started))\W*https?:\/\/[^\s/]*:(\d+)|\b(?:at|on)(?: port)?\W{1,3}(\d{4,5})\b/gim;
 
+/** The same in the other languages that users of ours speak to their models. */
+const otherClaim =
+  /(?:\b(?:corriendo|escuchando|ouvindo|porta|puerto|rodando|(?<!a[lo] )servidor)\b|서버가|포트|启动|监听|端口|运行在)[^\n]{0,40}?\b(\d{4,5})\b/gi;
+
 export const findClaimedPorts = (text: string): number[] =>
-  Array.from(text.matchAll(claim), ([, ofAddress, port]) => Number(ofAddress ?? port));
+  [...text.matchAll(claim), ...text.matchAll(otherClaim)].map(([, ofAddress, port]) =>
+    Number(ofAddress ?? port),
+  );
 
 /** Leaves out those whose folder the system does not tell. */
 async function listServers(port: number) {
