@@ -2,6 +2,7 @@ import { Link2 } from "lucide-react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { splitPathForDisplay } from "#ui/shared/file-names.ts";
 import { revealTurned } from "#ui/shared/user-input/consent-preview.ts";
 import type { FileChangeMarker } from "./change-markers.ts";
 
@@ -21,6 +22,7 @@ const markers = {
 } as const;
 
 interface EntryNameProps {
+  /** Or the whole path, whose folders give way first. */
   name: string;
   marker: FileChangeMarker | undefined;
   isDirectory?: boolean;
@@ -29,10 +31,12 @@ interface EntryNameProps {
 
 export function EntryName({ name, marker, isDirectory = false, isLinked = false }: EntryNameProps) {
   const { t } = useTranslator("home");
+  const { dir, name: ownName } = splitPathForDisplay(revealTurned(name));
   return (
     <span className="flex items-center gap-1.5">
-      <span className={cn("truncate", marker && !isDirectory && markers[marker].nameClass)}>
-        {revealTurned(name)}
+      <span className={cn("flex min-w-0", marker && !isDirectory && markers[marker].nameClass)}>
+        {dir && <span className="truncate">{dir}</span>}
+        <span className="max-w-full shrink-0 truncate">{ownName}</span>
       </span>
       {isLinked && (
         <Link2
