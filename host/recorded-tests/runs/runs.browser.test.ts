@@ -107,7 +107,7 @@ test("a new run begins after the one that it stops has ended, and ends at its ti
 
 test("an undo takes back how the agent's run has prepared the project", async () => {
   const chat = await TestChat.open(window, host.addChat(app.id, { chatMode: "local-agent" }));
-  const files = () => app.git("status", "--porcelain", "package.json", "*.config.ts", ".gitignore");
+  const files = () => app.git("status", "--porcelain", "package.json", "*.config.?s", ".gitignore");
   const manifest = JSON.stringify({ devDependencies: { "@playwright/test": "*" } });
   app.write({ "package.json": manifest, ".gitignore": "", "e2e-tests/a.spec.ts": spec({ a: "" }) });
   for (const file of ["playwright.config.ts", configFileName]) rmSync(join(app.folder, file));

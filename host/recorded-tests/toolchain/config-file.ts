@@ -1,3 +1,4 @@
+import { findTsconfig } from "#host/apps/find-typescript.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { findServer, readManifest } from "#host/runner/servers/serve-command.ts";
@@ -93,13 +94,20 @@ async function serverStart(appPath: string, startCommand?: string | null): Promi
   return { command: `npm run ${server.script}`, takesPort };
 }
 
-export const standardConfigFile = "playwright.config.ts";
-
 /** For a plain `npx playwright test`, which looks for no other name. */
+export const standardConfigFiles = {
+  /** The build of a project that lists its TypeScript files, as Vue's starter does, refuses one that leads to ours. */
+  besideTypeScript: "playwright.config.js",
+  /** A linter of scripts for Node refuses the `export`, and reads no TypeScript. */
+  besideJavaScript: "playwright.config.ts",
+};
+
 async function ensureStandardConfig(appPath: string): Promise<void> {
   if (hasStandardConfig(appPath)) return;
+  const { besideTypeScript, besideJavaScript } = standardConfigFiles;
+  const file = findTsconfig(appPath) ? besideTypeScript : besideJavaScript;
   const source = configFileName.replace(/ts$/, "js");
-  await writeProjectFile(appPath, standardConfigFile, `export { default } from "./${source}";\n`);
+  await writeProjectFile(appPath, file, `export { default } from "./${source}";\n`);
 }
 
 const namesChannel = (config: string) => /(^|[,{\s])(["']?)channel\2\s*:/.test(config);

@@ -15,7 +15,7 @@ import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
 import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
-import { ensurePlaywrightConfig, standardConfigFile } from "./config-file.ts";
+import { ensurePlaywrightConfig, standardConfigFiles } from "./config-file.ts";
 import {
   configFileName,
   ensurePlaywrightGitignore,
@@ -35,7 +35,12 @@ interface Bootstrap {
 
 /** The `command` of a change that prepares an app. */
 export const preparation = {
-  words: [installation.words, ".gitignore", standardConfigFile, configFileName].join(" "),
+  words: [
+    installation.words,
+    ".gitignore",
+    configFileName,
+    ...Object.values(standardConfigFiles),
+  ].join(" "),
 };
 
 /**

@@ -54,13 +54,16 @@ test("the configuration passes the type check in the build of an app for old bro
   await promisify(execFile)(join(packages, ".bin/tsc"), args, { cwd: folder });
 });
 
+const reference = 'export { default } from "./playwright-velkrinStudio.config.js";\n';
+
 test.each([
-  ["its own", { "playwright.config.ts": "own" }, "own"],
-  ["ours", {}, 'export { default } from "./playwright-velkrinStudio.config.js";\n'],
-])("a plain run of Playwright in a project takes %s", async (_, files, expected) => {
+  ["its own", { "playwright.config.ts": "own" }, "playwright.config.ts", "own"],
+  ["ours", {}, "playwright.config.ts", reference],
+  ["ours, which no build checks", { "tsconfig.json": "{}" }, "playwright.config.js", reference],
+])("a plain run of Playwright in a project takes %s", async (_, files, name, expected) => {
   const { folder, read } = project(files);
   await ensurePlaywrightConfig(folder, undefined, () => {});
-  expect(read("playwright.config.ts")).toBe(expected);
+  expect(read(name)).toBe(expected);
 });
 
 test.each([
