@@ -11,7 +11,7 @@ import { startTestHost } from "#testing/host.ts";
 const host = startTestHost();
 
 /** Letters of several bytes stand before every element, so that byte offsets would go wrong. */
-const header = "// Grüße 🙂\r\nexport const Page = () => (\n";
+const header = "import logo from './Grüße 🙂.svg';\r\nexport const Page = () => (\n";
 const source = (markup: string) => `${header}${markup}\n);\n`;
 
 function addPage(markup: string) {
@@ -47,6 +47,7 @@ test.each<[string, object]>([
   ["<p className={`a ${isOn ? 'b' : 'c'}`} />", { isDynamic: true }],
   [`<p style={{ width }} />`, { isDynamic: true }],
   [`<img src="/a.png" />`, { hasImage: true, imageSrc: "/a.png", isDynamicImage: false }],
+  [`<img src={logo} />`, { hasImage: true, isDynamicImage: false }],
   [`<a>{/* cover */}<Image src={cover} /></a>`, { hasImage: true, isDynamicImage: true }],
   [`<a><Header /><img src="/a.png" /></a>`, {}],
 ])("analyzes %s", async (markup, expected) => {

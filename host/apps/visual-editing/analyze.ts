@@ -12,14 +12,17 @@ import {
 /** What of an element can be edited without losing something that the code computes. */
 export function analyzeElement(file: SourceFile, element: JSXElement): ComponentAnalysis {
   const image = findImage(file, element);
-  const imageSrc = image && staticText(findAttribute(image, "src")?.value);
+  const source = image && unwrap(findAttribute(image, "src")?.value);
+  const imageSrc = staticText(source);
+  // A picture among the source files is imported, and stays the same as well.
+  const isFixed = source?.type === "Identifier" && file.imported.has(source.name);
   const isText = hasStaticText(file, element);
   return {
     mark: markOf(file, element, isText ? element.end : element.openingElement.end),
     isDynamic: isStyledDynamically(element),
     hasStaticText: isText,
     hasImage: image !== undefined,
-    ...(image && { imageSrc, isDynamicImage: imageSrc === undefined }),
+    ...(image && { imageSrc, isDynamicImage: imageSrc === undefined && !isFixed }),
   };
 }
 

@@ -14,6 +14,8 @@ export interface SourceFile {
   relativePath: string;
   code: string;
   elements: ReadonlyMap<number, JSXElement>;
+  /** The names that its imports give to what they bring. */
+  imported: ReadonlySet<string>;
 }
 
 /** The id comes from the previewed page, which may name any path. */
@@ -27,13 +29,15 @@ export async function readSourceFile(folder: string, path: string): Promise<Sour
   const { relativePath, fullPath } = await locateEntry(folder, path);
   const code = await readFileToOpen({ rootPath: folder, filePath: fullPath, displayPath: path });
   const { parseSync, Visitor } = await import("oxc-parser");
-  const { program, errors } = parseSync(path, code);
+  const { program, errors, module } = parseSync(path, code);
   if (errors[0]) throw preconditionError(`${path} has a syntax error: ${errors[0].message}`);
   const elements = new Map<number, JSXElement>();
   new Visitor({ JSXElement: (element) => void elements.set(element.start, element) }).visit(
     program,
   );
-  return { relativePath, code, elements };
+  const imports = module.staticImports.flatMap(({ entries }) => entries);
+  const imported = new Set(imports.map(({ localName }) => localName.value));
+  return { relativePath, code, elements, imported };
 }
 
 const beginningWith = ({ code, elements }: SourceFile, text: string): JSXElement[] =>
