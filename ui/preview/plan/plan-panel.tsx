@@ -67,7 +67,7 @@ function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
               <FileText className="h-lh shrink-0 text-2" />
               {plan.title || t("preview.planPanel.implementationPlan")}
             </h2>
-            {plan.summary && <p className="wrap-anywhere text-2">{plan.summary}</p>}
+            {plan.summary && <p className="own-direction wrap-anywhere text-2">{plan.summary}</p>}
           </header>
           <div ref={setRoot} data-testid="plan-content" className="pt-2 pb-6">
             <EagerMounting value>

@@ -54,7 +54,9 @@ export function WritePlanCard({ properties: { title, summary, complete }, state 
           </IconButton>
         )}
       </ToolCardHeader>
-      <ToolCardLines>{showsSummary && <ToolCardNote>{summary}</ToolCardNote>}</ToolCardLines>
+      <ToolCardLines>
+        {showsSummary && <ToolCardNote className="own-direction">{summary}</ToolCardNote>}
+      </ToolCardLines>
     </ToolCard>
   );
 }
@@ -103,7 +105,7 @@ export function ExitPlanCard({ properties: { notes } }: CardInput) {
         </ToolCardFact>
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardNote>{notes}</ToolCardNote>
+        <ToolCardNote className="own-direction">{notes}</ToolCardNote>
       </ToolCardLines>
     </ToolCard>
   );
