@@ -152,14 +152,14 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
 }
 
 /**
- * Accountants in Japan write ▲ or △ for a minus. Where both stand in one column, or ▼, they may tell whether a price
- * has risen.
+ * Accountants in Japan write ▲ or △ for a minus. Where both stand among the texts, or ▼, they may tell whether a price
+ * has risen. Returns what puts the usual sign in their place.
  */
-function withMinus(texts: string[]): string[] {
+export function minusReader(texts: string[]): (text: string) => string {
+  const keep = (text: string) => text;
+  if (!userForms.locale.startsWith("ja")) return keep;
   const marks = new Set(texts.map((text) => /^[▲△▼▽]/.exec(text)?.[0]).filter(Boolean));
-  return userForms.locale.startsWith("ja") && marks.size === 1
-    ? texts.map((text) => text.replace(/^[▲△]\s*(?=[\d¥￥\\０-９])/, "-"))
-    : texts;
+  return marks.size === 1 ? (text) => text.replace(/^[▲△]\s*(?=[\d¥￥\\０-９])/, "-") : keep;
 }
 
 /**
@@ -172,7 +172,7 @@ export function readTypedColumns(
   figures: ReadonlySet<number> = new Set(),
 ): TypedText[][] {
   const columns = written.map((texts) =>
-    withMinus(texts).map((text) => withPlainSigns(text, expected)),
+    texts.map(minusReader(texts)).map((text) => withPlainSigns(text, expected)),
   );
   const usual = formsOfTable(columns, expected);
   const table = findForms(columns.flat(), usual);

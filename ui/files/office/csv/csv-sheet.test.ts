@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
 
 test.each([
@@ -32,4 +33,22 @@ test.each([
   const edited = { ...sheet, grid };
   const { values } = computeWorkbook([edited], openWorkbook([sheet]));
   expect(writeCsvSheet(edited, values.get(sheet.id) ?? [], dialect)).toBe(expected);
+});
+
+test("Japanese amounts count with their own minus, and keep it", () => {
+  const { locale } = userForms;
+  setUserCountry("ja-JP");
+  onTestFinished(() => setUserCountry(locale));
+  const text = '差異,令和8年12月31日\n"▲37,700",茶\n"21,960",▲8.4％\n';
+  const dialect = csvDialect("a.csv", text);
+  const sheet = readCsvSheet(text, dialect);
+  const grid = placeCells(sheet.grid, [
+    { row: 0, col: 0, cell: { text: "計" } },
+    { row: 1, col: 1, cell: { text: "=SUM(A2:A3)" } },
+  ]);
+  const edited = { ...sheet, grid };
+  const { values } = computeWorkbook([edited], openWorkbook([sheet]));
+  expect(writeCsvSheet(edited, values.get(sheet.id) ?? [], dialect)).toBe(
+    '計,令和8年12月31日\n"▲37,700",-15740\n"21,960",▲8.4％\n',
+  );
 });

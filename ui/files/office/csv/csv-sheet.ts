@@ -30,6 +30,7 @@ import {
   findForms,
   formsOfCsv,
   formsOfTable,
+  minusReader,
 } from "#bridge/shared/office/typed-columns.ts";
 import { withPlainSigns } from "#bridge/shared/office/typed-number.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
@@ -110,10 +111,19 @@ function dateFormatLike(format: string, { dateFormat, buddhistFormat }: CountryF
 const emptyField: SheetCell = { text: "", loaded: { text: "" } };
 
 /** A value is shown as the user writes it, whatever the file does. */
-function toCell(text: string | undefined, forms: CountryForms): SheetCell {
+function toCell(
+  text: string | undefined,
+  forms: CountryForms,
+  withMinus: ReturnType<typeof minusReader>,
+): SheetCell {
   if (text === undefined) return blankCell;
   if (text === "") return emptyField;
   if (isFormulaText(text)) return { text, loaded: { text } };
+  const plain = withMinus(text);
+  if (plain !== text) {
+    const record = { value: readForeign(plain, forms).value };
+    if (typeof record.value === "number") return { text, loaded: { text, record, written: text } };
+  }
   // What the file writes wide stays so until it is edited.
   if (forms === userForms && !/^'|\p{Sc}/u.test(text))
     return withPlainSigns(text, forms) === text ? { text } : { text, loaded: { text } };
@@ -136,8 +146,9 @@ export function readCsvSheet(text: string, { delimiter, forms }: CsvDialect): Sh
   });
   const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
   const { rows, cols } = gridSizeFor({ rows: lines.length, cols: longest });
+  const withMinus = minusReader(lines.flat());
   const grid = Array.from({ length: rows }, (_row, row) =>
-    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], forms)),
+    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], forms, withMinus)),
   );
   for (const [row, { length }] of lines.entries())
     linesAsRead.set(grid[row] ?? [], { line: written[row] ?? "", length });

@@ -39,7 +39,7 @@ import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
-import { findForms } from "#bridge/shared/office/typed-columns.ts";
+import { findForms, minusReader } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { asUserWrites } from "../foreign-values.ts";
 import { cellsToPaste, type CopiedCells, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
@@ -162,10 +162,12 @@ export async function paste(session: Session, areResults = false): Promise<void>
     copied = { ...copied, cells, origin };
   }
   let forms: CountryForms | undefined;
+  let withMinus: ReturnType<typeof minusReader> | undefined;
   const asTyped = (field: string) => {
+    withMinus ??= minusReader(parseTsv(text).flat());
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
     forms ??= findForms(parseTsv(text).flat());
-    const own = asUserWrites(field, forms);
+    const own = asUserWrites(withMinus(field), forms);
     // In another currency, it would stay a text.
     return typeof readTypedText(own).value === "number" ? own : field;
   };

@@ -63,6 +63,21 @@ test("a formula from a Japanese input method counts, and a text that begins like
   expect(session.values.slice(0, 3).map((cells) => cells[2])).toEqual([10, 8, "＝２名様"]);
 });
 
+test("pasted Japanese amounts count with their own minus", async () => {
+  const { locale } = userForms;
+  setUserCountry("ja-JP");
+  const clipboard = { readText: async () => "▲13,200\t264,000\n▲ ￥400\t▲8.4%" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));
+  const session = openCosts();
+  await paste(session);
+  const pasted = session.values.slice(0, 2).map((cells) => cells.slice(0, 2));
+  expect(pasted).toEqual([
+    [-13_200, 264_000],
+    [-400, -0.084],
+  ]);
+});
+
 test("a formula with a name of the file still counts after a sort", () => {
   const session = openCosts();
   session.select({ row: 1, col: 0 });
