@@ -66,8 +66,8 @@ interface ListedEntry {
 }
 
 /**
- * Every folder is followed by what it holds. A project may hold more than is listed: the upper levels and
- * small folders come first, so that thousands of photos hide no document beside them.
+ * Every folder is followed by what it holds. A project may hold more than is listed: the upper levels come
+ * first, and of each the folders that were changed last, since these are in use.
  */
 export async function listChatProjectEntries(folder: string): Promise<ChatProjectEntry[]> {
   await ensureChatProjectReadme(folder);
@@ -77,13 +77,16 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
   for (let depth = 0; depth <= maxDepth && count < maxListedEntries; depth++) {
     const folders = await Promise.all(
       level.map(async ({ path, inside }) => {
-        const reading = readSorted(join(folder, path));
+        const place = join(folder, path);
+        const changedMs = (await stat(place).catch(() => null))?.mtimeMs ?? 0;
+        const reading = readSorted(place);
         // A project whose own folder can't be read is not an empty one.
-        return { path, inside, found: await (depth === 0 ? reading : reading.catch(() => [])) };
+        const found = await (depth === 0 ? reading : reading.catch(() => []));
+        return { path, inside, found, changedMs };
       }),
     );
     level = [];
-    for (const { path: parent, inside, found } of folders.toSorted(bySize)) {
+    for (const { path: parent, inside, found } of folders.toSorted(byUse)) {
       for (const one of found) {
         if (count >= maxListedEntries) break;
         const entry = await describeEntry(folder, parent, one);
@@ -98,8 +101,16 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
   return flatten(top);
 }
 
-const bySize = (a: { found: unknown[] }, b: { found: unknown[] }) =>
-  a.found.length - b.found.length;
+interface FoundFolder {
+  found: Dirent[];
+  changedMs: number;
+}
+
+/** Thousands of photos must hide no document beside them. */
+const isHuge = ({ found }: FoundFolder) => found.length > maxListedEntries / 10;
+
+const byUse = (a: FoundFolder, b: FoundFolder) =>
+  Number(isHuge(a)) - Number(isHuge(b)) || b.changedMs - a.changedMs;
 
 const flatten = (listed: ListedEntry[]): ChatProjectEntry[] =>
   listed.flatMap(({ entry, inside }) => [entry, ...flatten(inside)]);

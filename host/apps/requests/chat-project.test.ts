@@ -4,6 +4,7 @@ import {
   readFileSync,
   renameSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -67,6 +68,13 @@ test("a huge workspace is listed in part", async () => {
   expect(listed).toHaveLength(4_000);
   expect(listed).toEqual(expect.arrayContaining(Object.keys(documents)));
   expect(listed.slice(0, 3)).toEqual(["2019", "2019/photos", "2019/photos/0"]);
+
+  const years = numbers.map(([name]) => [`year ${Number(name) % 20}/${name}`, ""]);
+  const work = projects.add("work", Object.fromEntries(years) as Record<string, string>, {
+    type: "chat",
+  });
+  utimesSync(join(work.folder, "year 9"), new Date(), new Date(Date.now() + 60_000));
+  expect((await pathsOf(work.id)).filter((path) => path.startsWith("year 9/"))).toHaveLength(205);
 });
 
 test("documents are written and read", async () => {
