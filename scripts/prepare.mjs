@@ -222,17 +222,22 @@ async function installDebianPackages(packages) {
   });
 }
 
-/** Runs a script of the project with the right Node and its tools on the path. */
-export async function runScript(script, args = [], env = {}) {
+/**
+ * Runs a script of the project with the right Node and its tools on the path. A detached one is in no
+ * terminal: what it starts can't wait there for an answer, and Ctrl+C reaches the script alone.
+ */
+export async function runScript(script, args = [], env = {}, { detached = false } = {}) {
   const node = nodeProgram();
   const path = [dirname(node), join(root, "node_modules", ".bin"), process.env.PATH];
   const child = spawn(node, [join(root, script), ...args], {
     cwd: root,
     stdio: "inherit",
     env: { ...process.env, PATH: path.join(delimiter), ...env },
+    detached,
   });
-  // The terminal sends Ctrl+C to the script as well. Either way we end after it.
-  process.on("SIGINT", () => {});
+  // The terminal sends Ctrl+C to a script that is in it as well. Either way we end after it.
+  process.on("SIGINT", () => detached && child.kill("SIGINT"));
+  if (detached) process.on("SIGHUP", () => child.kill("SIGHUP"));
   process.on("SIGTERM", () => child.kill());
   const [code] = await once(child, "exit");
   return code ?? 1;

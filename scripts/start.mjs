@@ -7,4 +7,6 @@ if (hasOutdatedPackages() && (await runScript("scripts/hand-over.ts", args)) ===
 await prepare(["git", "browser"]);
 await installDesktopExtras();
 const env = { NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host") };
-process.exit(await runScript("scripts/launch.ts", args, env));
+// A hook of a commit may ask something at the terminal, where nobody looks. On Windows it would open one.
+const detached = process.platform !== "win32";
+process.exit(await runScript("scripts/launch.ts", args, env, { detached }));
