@@ -38,6 +38,7 @@ test.each([
   ["its rising prices", ["▲120", "▼80"], "ja-JP", ["▲120", "▼80"]],
   ["its cents", ["-45,60", "+2300,00"], "en-US", [-45.6, 2300]],
   ["what is no thousand", ["1,250", "0,800"], "de-CH", [1.25, 0.8]],
+  ["its thousands", ["1,234,567", "1,234"], "fr-CH", [1_234_567, 1234]],
   ["what is no text", ["5", "n/a", "2026-03-01"], "en-US", [5, "n/a", 46_082]],
 ])("%s decides how a column is read: %j in %s", (_, texts, locale, values) => {
   expect(read([texts], locale)).toEqual([values]);
@@ -89,6 +90,7 @@ test.each([
   [["12,14", "7,8"]],
   [["1.1", "1.2", "1.10"]],
   [["+15550109999"]],
+  [["612 345 678", "634 567 890"]],
   [["5 or 6", "1,234"]],
   [["12:30", "5"]],
   [["01067", "80333"]],

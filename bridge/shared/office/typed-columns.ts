@@ -121,10 +121,10 @@ export const formsOfNumber = (text: string): CountryForms =>
 
 /**
  * These tell of no country. 12.875 is less than 13 to some, and thousands to others, and 1.12.10 a version as well
- * as a day. An American means no number by 12.345.678.
+ * as a day. 612 345 678 is a phone number in Spain. An American means no number by 12.345.678.
  */
 const isUnclear = (text: string) =>
-  /^[-+]?[1-9]\d{0,2}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$/.test(text) ||
+  /^[-+]?[1-9]\d{0,2}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$|^\d{3} \d{3} \d{3}$/.test(text) ||
   (userForms.decimalSign === "." && /^\d{1,3}(?:\.\d{3}){2,}$/.test(text));
 
 /**
@@ -171,8 +171,10 @@ export function readTypedColumns(
   expected = userForms,
   figures: ReadonlySet<number> = new Set(),
 ): TypedText[][] {
+  // What a comma means, each way of reading tells by itself.
+  const { decimalSign, groupSign } = expected;
   const columns = written.map((texts) =>
-    texts.map(minusReader(texts)).map((text) => withPlainSigns(text, expected)),
+    texts.map(minusReader(texts)).map((text) => withPlainSigns(text, { decimalSign, groupSign })),
   );
   const usual = formsOfTable(columns, expected);
   const table = findForms(columns.flat(), usual);

@@ -14,7 +14,10 @@ type Signs = Pick<CountryForms, "decimalSign" | "groupSign"> & { hasDecimalComma
 /** The text with the digits and signs that all keyboards have, in place of those of its script. */
 export function withPlainSigns(written: string, signs: Signs): string {
   const { decimalSign, groupSign, hasDecimalComma } = signs;
-  const text = hasDecimalComma ? written.replace(/,(?=\d+\D*$)/, decimalSign) : written;
+  // Three digits behind it may be thousands.
+  const text = hasDecimalComma
+    ? written.replace(/,(?!\d{3}\D*$)(?=\d+\D*$)/, decimalSign)
+    : written;
   if (/^[ -~]*$/.test(text)) return text;
   return withLatinDigits(text.replaceAll(directions, ""))
     .replaceAll(/٫|．(?=\d)/g, decimalSign)
