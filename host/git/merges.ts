@@ -141,7 +141,7 @@ export async function gitBeginBranch({ path, branch }: BranchOfRepository): Prom
   const nothing = await findEmptyTree(path);
   await assertSparesIgnored(path, nothing, ref);
   const args = ["read-tree", "-m", "-u", nothing, ref];
-  assertNothingInTheWay(await tryMove(path, args, failure));
+  assertNothingInTheWay(await tryMove({ path, version: ref }, args, failure));
   await runGitChecked(["update-ref", "HEAD", ref], path, failure);
 }
 
@@ -167,7 +167,9 @@ async function assertSparesChanges(
   const [tree] = /^\w+/.exec(merged.stdout) ?? [];
   if (!tree) return;
   const move = ["read-tree", "-m", "-u", "--dry-run", "HEAD", tree];
-  assertNothingInTheWay(await tryMove(path, move, "Failed to prepare the merge"));
+  assertNothingInTheWay(
+    await tryMove({ path, version: tree }, move, "Failed to prepare the merge"),
+  );
 }
 
 /** Commits a merge, or a cherry-pick or revert, that is in progress and has no conflicts left. */

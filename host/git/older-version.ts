@@ -85,7 +85,7 @@ export async function gitRestoreVersion({
   let commit = head;
   const move = async () => {
     commit = await commitTree(path, await gitResolveRef({ path }), tree, message);
-    return tryMove(path, [...merge, commit], "Failed to restore the version");
+    return tryMove({ path, version: commit }, [...merge, commit], "Failed to restore the version");
   };
   const save = (saved: string[]) => commitFiles(path, saved, savedMessage);
   const restore = () => moveDespiteSaves(move, save);

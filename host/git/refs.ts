@@ -7,6 +7,7 @@ import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
+import { assertRoomFor } from "./disk-room.ts";
 import { GitErrorCode, GitStateError } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
@@ -122,16 +123,17 @@ export function tryCheckout(path: string, ref: string): Promise<string[]> {
   // only the new version names.
   const args = ["checkout", "--quiet", "--no-overwrite-ignore", safeRef(ref), "--"];
   const isDone = () => isCheckedOut(path, ref);
-  return tryMove(path, args, `Failed to checkout ref '${ref}'`, { isDone, withHooks: true });
+  const failure = `Failed to checkout ref '${ref}'`;
+  return tryMove({ path, version: ref }, args, failure, { isDone, withHooks: true });
 }
 
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
   assertNothingInTheWay(await tryCheckout(path, ref));
 }
 
-/** Runs a command that replaces the files by those of another version, and returns the same. */
+/** Runs a command that replaces the files by those of a version, and returns the same. */
 export async function tryMove(
-  path: string,
+  { path, version }: { path: string; version: string },
   args: readonly string[],
   failure: string,
   { isDone, withHooks }: { isDone?: () => Promise<boolean>; withHooks?: boolean } = {},
@@ -139,6 +141,7 @@ export async function tryMove(
   // Git looks for this lock only when it has replaced the files.
   if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
     throw conflictError(describeLock("HEAD.lock"));
+  await assertRoomFor(path, version);
   await putBackBuildPolicy(path);
   const result = await withSubmodules(path, () => runGit(args, path, { withHooks }));
   if (result.exitCode === 0 || (await isDone?.())) return [];
