@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
+import { assertRoomFor } from "./disk-room.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, moveSubmodule } from "./refs.ts";
 import { gitFailure, readGit, runGit } from "./run.ts";
@@ -33,6 +34,8 @@ export async function gitPutBack({
 }): Promise<string[]> {
   if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
     throw preconditionError("The app has no version to go back to yet.");
+  // What is moved away keeps its room, and git would write empty files.
+  await assertRoomFor(path, "HEAD");
   // Git lists a repository that is not in the index with a slash at its end.
   const files = listed.map((file) => file.replace(/\/$/, ""));
   const putBack = async () => {
