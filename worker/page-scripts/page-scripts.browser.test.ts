@@ -391,6 +391,7 @@ test("tells that a box of the browser stops the page, while it is open", async (
 
 test.each([
   ["saves its first value before it reads them", "save([]); read(); save([])", true, true],
+  ["deletes them", "localStorage.removeItem('orders')", true, true],
   ["takes them for another form", "read(); save({ orders: [], clients: [] })", true, true],
   ["reads them twice, as React does", "read(); save([]); save(read())", true, false],
   ["fails to show them", "read(); save([]); setTimeout(() => { throw new Error() })", true, true],

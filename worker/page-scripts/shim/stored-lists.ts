@@ -47,10 +47,10 @@ function formOf(json: string): string {
   return Array.isArray(value) || !isRecord(value) ? typeof value : Object.keys(value).join();
 }
 
-/** What a page has saved in place of the entries. Those of `waiting` are still in the storage. */
+/** What a page has saved in place of the entries, or null. It stands in the storage unless it is `waiting`. */
 interface Loss {
   former: string;
-  waiting?: { value: string; error: Error; isMeant: boolean };
+  waiting?: { value: string | null; error: Error; isMeant: boolean };
 }
 
 /**
@@ -60,7 +60,7 @@ interface Loss {
  * be gone for good. So what a page saves by itself, as soon as it begins, does not replace them at once.
  */
 export function keepStoredLists(): void {
-  const { getItem, setItem } = Storage.prototype;
+  const { getItem, setItem, removeItem } = Storage.prototype;
   const readAt = new Map<string, number>();
   const losses = new Map<string, Loss>();
   /** What the page does not know, and would replace later on. */
@@ -73,7 +73,8 @@ export function keepStoredLists(): void {
 
   const loadedAt = () => load?.loadEventEnd || performance.now();
   /** When the page, once loaded, has last got a changed module. */
-  const updatedAt = () => lastOf(moduleLoads().filter((module) => isUpdate(module, loadedAt())));
+  const updatedAt = () =>
+    lastOf(moduleLoads().filter((module) => module.startTime > loadedAt() && isChanged(module)));
   const hasJustBegun = () => {
     const begunAt = usedAt < 0 ? Math.max(loadedAt(), lastOf(moduleLoads())) : updatedAt();
     return begunAt > usedAt && performance.now() - begunAt < drawMs;
@@ -90,12 +91,13 @@ export function keepStoredLists(): void {
     losses.delete(key);
     if (!loss.waiting) return;
     const { value, error, isMeant } = loss.waiting;
-    if (isMeant) setItem.call(localStorage, key, value);
-    else keep(key, error);
+    if (!isMeant) keep(key, error);
+    else if (value === null) removeItem.call(localStorage, key);
+    else setItem.call(localStorage, key, value);
   };
 
-  /** Returns false if the value must not be saved, or not yet. */
-  const mayReplace = (key: string, value: string): boolean => {
+  /** Returns false if the value must not be saved, or the list not removed, or not yet. */
+  const mayReplace = (key: string, value: string | null): boolean => {
     const former = getItem.call(localStorage, key);
     losses.delete(key);
     if (former === null || former === value) return true;
@@ -104,7 +106,11 @@ export function keepStoredLists(): void {
     const isBeginning = (isUnread && location.pathname !== usedPath) || hasJustBegun();
     // To compare all entries takes long, and an app may save with each letter that the user types.
     const isCompared = isBeginning || kept.has(key);
-    if (!empties(former, value) && !(isCompared && loses(former, value))) {
+    const isLoss =
+      value === null
+        ? isCompared && !hasMoved(key, former)
+        : empties(former, value) || (isCompared && loses(former, value));
+    if (!isLoss) {
       kept.delete(key);
       return true;
     }
@@ -116,8 +122,9 @@ export function keepStoredLists(): void {
         keep(key, error);
         return false;
       }
-      const isMeant =
-        !kept.has(key) && updatedAt() <= Math.max(usedAt, 0) && formOf(former) === formOf(value);
+      // It may empty what it has read, such as the list of yesterday, but not since its code has changed.
+      const isNew = moduleLoads().some((module) => isChanged(module, new Date().setHours(0, 0)));
+      const isMeant = !kept.has(key) && !isNew && formOf(former) === formOf(value ?? former);
       loss.waiting = { value, error, isMeant };
     }
     losses.set(key, loss);
@@ -156,17 +163,31 @@ export function keepStoredLists(): void {
       throw error;
     }
   };
+  Storage.prototype.removeItem = function (this: Storage, key: string) {
+    if (this !== localStorage || mayReplace(key, null)) removeItem.call(this, key);
+  };
+  Storage.prototype.clear = function (this: Storage) {
+    for (const key of Object.keys(this)) this.removeItem(key);
+  };
 }
+
+/** Whether it holds no entries, or they stand under another name by now. */
+const hasMoved = (key: string, former: string) =>
+  !loses(former, "") ||
+  Object.entries(localStorage).some(
+    ([other, value]) => other !== key && !loses(former, value as string),
+  );
 
 const lastOf = (loads: PerformanceResourceTiming[]) =>
   Math.max(0, ...loads.map(({ responseEnd }) => responseEnd));
 
-const isUpdate = ({ name, startTime }: PerformanceResourceTiming, loadedAt: number) =>
-  startTime > loadedAt && /\?t=\d+$|\.hot-update\./.test(name);
+/** Since its server began, or since a time. */
+const isChanged = ({ name }: PerformanceResourceTiming, since = 0) =>
+  name.includes(".hot-update.") || Number(/\?t=(\d+)$/.exec(name)?.[1]) > since;
 
 function describeLoss(key: string): Error {
   const error = new Error(
-    `The page begins by saving another list over the user's entries in "${key}" of the browser's storage. These have been kept, and nothing new is saved there until the page reads them for its first state, in the form in which they are stored: useState(() => ...).`,
+    `The page begins by replacing or deleting what the user has entered in "${key}" of the browser's storage. It has been kept, and nothing new is saved there until the page reads it for its first state, in the form in which it is stored: useState(() => ...).`,
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;
