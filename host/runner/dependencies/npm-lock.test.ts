@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
-import { fitsNpmLock } from "./npm-lock.ts";
+import { fitsBunLock, fitsClassicYarnLock, fitsNpmLock } from "./npm-lock.ts";
 
 const project = temporaryRepository();
 
@@ -27,4 +27,36 @@ test.each<[string, Record<string, string>, boolean]>([
 ])("with %s, the lock file fits: %#", async (_what, files, fits) => {
   project.write(files);
   expect(await fitsNpmLock(project.path)).toBe(fits);
+});
+
+const bunLock = `{
+  "workspaces": {
+    "": { "devDependencies": { "turbo": "^2", }, },
+    "apps/web": { "name": "web", "dependencies": { "vite": "^7", }, },
+  },
+}`;
+const yarnLock = `# yarn lockfile v1
+
+turbo@^2:
+  version "2.0.0"
+
+"vite@^6 || ^7", vite@^7:
+  version "7.0.0"
+`;
+const other = { ...workspace, "bun.lock": bunLock, "yarn.lock": yarnLock };
+const withPart = { dependencies: { vite: "^7", ui: "*" } };
+
+test.each<[string, Record<string, string>, boolean, boolean]>([
+  ["a workspace", other, true, true],
+  ["a new package", { ...other, "apps/web/package.json": manifest(withPart) }, false, false],
+  [
+    "another range",
+    { ...other, "package.json": manifest({ dependencies: { turbo: "^3" } }) },
+    false,
+    false,
+  ],
+])("with %s, the lock files of Bun and Yarn 1 fit: %#", async (_what, files, ofBun, ofYarn) => {
+  project.write(files);
+  expect(await fitsBunLock(project.path)).toBe(ofBun);
+  expect(await fitsClassicYarnLock(project.path)).toBe(ofYarn);
 });

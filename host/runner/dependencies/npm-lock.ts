@@ -5,6 +5,7 @@ import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 type Manifest = Partial<Record<string, unknown>>;
+type Manifests = Record<string, Manifest>;
 
 const installedTables = ["dependencies", "devDependencies", "optionalDependencies"];
 const dependencyTables = [...installedTables, "peerDependencies"];
@@ -18,28 +19,76 @@ const workspacesSchema = z.union([
 /** Whether npm's lock file was written for package.json as it is now. False when in doubt. */
 export async function fitsNpmLock(appPath: string): Promise<boolean> {
   try {
-    const read = async (name: string) =>
-      JSON.parse((await readProjectText(appPath, name)) ?? "") as Manifest;
-    const [manifest, lock] = await Promise.all([read("package.json"), read("package-lock.json")]);
-    if (lock.lockfileVersion === 1) return hasNames(manifest, lock.dependencies as Manifest);
-    // The lock file keeps a copy of the tables that it was written for, also of each workspace.
-    const locked = lock.packages as Partial<Record<string, Manifest>>;
-    const fits = (folder: string, own: Manifest) =>
-      dependencyTables.every((table) =>
-        isDeepStrictEqual(own[table] ?? {}, locked[folder]![table] ?? {}),
-      );
-    if (!fits("", manifest)) return false;
-    const patterns = workspacesSchema.default([]).parse(manifest.workspaces);
-    const isWorkspace = (folder: string) =>
-      patterns.some((pattern) => posix.matchesGlob(folder, posix.join(pattern)));
-    const folders = patterns.length > 0 ? await listPackageFolders(appPath) : [];
-    for (const folder of folders.filter(isWorkspace))
-      if (!fits(folder, await read(posix.join(folder, "package.json")))) return false;
-    return true;
+    const lock = JSON.parse(
+      (await readProjectText(appPath, "package-lock.json")) ?? "",
+    ) as Manifest;
+    if (lock.lockfileVersion === 1)
+      return hasNames(await readManifest(appPath, ""), lock.dependencies as Manifest);
+    return await hasTables(appPath, lock.packages as Manifests);
   } catch {
     return false;
   }
 }
+
+/** The same of Bun's. One that only Bun can read is taken to fit. */
+export async function fitsBunLock(appPath: string): Promise<boolean> {
+  try {
+    const text = await readProjectText(appPath, "bun.lock");
+    if (text === null) return true;
+    const lock = JSON.parse(text.replaceAll(/,(?=\s*[}\]])/g, "")) as Manifest;
+    return await hasTables(appPath, lock.workspaces as Manifests);
+  } catch {
+    return false;
+  }
+}
+
+/** The same of the one of Yarn 1, which names each range that it was written for. */
+export async function fitsClassicYarnLock(appPath: string): Promise<boolean> {
+  try {
+    const text = await readProjectText(appPath, "yarn.lock");
+    if (text === null) return true;
+    const heads = text.split(/\r?\n/).filter((line) => /^[^\s#].*:$/.test(line));
+    const locked = new Set(
+      heads.flatMap((head) => head.slice(0, -1).replaceAll('"', "").split(", ")),
+    );
+    const manifests = Object.values(await readParts(appPath));
+    const parts = new Set(manifests.map(({ name }) => name));
+    return manifests
+      .flatMap((manifest) =>
+        installedTables.flatMap((table) => Object.entries(manifest[table] ?? {})),
+      )
+      .every(([name, range]) => parts.has(name) || locked.has(`${name}@${range}`));
+  } catch {
+    return false;
+  }
+}
+
+/** These lock files keep a copy of the tables that they were written for, also of each workspace. */
+async function hasTables(appPath: string, locked: Manifests): Promise<boolean> {
+  return Object.entries(await readParts(appPath)).every(([folder, own]) =>
+    dependencyTables.every((table) =>
+      isDeepStrictEqual(own[table] ?? {}, locked[folder]![table] ?? {}),
+    ),
+  );
+}
+
+/** The package.json of the project and of each workspace, by their folders. */
+async function readParts(appPath: string): Promise<Manifests> {
+  const manifest = await readManifest(appPath, "");
+  const patterns = workspacesSchema.default([]).parse(manifest.workspaces);
+  const isWorkspace = (folder: string) =>
+    patterns.some((pattern) => posix.matchesGlob(folder, posix.join(pattern)));
+  const folders = patterns.length > 0 ? await listPackageFolders(appPath) : [];
+  const parts = folders
+    .filter(isWorkspace)
+    .map(async (folder) => [folder, await readManifest(appPath, folder)] as const);
+  return { "": manifest, ...Object.fromEntries(await Promise.all(parts)) };
+}
+
+const readManifest = async (appPath: string, folder: string) =>
+  JSON.parse(
+    (await readProjectText(appPath, posix.join(folder, "package.json"))) ?? "",
+  ) as Manifest;
 
 /** The first format keeps no ranges. */
 const hasNames = (manifest: Manifest, locked: Manifest) =>

@@ -6,7 +6,7 @@ import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { findNpmBuilds, npmRebuildArgs, readNpmPackages } from "../dependencies/npm-builds.ts";
-import { fitsNpmLock } from "../dependencies/npm-lock.ts";
+import { fitsBunLock, fitsClassicYarnLock, fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { installFlags } from "../pnpm/install-flags.ts";
@@ -135,11 +135,9 @@ export async function resolveDevCommand(
     const name = isBun(packageManager) ? "bun" : "yarn";
     const run = ownVersion ? `npx ${ownVersion} ${name}` : name;
     const serveWithOwn = `${run} run ${program ?? script}`;
+    const flags = await keepLockFlags(start.appPath, packageManager);
     const lineFor = (remedies: Remedies) =>
-      inOrder(
-        `${run} install${keepLockFlags(packageManager)}`,
-        serveWithOwn + optionsFor(remedies),
-      );
+      inOrder([run, "install", ...flags].join(" "), serveWithOwn + optionsFor(remedies));
     return { lineFor, packageManager, options, ...address };
   }
   if (packageManager === "npm") {
@@ -186,10 +184,12 @@ export async function resolveDevCommand(
   return { lineFor, packageManager, isInstalled, options, ...address };
 }
 
-/** Those with which a start leaves the lock file as it is. */
-function keepLockFlags(manager: YarnId | BunId): string {
-  if (isBun(manager)) return " --no-save";
-  return isClassicYarn(manager) ? ` --pure-lockfile --ignore-engines ${classicYarnInTurn}` : "";
+/** A start leaves the lock file as it is, unless package.json has changed since. */
+async function keepLockFlags(appPath: string, manager: YarnId | BunId): Promise<string[]> {
+  if (isBun(manager)) return (await fitsBunLock(appPath)) ? ["--no-save"] : [];
+  if (!isClassicYarn(manager)) return [];
+  const keepLock = (await fitsClassicYarnLock(appPath)) ? ["--pure-lockfile"] : [];
+  return [...keepLock, "--ignore-engines", classicYarnInTurn];
 }
 
 /** Also warns the user when the app wants our pnpm and there is only an old one, or none. */
