@@ -228,6 +228,11 @@ test("the agent's check renews the report that windows show", async () => {
     appId: app.id,
     problems: { outcome: "passed", problems: [] },
   });
+
+  writeFiles(app.folder, { "node_modules/svelte-check/package.json": "{}" });
+  expect(await startTestTurn(host, app).call("run_type_checks")).toBe(
+    "No type errors. Files of .svelte were not checked: only svelte-check reads them.",
+  );
 });
 
 test("the agent sees in which files it may have made the errors", async () => {

@@ -1,5 +1,6 @@
+import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { z } from "zod";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
@@ -29,7 +30,7 @@ export const runTypeChecksTool = defineTool({
       try {
         const { appId, abortSignal: signal } = call;
         const report = await checkTypesOfApp({ appId, appPath, signal });
-        if (report.problems.length === 0) return "No type errors.";
+        if (report.problems.length === 0) return `No type errors.${describeUnread(appPath)}`;
         throw new ToolFailure(await formatReport(report, appPath, call));
       } catch (error) {
         const kind = typeCheckFailureKind(error);
@@ -38,6 +39,15 @@ export const runTypeChecksTool = defineTool({
       }
     }),
 });
+
+/** Programs that come with the projects whose components TypeScript does not read. */
+const ownCheckers = { "svelte-check": ".svelte", "@astrojs/check": ".astro" };
+
+const describeUnread = (appPath: string) =>
+  Object.entries(ownCheckers)
+    .filter(([name]) => existsSync(join(appPath, "node_modules", name)))
+    .map(([name, extension]) => ` Files of ${extension} were not checked: only ${name} reads them.`)
+    .join("");
 
 async function formatReport(
   { problems, outcome }: ProblemReport,
