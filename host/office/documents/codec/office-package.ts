@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { posix } from "node:path";
 import { unzipSync, zipSync } from "fflate";
-import { child, parseXml, type XmlElement } from "./xml-reader.ts";
+import { child, descendants, parseXml, type XmlElement } from "./xml-reader.ts";
 import {
   escapeXml,
   innerXml,
@@ -33,6 +33,9 @@ export const officeContentType = (name: string): string =>
 const contentTypesPart = "[Content_Types].xml";
 const packageRoot = "";
 const sealPrefix = "sealed:";
+
+/** Where titles stand, and the names of sheets. */
+const titledPart = /^(?:word|ppt\/slides)\/[^/]+\.xml$|^xl\/workbook\.xml$/;
 
 export interface Relationship {
   id: string;
@@ -102,6 +105,7 @@ export class OfficePackage {
 
   toBytes({ isSealed = false } = {}): Uint8Array {
     this.#dropUnused();
+    this.#dropOutdatedCopies();
     if (isSealed) {
       // The seal's part has to be there when the others are counted.
       this.#setProperty("identifier", sealPrefix);
@@ -234,6 +238,41 @@ export class OfficePackage {
       this.#parts.delete(path);
       this.#removeChildren(contentTypesPart, ({ PartName }) => isPartName(PartName, path));
     }
+  }
+
+  /**
+   * Beside its content, a file may hold a picture of its first page, its title and those of all slides. An
+   * offer that was made from the last one would still name the former customer there.
+   */
+  #dropOutdatedCopies(): void {
+    const opened = new OfficePackage(this.#original);
+    const picture = this.relatedPart(packageRoot, "thumbnail");
+    const isChanged = opened.paths.some(
+      (path) => this.#parts.get(path) !== this.#original.get(path),
+    );
+    if (picture && isChanged) this.remove(packageRoot, picture);
+
+    const path = this.relatedPart(packageRoot, "extended-properties");
+    const properties = path ? this.xml(path).children : [];
+    const list = properties.find(({ name }) => name === "TitlesOfParts");
+    const title = this.title === opened.title ? this.title : undefined;
+    const titles = [title, ...(list ? descendants(list, "lpstr").map(({ text }) => text) : [])];
+    if (!isChanged || !titles.some(Boolean)) return;
+    const [before, now] = [opened, this].map((archive) => archive.#titledText);
+    const isGone = (text = "") =>
+      before!.includes(escapeXml(text)) && !now!.includes(escapeXml(text));
+    if (isGone(title)) this.title = undefined;
+    if (!path || !titles.some(isGone)) return;
+    const kept = properties.filter(({ name }) => !/^(?:HeadingPairs|TitlesOfParts)$/.test(name));
+    this.setContent(path, kept.map(outerXml).join(""));
+  }
+
+  /** With its markup, which names sheets, and without, since that may divide a title. */
+  get #titledText(): string {
+    const markup = this.paths
+      .filter((path) => titledPart.test(path))
+      .map((path) => this.text(path));
+    return [...markup, ...markup.map((part) => part.replaceAll(/<[^>]*>/g, ""))].join("\n");
   }
 
   /**

@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
+import type { Slide } from "#bridge/shared/office/presentation-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { coverSlide, tableSlide } from "../../model/slide-forms.ts";
 import {
@@ -115,6 +116,32 @@ test("a deleted slide takes along the links, sections and shows that lead to it"
   expect(await validationErrors(written, "pptx")).toEqual([]);
   expect(partsOf(written)[list]).not.toMatch(new RegExp(`"(?:${id}|${relationship})"`));
   expect(partsOf(written)["ppt/slides/slide1.xml"]).not.toContain("hlinkClick");
+});
+
+test("a presentation made from a former one names its customer nowhere", async () => {
+  const slides = ["Offer for Maple", "Maple pays less"].map((title) =>
+    coverSlide(title, "", "", ""),
+  );
+  const files = unzipSync(await generateOfficePresentation({ title: "Offer for Maple", slides }));
+  const schemas = "http://schemas.openxmlformats.org";
+  const summary = `<Properties xmlns="${schemas}/officeDocument/2006/extended-properties" xmlns:vt="${schemas}/officeDocument/2006/docPropsVTypes"><HeadingPairs><vt:vector size="2" baseType="variant"><vt:variant><vt:lpstr>Slide Titles</vt:lpstr></vt:variant><vt:variant><vt:i4>2</vt:i4></vt:variant></vt:vector></HeadingPairs><TitlesOfParts><vt:vector size="2" baseType="lpstr"><vt:lpstr>Offer for Maple</vt:lpstr><vt:lpstr>Maple pays less</vt:lpstr></vt:vector></TitlesOfParts><Company>Birch</Company></Properties>`;
+  const related = [
+    ["officeDocument/2006/relationships/extended-properties", "docProps/app.xml", summary],
+    ["package/2006/relationships/metadata/thumbnail", "docProps/thumbnail.xml", "<picture/>"],
+  ] as const;
+  for (const [type, path, content] of related) {
+    files[path] = strToU8(content);
+    const link = `<Relationship Id="${path.slice(9, -4)}" Type="${schemas}/${type}" Target="${path}"/>`;
+    files["_rels/.rels"] = strToU8(
+      strFromU8(files["_rels/.rels"]!).replace("</Relationships>", `${link}$&`),
+    );
+  }
+  const tree = await parseOfficePresentation(zipSync(files));
+  const renamed = JSON.parse(JSON.stringify(tree.slides).replaceAll("Maple", "Oak")) as Slide[];
+  const parts = partsOf(await generateOfficePresentation({ ...tree, slides: renamed }));
+  expect(Object.values(parts).join("")).not.toContain("Maple");
+  expect(parts).not.toHaveProperty(["docProps/thumbnail.xml"]);
+  expect(parts["docProps/app.xml"]).toContain("<Company>Birch</Company>");
 });
 
 test("a deleted shape takes its animations along, and leaves those of others", async () => {
