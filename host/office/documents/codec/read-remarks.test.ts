@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
+import { readOfficeText } from "../parsing/parse-office-file.ts";
 import { partsOf, readForeignFile, readWordSample } from "../test-support/office-files.ts";
 import { readRemarks } from "./read-remarks.ts";
 
@@ -62,4 +63,21 @@ test("a pivot table is named, since it does not follow its data", async () => {
     ["xl/worksheets/_rels/sheet1.xml.rels", "pivotTable", pivot],
   ]);
   expect(readRemarks(file).at(-1)).toMatch(/^Kosten 2026!A5:E11 is a pivot table/);
+});
+
+test("a model is told what somebody has hidden in a workbook", async () => {
+  const parts = partsOf(await readForeignFile("costs.xlsx"));
+  const change = (path: string, from: string | RegExp, to: string) =>
+    (parts[path] = parts[path]!.replace(from, to));
+  change("xl/workbook.xml", /(?<="Hinweise".*)visible/, "hidden");
+  const sheet = "xl/worksheets/sheet1.xml";
+  change(sheet, /(?<=r="2".*?)hidden="false"/, 'hidden="true"');
+  change(sheet, "<sheetData>", '<cols><col min="3" max="4" width="9" hidden="1"/></cols>$&');
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const text = await readOfficeText("xlsx", zipSync(Object.fromEntries(entries)));
+  expect(text.match(/(?<=^A)\d.*hidden row|^- .*is hidden/gm)).toEqual([
+    expect.stringMatching(/^2: Miete .*hidden row$/),
+    "- Kosten 2026!C:D is hidden",
+    "- The sheet Hinweise is hidden",
+  ]);
 });

@@ -1,12 +1,13 @@
 // What people have noted beside the content of a file, in words for a model.
+import { columnLettersFromOne, maxSheetColumns } from "#bridge/shared/office/cell-references.ts";
 import { OfficePackage } from "./office-package.ts";
-import { descendants, prefixedAttribute, type XmlElement } from "./xml-reader.ts";
+import { descendants, parseXml, prefixedAttribute, type XmlElement } from "./xml-reader.ts";
 
 const maxRemarks = 100;
 
 /**
  * Comments, the changes of a document that nobody has accepted yet, the texts of diagrams, and which cells may
- * be outdated.
+ * be outdated or are hidden.
  */
 export function readRemarks(bytes: Uint8Array): string[] {
   const archive = OfficePackage.open(bytes);
@@ -16,7 +17,11 @@ export function readRemarks(bytes: Uint8Array): string[] {
     const index = entries.findIndex((entry) => prefixedAttribute(entry, "id") === id);
     return index < 0
       ? []
-      : { path: target, name: entries[index]?.attributes.name ?? `Slide ${index + 1}` };
+      : {
+          path: target,
+          name: entries[index]?.attributes.name ?? `Slide ${index + 1}`,
+          state: entries[index]?.attributes.state,
+        };
   });
   const people = peopleOf(archive, main);
   const remarks = [
@@ -24,6 +29,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...[{ path: main, name: "" }, ...places].flatMap((place) => commentsOf(archive, place, people)),
     ...[{ path: main, name: "" }, ...places].flatMap((place) => diagramsOf(archive, place)),
     ...places.flatMap((place) => pivotTablesOf(archive, place)),
+    ...places.flatMap((place) => hiddenIn(archive, place)),
   ];
   const rest = remarks.length - maxRemarks;
   return rest > 0 ? [...remarks.slice(0, maxRemarks), `... and ${rest} more`] : remarks;
@@ -123,6 +129,23 @@ const pivotTablesOf = (archive: OfficePackage, { path, name }: { path: string; n
       const [location] = descendants(archive.xml(target), "location");
       return `${name}!${location?.attributes.ref} is a pivot table with the figures of its last refresh. After a change of its data, only a spreadsheet program refreshes it: tell the user.`;
     });
+
+/** A price list for customers is not to hold what somebody has hidden in its source. */
+function hiddenIn(
+  archive: OfficePackage,
+  { path, name, state = "visible" }: { path: string; name: string; state?: string },
+): string[] {
+  if (state !== "visible") return [`The sheet ${name} is hidden`];
+  const text = archive.text(path);
+  const head = text.slice(0, text.search(/<(?:\w+:)?sheetData\b/));
+  const [list] = /<(?:\w+:)?cols>.*<\/(?:\w+:)?cols>/s.exec(head) ?? [];
+  return (list ? parseXml(list).children : []).flatMap(({ attributes: { hidden, min, max } }) => {
+    // Many hide all that is empty at the right.
+    if (!/^(?:1|true)$/.test(hidden ?? "") || Number(max) >= maxSheetColumns) return [];
+    const [first, last] = [min, max].map((column) => columnLettersFromOne(Number(column)));
+    return `${name}!${first}:${last} is hidden`;
+  });
+}
 
 const paragraphsIn = (comment: XmlElement): string => {
   const paragraphs = descendants(comment, "p");

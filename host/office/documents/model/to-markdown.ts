@@ -156,15 +156,15 @@ function workbookToText(tree: WorkbookTree): string {
 
 /**
  * One line for each row that is not empty, by its number. Every cell has its address, so that empty
- * ones can be left out.
+ * ones can be left out. Who has filtered a list sees and means only some of its rows.
  */
 export function rowTexts({ rows }: Worksheet, tree: WorkbookTree): Map<number, string> {
   let number = 0;
   return new Map(
-    rows.flatMap(({ rowNumber, cells }) => {
+    rows.flatMap(({ rowNumber, cells, hidden }) => {
       number = rowNumber ?? number + 1;
       const text = cellsToText(cells, number, tree).join(" | ");
-      return text ? [[number, text] as const] : [];
+      return text ? [[number, text + (hidden ? " | (hidden row)" : "")] as const] : [];
     }),
   );
 }
