@@ -184,9 +184,9 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
       ? text
       : formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
-  return isDateOrTime(format) || forms.decimalSign === userForms.decimalSign
-    ? text
-    : withSign(text, userForms, forms);
+  // Such as 12 500 in a file with 1.250,50.
+  const isOther = !isDateOrTime(format) && readTypedText(text, forms).value !== value;
+  return isOther ? withSign(text, userForms, forms) : text;
 }
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
