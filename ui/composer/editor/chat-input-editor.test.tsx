@@ -50,21 +50,33 @@ test("the menus offer what is not mentioned yet, and Enter picks instead of send
   await expectText("");
 });
 
-test.each([
-  ["Who is @", "AppNight Bus"],
-  ["Put it under /en", "Skilldocument-design"],
-])("a prompt that ends like a mention is sent as it stands: %s", async (prompt, option) => {
+test("Enter picks an app in the middle of a prompt too", async () => {
   const host = new ComposerHost();
   host.addApp({ name: "Night Bus" });
-  host.answer(skillContracts.listSkills, () => ({
-    skills: [{ name: "document-design", description: "", instructions: "", updatedAt: new Date() }],
-  }));
   await host.openChat();
-  await type(prompt);
-  await expectOptions([option]);
-  await userEvent.keyboard("{Enter}");
+  await type("Take the header of @");
+  await expectOptions(["AppNight Bus"]);
+  await userEvent.keyboard("{Enter}as it is{Enter}");
+  const prompt = "Take the header of @app:Night Bus as it is";
   expect(await host.machines.turns()).toMatchObject([{ prompt }]);
 });
+
+test.each(["Show it at /", "Put it under /en"])(
+  "a prompt that ends like a skill is sent as it stands: %s",
+  async (prompt) => {
+    const host = new ComposerHost();
+    host.answer(skillContracts.listSkills, () => ({
+      skills: [
+        { name: "document-design", description: "", instructions: "", updatedAt: new Date() },
+      ],
+    }));
+    await host.openChat();
+    await type(prompt);
+    await expectOptions(["Skilldocument-design"]);
+    await userEvent.keyboard("{Enter}");
+    expect(await host.machines.turns()).toMatchObject([{ prompt }]);
+  },
+);
 
 test("letters that nobody sees are not sent, but for those of a flag", async () => {
   const host = new ComposerHost();

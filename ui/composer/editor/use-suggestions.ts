@@ -62,10 +62,9 @@ export function useSuggestions(
     });
   };
 
-  /** "Is it km/h or m/" and "Put it under /en" end like a mention, and are to be sent. */
+  /** "Show it at /" and "Put it under /en" end like a skill, and are to be sent. */
   const isMeant = (item: MentionItem): boolean => {
-    if (!query || value.trim() === `${query.trigger}${query.text}`) return true;
-    if (query.trigger === "@") return query.text !== "";
+    if (query?.trigger !== "/" || value.trim() === `/${query.text}`) return true;
     return query.text !== "" && anyCase(item.value).startsWith(anyCase(query.text));
   };
 
