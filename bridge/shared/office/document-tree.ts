@@ -7,6 +7,8 @@ export interface DocumentTree extends WithSource {
   sections: DocumentSection[];
   /** The headers, footers, notes and text boxes of a parsed file, which stand beside the body. */
   margins?: MarginText[];
+  /** Word marks each change of the file, for others to accept. We do not: for reading. */
+  marksChanges?: boolean;
 }
 
 export interface MarginText extends WithSourceId {

@@ -1,8 +1,9 @@
+import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import type { DocumentBlock, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
-import { readForeignFile, validationErrors } from "../test-support/office-files.ts";
+import { partsOf, readForeignFile, validationErrors } from "../test-support/office-files.ts";
 import { changeDocument, type DocumentChange } from "./document.ts";
 
 async function change(file: Uint8Array, ...changes: DocumentChange[]) {
@@ -59,6 +60,22 @@ test("a line between two others changes neither of them", async () => {
   const replace = `${before}\n\nDer Vertrag ist neu.\n\n${after} und Preise`;
   const { text } = await change(file, { find: `${before}\n\n${after}`, replace });
   expect(text).toContain(replace);
+});
+
+test("a model hears that its change is not marked where Word marks each", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const settings = "word/settings.xml";
+  const changeWith = async (mark: string) => {
+    const changed = {
+      ...parts,
+      [settings]: parts[settings]!.replace("<w:defaultTab", `${mark}$&`),
+    };
+    const entries = Object.entries(changed).map(([path, text]) => [path, strToU8(text)]);
+    const tree = await parseOfficeDocument(zipSync(Object.fromEntries(entries)));
+    return changeDocument(tree, [{ find: "zweimal", replace: "einmal" }]).replaced;
+  };
+  expect(await changeWith("<w:trackRevisions/>")).toEqual([expect.stringMatching(/not marked/)]);
+  expect(await changeWith('<w:trackRevisions w:val="false"/>')).toEqual([]);
 });
 
 test("a model adds headings, lists and tables to a document of the user", async () => {

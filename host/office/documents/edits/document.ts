@@ -22,12 +22,16 @@ export interface DocumentChange {
 
 interface ChangedDocument {
   tree: DocumentTree;
-  /** What the deleted table rows held. */
+  /** What the deleted table rows held, and what the user has to know. */
   replaced: string[];
 }
 
+/** Whoever negotiates a contract trusts that each change of the other is marked. */
+const unmarkedChange =
+  "Track Changes is on in this document, but this change is not marked in it. Say so in your answer: the user may have to tell others what has changed.";
+
 export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
-  const replaced: string[] = [];
+  const replaced = tree.marksChanges ? [unmarkedChange] : [];
   const changeOnce = (before: DocumentTree, change: DocumentChange) =>
     changePlace(before, change, (row) => void replaced.push(`Row that is gone: ${row}`));
   return { tree: changes.reduce(changeOnce, tree), replaced };

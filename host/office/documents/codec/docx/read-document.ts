@@ -17,7 +17,13 @@ import { outerXml } from "../xml-writer.ts";
 import { fillBoundFields } from "./bound-fields.ts";
 import { Definitions } from "./definitions.ts";
 import { numberAttribute, valueAt } from "./markup.ts";
-import { readPageSetup, readParagraphFormat, readShading, readWidth } from "./read-properties.ts";
+import {
+  readPageSetup,
+  readParagraphFormat,
+  readShading,
+  readSwitch,
+  readWidth,
+} from "./read-properties.ts";
 import { readRuns } from "./read-runs.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
@@ -32,11 +38,12 @@ const invisibleMarker = /(Start|End)$|^proofErr$/;
 
 export function readDocument(source: Uint8Array): DocumentTree {
   const archive = OfficePackage.open(source);
-  const { sections, margins } = new ParsedDocument(archive);
+  const { path, sections, margins } = new ParsedDocument(archive);
   return withoutUndefined({
     title: archive.title,
     sections,
     margins: margins.length > 0 ? margins : undefined,
+    marksChanges: readSwitch(archive.relatedXml(path, "settings"), "trackRevisions"),
     source,
   });
 }

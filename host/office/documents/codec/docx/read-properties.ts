@@ -15,7 +15,7 @@ type Properties = XmlElement | undefined;
 
 const offValues = new Set(["0", "false", "off", "none"]);
 
-function readSwitch(properties: Properties, name: string): true | undefined {
+export function readSwitch(properties: Properties, name: string): true | undefined {
   return child(properties, name) && !offValues.has(valueAt(properties, name) ?? "")
     ? true
     : undefined;
