@@ -515,6 +515,25 @@ describe("the mail merge", () => {
     expect(partsOf(bytesOf("out/Memo.docx"))["word/footer1.xml"]).toContain("Confidential");
   });
 
+  test("of two columns with one name, none is taken for the other", async () => {
+    const csv = "Name,City,Name,City\nAnn,Bath,Ben,Bath\nCal,Hull,Dan,Hull";
+    const { merge, put, textOf } = open({ "orders.csv": csv });
+    const letter = (name: string) => ({ paragraph: { children: [{ text: `${name}, {{City}}` }] } });
+    const write = async (name: string) =>
+      put(
+        "letter.docx",
+        await generateOfficeDocument({ sections: [{ children: [letter(name)] }] }),
+      );
+    const input = { template: "letter.docx", dataFile: "orders.csv", incomplete: false };
+    await write("{{Name}}");
+    expect(await merge(input)).toMatch(
+      /^Nothing was written yet\.\nNo value for: .*Name.*\n.*: Name \(column 1\), Name \(column 3\)$/m,
+    );
+    await write("{{Name (column 1)}}");
+    expect(await merge(input)).toMatch(/^Generated 2\/2/);
+    expect(await textOf("out/document-001.docx")).toBe("Ann, Bath");
+  });
+
   test("JSON records hold their values or a map of them, and one that fails costs one file", async () => {
     const records = [
       { filename: "a", values: { "[Notes]": "First" } },

@@ -2,7 +2,11 @@ import { parseCsvRows } from "#bridge/shared/csv.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { recordOf } from "../builders/loose-input.ts";
-import { type PlaceholderValues, toPlaceholderValues } from "../templates/placeholders.ts";
+import {
+  nameOfPlaceholder,
+  type PlaceholderValues,
+  toPlaceholderValues,
+} from "../templates/placeholders.ts";
 
 export interface OfficeBatchRecord {
   /** The name wished for this record's file. */
@@ -49,8 +53,15 @@ export function parseOfficeBatchCsv(
   if (!headers) return "CSV data file is empty.";
   // Spreadsheet programs write rows of empty cells below the last one.
   const filled = rows.filter((row) => row.some((cell) => cell.trim() !== ""));
+  // An order may hold two names, of who pays and of who gets the goods: only the user knows which is meant.
+  const columnsOf = Map.groupBy(headers.keys(), (column) => nameOfPlaceholder(headers[column]!));
+  const names = headers.map((header, column) => {
+    const [first = column, ...others] = columnsOf.get(nameOfPlaceholder(header)) ?? [];
+    const differ = others.some((other) => filled.some((row) => row[other] !== row[first]));
+    return differ ? `${header} (column ${column + 1})` : header;
+  });
   return filled.map((row) => {
-    const values = new Map(headers.map((header, column) => [header, row[column] ?? ""]));
+    const values = new Map(names.map((name, column) => [name, row[column] ?? ""]));
     return {
       filename: filenameField === undefined ? undefined : values.get(filenameField),
       values,
