@@ -120,7 +120,7 @@ const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
     if (url === "/vendor.js") response.end(vendorScript);
     else if (url === "/built.js") response.end(builtScript);
-    else if (url === "/menu.js") response.end(menuScript);
+    else if (url.startsWith("/menu.js")) response.end(menuScript);
     else if (url === "/built.js.map") response.end(builtMap);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     else if (url === "/theme.css")
@@ -390,26 +390,47 @@ test("tells that a box of the browser stops the page, while it is open", async (
 });
 
 test.each([
-  ["saves its first value before it reads them", "save([]); read(); save([])", true, true],
-  ["deletes them", "localStorage.removeItem('orders')", true, true],
-  ["takes them for another form", "read(); save({ orders: [], clients: [] })", true, true],
-  ["reads them twice, as React does", "read(); save([]); save(read())", true, false],
-  ["fails to show them", "read(); save([]); setTimeout(() => { throw new Error() })", true, true],
-  ["empties what it has read", "read(); save([])", false, false],
-])("the user's entries, where a page %s as it begins", async (_does, script, isKept, isTold) => {
+  ["new code saves its first value before it reads them", true, "save([]); save(read())", true],
+  ["new code saves examples over them", true, "save([{ name: 'Example' }])", true],
+  [
+    "new code takes them for another form, and the user adds one",
+    true,
+    "read(); onclick = () => save({ orders: [{ name: 'Emil' }] })",
+    true,
+  ],
+  [
+    "new code saves them a moment after it has begun",
+    true,
+    "const all = read(); save([]); save(all)",
+    false,
+  ],
+  [
+    "React runs the effects twice",
+    false,
+    "read(); save([]); commitDoubleInvokeEffectsInDEV()",
+    false,
+  ],
+  ["a page fails to show them", false, "save([]); setTimeout(() => { throw new Error() })", true],
+  ["each day begins with a new list", false, "read(); save([])", false],
+])("the user's entries, when %s", async (what, isNewCode, script, isTold) => {
   const list = '[{"name":"Anna"},{"name":"Ben"}]';
-  await page.evaluate(`localStorage.orders = '${list}'`);
-  await page.addScriptTag({ url: "/menu.js" });
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '${list}')`);
+  if (isNewCode) await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
+  else await page.goto(page.url());
   await page.evaluate(`{
     const read = () => JSON.parse(localStorage.getItem("orders"));
     const save = (value) => localStorage.setItem("orders", JSON.stringify(value));
+    const commitDoubleInvokeEffectsInDEV = () => save(read());
     void setTimeout(() => { ${script} });
   }`);
   await page.click("text=First");
-  expect(await page.evaluate("localStorage.orders")).toBe(isKept ? list : "[]");
   const isReported = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
   if (isTold) await panel.waitForFunction(isReported);
   else expect(await panel.evaluate(isReported)).toBe(false);
+  expect(await page.evaluate("localStorage.orders")).toBe(
+    what.startsWith("each day") ? "[]" : list,
+  );
 });
 
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {

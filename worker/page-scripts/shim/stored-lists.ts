@@ -29,9 +29,6 @@ function entriesOf(json: string): Set<unknown> {
   return texts.size > 0 ? texts : numbers;
 }
 
-const empties = (former: string, value: string) =>
-  empty.test(value) && former.length > value.length;
-
 /** Whether most entries are gone, and not only changed or brought into another form. */
 function loses(former: string, value: string): boolean {
   const entries = [...entriesOf(former)];
@@ -41,95 +38,64 @@ function loses(former: string, value: string): boolean {
   );
 }
 
-/** Its lists stand under these names. A page that has read them may empty them, such as those of yesterday. */
-function formOf(json: string): string {
-  const value = parse(json);
-  return Array.isArray(value) || !isRecord(value) ? typeof value : Object.keys(value).join();
-}
+const isList = (json: string) => Array.isArray(parse(json));
 
-/** What a page has saved in place of the entries, or null. It stands in the storage unless it is `waiting`. */
-interface Loss {
-  former: string;
-  waiting?: { value: string | null; error: Error; isMeant: boolean };
-}
+/** In the storage of the session, before a list's name: when the user has last changed it. */
+const enteredPrefix = "morvint-entered:";
 
 /**
- * Many apps save what stands in their code, such as an empty list or examples, before they have loaded what the
- * user has entered, or take that for another form than it has. React's strict mode runs all effects of a page
- * twice, so that a second load finds what the first one has saved. And some fail to show the entries. They would
- * be gone for good. So what a page saves by itself, as soon as it begins, does not replace them at once.
+ * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
+ * user has entered, or take that for another form than it has. No undo would bring it back. So what the user has
+ * entered today stays until he uses code that knows it. An app whose code is the same as then may do what it wants,
+ * such as begin a new list each day.
  */
 export function keepStoredLists(): void {
-  const { getItem, setItem, removeItem } = Storage.prototype;
+  const { getItem, setItem } = Storage.prototype;
+  /** New with each start of the app's server, which then forgets what has been changed. */
+  const serverRun = document.currentScript?.nonce ?? "";
   const readAt = new Map<string, number>();
-  const losses = new Map<string, Loss>();
-  /** What the page does not know, and would replace later on. */
   const kept = new Set<string>();
-  const isFromLink = URL.parse(document.referrer)?.origin === location.origin;
-  const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-  /** When and where the user has last done something. He may have followed a link that ends his order. */
-  let usedAt = isFromLink && load?.type === "navigate" ? drawMs : -1;
+  const faulty = new Set<string>();
+  let usedAt = 0;
   let usedPath = location.pathname;
 
-  const loadedAt = () => load?.loadEventEnd || performance.now();
-  /** When the page, once loaded, has last got a changed module. */
-  const updatedAt = () =>
-    lastOf(moduleLoads().filter((module) => module.startTime > loadedAt() && isChanged(module)));
-  const hasJustBegun = () => {
-    const begunAt = usedAt < 0 ? Math.max(loadedAt(), lastOf(moduleLoads())) : updatedAt();
-    return begunAt > usedAt && performance.now() - begunAt < drawMs;
+  const updatedAt = () => Math.max(0, ...changedModules().map(({ responseEnd }) => responseEnd));
+  /** Nobody has asked for it: the page has just been loaded or updated, or shows another part. */
+  const isByItself = (key: string) =>
+    usedAt <= updatedAt() || (!readAt.has(key) && location.pathname !== usedPath);
+
+  const isOfFormerCode = (key: string) => {
+    const [time, run] = (getItem.call(sessionStorage, enteredPrefix + key) ?? "").split(" ");
+    const isOfToday = Number(time) > new Date().setHours(0, 0);
+    return (
+      isOfToday &&
+      (run !== serverRun || changedModules().some((module) => changeOf(module) > Number(time)))
+    );
   };
 
-  const keep = (key: string, error: Error) => {
-    kept.add(key);
-    readAt.delete(key);
+  const report = (key: string, error: Error) => {
+    if (!kept.has(key) || faulty.has(key)) return;
+    faulty.add(key);
     reportError(error);
   };
 
-  const settle = (key: string, loss: Loss) => {
-    if (losses.get(key) !== loss) return;
-    losses.delete(key);
-    if (!loss.waiting) return;
-    const { value, error, isMeant } = loss.waiting;
-    if (!isMeant) keep(key, error);
-    else if (value === null) removeItem.call(localStorage, key);
-    else setItem.call(localStorage, key, value);
-  };
-
-  /** Returns false if the value must not be saved, or the list not removed, or not yet. */
-  const mayReplace = (key: string, value: string | null): boolean => {
-    const former = getItem.call(localStorage, key);
-    losses.delete(key);
-    if (former === null || former === value) return true;
-    const time = readAt.get(key);
-    const isUnread = time === undefined;
-    const isBeginning = (isUnread && location.pathname !== usedPath) || hasJustBegun();
-    // To compare all entries takes long, and an app may save with each letter that the user types.
-    const isCompared = isBeginning || kept.has(key);
-    const isLoss =
-      value === null
-        ? isCompared && !hasMoved(key, former)
-        : empties(former, value) || (isCompared && loses(former, value));
-    if (!isLoss) {
-      kept.delete(key);
-      return true;
-    }
-    if (kept.has(key) && isUnread) return false;
-    const loss: Loss = { former };
-    if (isBeginning) {
-      const error = describeLoss(key);
-      if (isUnread || time < updatedAt()) {
-        keep(key, error);
-        return false;
+  const mayReplace = (key: string, former: string, value: string): boolean => {
+    const isOwn = isByItself(key);
+    const isUnaware = () => isOwn || isList(former) !== isList(value);
+    if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
+      if (!kept.has(key)) {
+        kept.add(key);
+        // A page that has read them often saves them a moment later.
+        if ((readAt.get(key) ?? 0) > updatedAt())
+          setTimeout(report, drawMs, key, describeLoss(key));
+        else report(key, describeLoss(key));
       }
-      // It may empty what it has read, such as the list of yesterday, but not since its code has changed.
-      const isNew = moduleLoads().some((module) => isChanged(module, new Date().setHours(0, 0)));
-      const isMeant = !kept.has(key) && !isNew && formOf(former) === formOf(value ?? former);
-      loss.waiting = { value, error, isMeant };
+      return false;
     }
-    losses.set(key, loss);
-    setTimeout(settle, drawMs, key, loss);
-    return !loss.waiting;
+    kept.delete(key);
+    if (!isOwn && !faulty.has(key) && performance.now() - usedAt < drawMs)
+      setItem.call(sessionStorage, enteredPrefix + key, `${Date.now()} ${serverRun}`);
+    return true;
   };
 
   for (const type of ["pointerdown", "keydown", "drop"])
@@ -139,22 +105,14 @@ export function keepStoredLists(): void {
         if (!isTrusted) return;
         usedAt = performance.now();
         usedPath = location.pathname;
-        for (const [key, loss] of losses) if (loss.waiting) settle(key, loss);
       },
       true,
     );
-  window.addEventListener("error", ({ error }) => {
-    if (!(error instanceof Error)) return;
-    for (const [key, { former }] of losses) setItem.call(localStorage, key, former);
-    losses.clear();
-  });
 
-  Storage.prototype.getItem = function (this: Storage, key: string) {
-    if (this === localStorage) readAt.set(key, performance.now());
-    return getItem.call(this, key);
-  };
+  const emptied = new Map<string, string>();
   Storage.prototype.setItem = function (this: Storage, key: string, value: string) {
-    if (this === localStorage && !mayReplace(key, value)) return;
+    const former = this === localStorage ? (getItem.call(this, key) ?? "") : "";
+    if (this === localStorage && !mayReplace(key, former, value)) return;
     try {
       setItem.call(this, key, value);
     } catch (error) {
@@ -162,32 +120,54 @@ export function keepStoredLists(): void {
       Error.captureStackTrace(error as Error, Storage.prototype.setItem);
       throw error;
     }
+    if (!empty.test(value) || former.length <= value.length) return;
+    emptied.set(key, former);
+    setTimeout(() => emptied.delete(key), drawMs);
   };
-  Storage.prototype.removeItem = function (this: Storage, key: string) {
-    if (this !== localStorage || mayReplace(key, null)) removeItem.call(this, key);
-  };
-  Storage.prototype.clear = function (this: Storage) {
-    for (const key of Object.keys(this)) this.removeItem(key);
+  // If the app fails to show the entries, such as by a missing import, they would be gone for good.
+  window.addEventListener("error", ({ error }) => {
+    if (!(error instanceof Error)) return;
+    for (const [key, list] of emptied)
+      if (empty.test(getItem.call(localStorage, key) ?? "")) setItem.call(localStorage, key, list);
+  });
+
+  /** What the page has read in its present task. */
+  const read = new Map<string, string | null>();
+  Storage.prototype.getItem = function (this: Storage, key: string) {
+    const value = getItem.call(this, key);
+    if (this !== localStorage) return value;
+    readAt.set(key, performance.now());
+    const first = read.get(key);
+    if (first && first !== value && loses(first, value ?? "") && isSecondRun()) return first;
+    if (read.size === 0) queueMicrotask(() => read.clear());
+    read.set(key, value);
+    return value;
   };
 }
 
-/** Whether it holds no entries, or they stand under another name by now. */
-const hasMoved = (key: string, former: string) =>
-  !loses(former, "") ||
-  Object.entries(localStorage).some(
-    ([other, value]) => other !== key && !loses(former, value as string),
-  );
+/**
+ * In a development server, React's strict mode runs all effects of a page twice. The one that loads the entries would
+ * then find what the one that saves has left, and not what it finds in the published app.
+ */
+function isSecondRun(): boolean {
+  const { stackTraceLimit } = Error;
+  Error.stackTraceLimit = Infinity;
+  const { stack = "" } = new Error();
+  Error.stackTraceLimit = stackTraceLimit;
+  return stack.includes("DoubleInvokeEffects");
+}
 
-const lastOf = (loads: PerformanceResourceTiming[]) =>
-  Math.max(0, ...loads.map(({ responseEnd }) => responseEnd));
+const changedModules = () => moduleLoads().filter(changeOf);
 
-/** Since its server began, or since a time. */
-const isChanged = ({ name }: PerformanceResourceTiming, since = 0) =>
-  name.includes(".hot-update.") || Number(/\?t=(\d+)$/.exec(name)?.[1]) > since;
+/** When the module was changed, or 0 if it is as the server has found it. */
+const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
+  name.includes(".hot-update.")
+    ? performance.timeOrigin + startTime
+    : Number(/\?t=(\d+)$/.exec(name)?.[1] ?? 0);
 
 function describeLoss(key: string): Error {
   const error = new Error(
-    `The page begins by replacing or deleting what the user has entered in "${key}" of the browser's storage. It has been kept, and nothing new is saved there until the page reads it for its first state, in the form in which it is stored: useState(() => ...).`,
+    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. That has been kept, and nothing new is saved there until the page reads it for its first state, in the form in which it is stored: useState(() => ...). If the user wants a new list, save it under another name.`,
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;
