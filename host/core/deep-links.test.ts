@@ -68,6 +68,14 @@ test.each(["latin1", "utf8"] as const)("a prompt keeps its letters in %s", async
   expect(received()).toEqual([{ type: "add-prompt", payload: prompt }]);
 });
 
+test("a prompt arrives whole from a page that has not encoded its base64", async () => {
+  const prompt = { title: "Arrows", description: "", content: ">>>" };
+  const data = btoa(JSON.stringify(prompt));
+  expect(data).toContain("+");
+  await handleDeepLink(`morvint://add-prompt?data=${data}`);
+  expect(received()).toEqual([{ type: "add-prompt", payload: prompt }]);
+});
+
 test.each([
   ["https://add-prompt?data=x", "Invalid Protocol"],
   ["morvint://Add-prompt?data=x", "Invalid deep link URL"],

@@ -205,7 +205,8 @@ export function createDeepLinkHandler(services: DeepLinkServices): (text: string
  * character, and others, which know more characters, UTF-8.
  */
 function decodeRecord<S extends z.ZodType>(base64: string, schema: S): z.output<S> {
-  const bytes = Buffer.from(atob(base64), "latin1");
+  // A "+" that the page has not encoded arrives as a blank.
+  const bytes = Buffer.from(atob(base64.replaceAll(" ", "+")), "latin1");
   return schema.parse(JSON.parse(bytes.toString(isUtf8(bytes) ? "utf8" : "latin1")));
 }
 
