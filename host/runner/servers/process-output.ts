@@ -73,7 +73,8 @@ export function attachAppProcessOutput(
   const findMissedPort = async () => {
     if (run.mode !== "host" || (await listPorts(run)).length > 0) return false;
     const taken = new Set((await listListeners()).map(({ port }) => port));
-    for (const port of new Set(tail.match(/\b\d{4,5}\b/g)?.map(Number))) {
+    const named = withoutCalls(tail).match(/\b\d{4,5}\b/g) ?? [];
+    for (const port of new Set(named.map(Number))) {
       if (!taken.has(port) || !(await findTaker(port, run))) continue;
       tellMissed(port);
       return true;
@@ -165,10 +166,17 @@ const claim =
 const otherClaim =
   /(?:\b(?:corriendo|escuchando|ouvindo|porta|puerto|rodando|(?<!a[lo] )servidor)\b|서버가|포트|启动|监听|端口|运行在)[^\n]{0,40}?\b(\d{4,5})\b/gi;
 
-export const findClaimedPorts = (text: string): number[] =>
-  [...text.matchAll(claim), ...text.matchAll(otherClaim)].map(([, ofAddress, port]) =>
+/** What a program says of a service that it calls, as in "Using the API at http://localhost:3000". */
+const call =
+  /\b(?:(?:calling|connect(?:ed|ing)|fetching|get|polling|post|proxy|using)\b|api(?:[ _](?:at|on|url))?\W*(?=https?:|port\b))(?:(?! and\b|\. |[&,;\n]).)*/gi;
+const withoutCalls = (text: string) => text.replaceAll(call, "");
+
+export function findClaimedPorts(text: string): number[] {
+  const own = withoutCalls(text);
+  return [...own.matchAll(claim), ...own.matchAll(otherClaim)].map(([, ofAddress, port]) =>
     Number(ofAddress ?? port),
   );
+}
 
 /** Leaves out those whose folder the system does not tell. */
 async function listServers(port: number) {
