@@ -143,6 +143,8 @@ export const files = {
     wordsM_other: "{{count}} words • ~{{minutes}}m",
     documentOutline: "Document Outline",
     documentSaved: "Document saved",
+    documentSavedUnmarked:
+      "Document saved. Track Changes is on in it, but your changes are not marked.",
     failedSave: "Failed to save: {{error}}",
     couldntReadFileMay: "Couldn't read this file. It may be corrupted or missing.",
     failedLoadFile: "Failed to load file",

@@ -142,6 +142,8 @@ export const files: Translation<typeof english> = {
     wordsM_other: "{{count}} palabras • ~{{minutes}} min",
     documentOutline: "Esquema del documento",
     documentSaved: "Documento guardado",
+    documentSavedUnmarked:
+      "Documento guardado. Tiene activado el control de cambios, pero los tuyos no están marcados.",
     failedSave: "No se pudo guardar: {{error}}",
     couldntReadFileMay: "No se pudo leer este archivo. Puede que esté dañado o no exista.",
     failedLoadFile: "No se pudo cargar el archivo",

@@ -139,6 +139,8 @@ export const files: Translation<typeof english> = {
     wordsM_other: "단어 {{count}}개 • 약 {{minutes}}분",
     documentOutline: "문서 개요",
     documentSaved: "문서를 저장했습니다",
+    documentSavedUnmarked:
+      "문서를 저장했습니다. 이 문서는 Word에서 변경 내용을 추적하지만, 여기서 바꾼 내용은 표시되지 않습니다.",
     failedSave: "저장하지 못했습니다: {{error}}",
     couldntReadFileMay: "이 파일을 읽을 수 없습니다. 손상되었거나 없을 수 있습니다.",
     failedLoadFile: "파일을 불러오지 못했습니다",

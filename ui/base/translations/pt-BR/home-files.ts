@@ -141,6 +141,8 @@ export const files: Translation<typeof english> = {
     wordsM_other: "{{count}} palavras • ~{{minutes}} min",
     documentOutline: "Estrutura do documento",
     documentSaved: "Documento salvo",
+    documentSavedUnmarked:
+      "Documento salvo. O controle de alterações está ativado, mas as suas não estão marcadas.",
     failedSave: "Falha ao salvar: {{error}}",
     couldntReadFileMay: "Não foi possível ler este arquivo. Ele pode estar corrompido ou ausente.",
     failedLoadFile: "Falha ao carregar o arquivo",

@@ -136,6 +136,7 @@ export const files: Translation<typeof english> = {
     wordsM_other: "{{count}} 个词 • 约 {{minutes}} 分钟",
     documentOutline: "文档大纲",
     documentSaved: "文档已保存",
+    documentSavedUnmarked: "文档已保存。此文档在 Word 中启用了修订，但您的更改没有标记。",
     failedSave: "保存失败：{{error}}",
     couldntReadFileMay: "无法读取此文件。它可能已损坏或丢失。",
     failedLoadFile: "无法加载文件",

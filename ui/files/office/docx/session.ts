@@ -294,6 +294,8 @@ export class DocumentSession extends EditSession<DocumentState> {
     const { present } = this.state.history;
     await this.#onSave(writeDocument(this.#tree, present.blocks, this.areas));
     this.set({ saved: present });
-    return phrase("home:files.office.documentSaved");
+    return this.#tree.marksChanges
+      ? phrase("home:files.office.documentSavedUnmarked")
+      : phrase("home:files.office.documentSaved");
   }
 }
