@@ -179,3 +179,14 @@ test("a price in another currency shows it, and one converted to it does not sho
     "A5: All in dollars | B5: =SUM(B2:B3)/2 -> 2.5",
   ]);
 });
+
+test("a model reads rates and thousands also as the user sees them", () => {
+  const cells = [
+    { value: 0.9, style: { numFmt: "0.0%" } },
+    { value: 1_250_000, style: { numFmt: "#,##0," } },
+    { value: 1_250_000, style: { numFmt: "#,##0" } },
+  ];
+  expect(officeTreeToText({ worksheets: [{ name: "A", rows: [{ cells }] }] })).toMatch(
+    /A1: 0.9 \(90.0%\) \| B1: 1250000 \(1,250\) \| C1: 1250000$/,
+  );
+});

@@ -181,7 +181,7 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
       (collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
-    const amount = [value, ...foreignCurrencyOf(cell, tree)].join(" ");
+    const amount = [value, ...foreignCurrencyOf(cell, tree), ...otherSizeOf(cell, tree)].join(" ");
     return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(amount)}`;
   });
 }
@@ -190,6 +190,17 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
 function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
   const signs = typeof cell.value === "number" ? signsOf(cellFormat(tree, cell)) : [];
   return areOthers(signs.flatMap(codesOfSign), [userForms.currencyCode]) ? signs.slice(0, 1) : [];
+}
+
+/** A comma after the last digit. */
+const showsThousands = /[0#?],+(?![0#?,])/;
+
+/** Below "Change in %", 0.9 would be taken for less than one, and below "in thousands", 1250000 for a billion. */
+function otherSizeOf(cell: SheetCell, tree: WorkbookTree): string[] {
+  const numberFormat = cellFormat(tree, cell) ?? "";
+  if (typeof cell.value !== "number") return [];
+  const isOther = formatKind(numberFormat) === "percent" || showsThousands.test(numberFormat);
+  return isOther ? [`(${shownText({ text: "", style: { numberFormat } }, cell.value)})`] : [];
 }
 
 /** Half past nine, which is stored as 0.3958. */
