@@ -99,11 +99,22 @@ export function shownText(cell: SheetCell, value: FormulaValue): string {
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
     return isFormula(cell) || value instanceof FormulaError ? valueToLocalText(value) : cell.text;
   try {
-    return formatForUser(asShownHere(code), value).trim();
+    const shown = (number: typeof value) => formatForUser(asShownHere(code), number).trim();
+    const text = shown(value);
+    // Without a minus, "#,##0;[Red]#,##0" tells a loss from a profit by its colour alone.
+    const hasLostSign =
+      typeof value === "number" &&
+      value < 0 &&
+      colour.test(code) &&
+      text === shown(-value) &&
+      text !== shown(0);
+    return hasLostSign ? `-${text}` : text;
   } catch {
     return valueToLocalText(value);
   }
 }
+
+const colour = /\[(?:red|blue|green|magenta|cyan|yellow|black|white|color *\d+)\]/i;
 
 /** Changes the references of a cell's formula. It still counts as the file's own. */
 export function changeReferences(cell: SheetCell, change: (formula: string) => string): SheetCell {

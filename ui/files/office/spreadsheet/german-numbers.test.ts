@@ -148,6 +148,16 @@ test.each([
   expect(shownText({ text: "46387", style: { numberFormat } }, 46_387)).toBe(shown);
 });
 
+test.each([
+  ["#,##0.00;[Red]#,##0.00", -1450.5, "-1.450,50"],
+  ["#,##0.00;[Red]#,##0.00", 1450.5, "1.450,50"],
+  ["#,##0;[Red](#,##0)", -1450, "(1.450)"],
+  // Whoever chose this wants no sign.
+  ["#,##0;#,##0", -1450, "1.450"],
+])("in the format %s, %s is shown as %s", (numberFormat, value, shown) => {
+  expect(shownText({ text: "", style: { numberFormat } }, value)).toBe(shown);
+});
+
 test("a result without a format is shown without the noise of binary fractions", () => {
   expect(shownText({ text: "=A1-A2" }, -146.149999999994)).toBe("-146,15");
 });
