@@ -11,8 +11,8 @@ import {
 const lines: [ConsoleEntry["level"], string][] = [
   ["error", "Of the attempt before"],
   ["info", "Restarting app..."],
-  ["error", "(node:1) DeprecationWarning: punycode"],
-  ["error", "Broken"],
+  ["error", "(node:1) DeprecationWarning: punycode\n(Use `node --trace-deprecation ...`)\n"],
+  ["error", "(node:1) DeprecationWarning: punycode\nBroken"],
   ["info", "ERR_PNPM_FETCH_404 left-pad\nNot found"],
   ["error", "Broken"],
   ["error", "\nNode.js v20.20.2\n"],

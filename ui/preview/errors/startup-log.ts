@@ -4,10 +4,11 @@ import { plainLogText } from "../console/log-text.ts";
 
 // Not translated: the host writes them.
 const startMarkers = new Set(["Connecting to app...", "Restarting app...", startingAgain]);
-const remark = /DeprecationWarning|Deprecation:\s|npm (?:warn|notice)/i;
-/** npm writes it together with its remarks. */
-const npmError = /npm err(?:or|!)/i;
-const isRemark = (message: string) => remark.test(message) && !npmError.test(message);
+/** Lines that tell of no failure. What ends the server may come in the same piece of its output. */
+const remarks =
+  /^(?:.*(?:DeprecationWarning|Deprecation:\s|npm (?:warn|notice))|\(Use `node --trace-).*(?:\n[ \t]+at .*)*\n?/gim;
+const withoutRemarks = (message: string) => message.replace(remarks, "");
+const isRemark = (message: string) => withoutRemarks(message).trim() === "";
 /** Node.js ends an error with it, which may arrive as a piece of its own. */
 const nodeVersion = /^\s*Node\.js v\S+\s*$/;
 /** A package manager says with it only that it has failed, which follows the reason. */
@@ -33,7 +34,9 @@ export function readStartupLog(
       timestamp >= attemptStart && (type === "server" || level !== "info") && message.trim() !== "",
   );
   // A repeated error counts where it came last: it may be the reason of the exit.
-  const messages = entries.filter(isStartupErrorEntry).map(({ message }) => message);
+  const messages = entries
+    .filter(isStartupErrorEntry)
+    .map(({ message }) => withoutRemarks(message));
   const told = messages.some((message) => !closingNote.test(message));
   // Some programs print their errors where they print all else.
   const output = endOfOutput(entries);
