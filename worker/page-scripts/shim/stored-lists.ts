@@ -38,7 +38,11 @@ function loses(former: string, value: string): boolean {
   );
 }
 
-const isList = (json: string) => Array.isArray(parse(json));
+/** A list has become an object that may hold several, or the other way round. */
+function hasOtherForm(former: string, value: string): boolean {
+  const [one, other] = [parse(former), parse(value)];
+  return isRecord(one) && isRecord(other) && Array.isArray(one) !== Array.isArray(other);
+}
 
 /** In the storage of the session, before a list's name: when the user has last changed it. */
 const enteredPrefix = "morvint-entered:";
@@ -81,7 +85,7 @@ export function keepStoredLists(): void {
 
   const mayReplace = (key: string, former: string, value: string): boolean => {
     const isOwn = isByItself(key);
-    const isUnaware = () => isOwn || isList(former) !== isList(value);
+    const isUnaware = () => isOwn || hasOtherForm(former, value);
     if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
       if (!kept.has(key)) {
         kept.add(key);
