@@ -32,9 +32,11 @@ test("two models may add other lines at one place", () => {
   const merge = (one: string, other: string) =>
     mergeTexts("a\nb\n", one, other, { keepsBothAdditions: true });
   expect(merge("a\nabout\nb\n", "a\nmenu\nb\n")).toBe("a\nabout\nmenu\nb\n");
-  const item = (name: string) => `<li>\n  <b>New</b>\n  ${name}\n</li>\n`;
+  const item = (name: string) => `<li>\n  ${name}\n  <b>New</b>\n</li>\n`;
   const list = (...names: string[]) => `a\n${names.map(item).join("")}b\n`;
   expect(merge(list("about"), list("menu"))).toBe(list("about", "menu"));
   expect(merge("a\nabout\nb\n", "a\nabout\nmenu\nb\n")).toBe(null);
+  const page = (element: string) => `a\n{\n  path: "/about",\n  element: ${element},\n},\nb\n`;
+  expect(merge(page("Us"), page("About"))).toBe(null);
   expect(merge("a\nabout\n", "a\nmenu\n")).toBe(null);
 });

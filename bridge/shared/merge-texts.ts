@@ -35,13 +35,19 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
 /** Removes lines, or replaces each by one. A rewritten part has perhaps what the other text adds beside it. */
 const isPlain = ({ start, end, lines }: LineEdit) => [0, end - start].includes(lines.length);
 
-/** The outermost lines, such as imports and heads of functions, but not "}" and "<li>", which any of these have. */
+/** Not such as "}" and "<li>", which any two functions or items have. */
+const saysSomething = (line: string) => /[\p{L}\p{N}]/u.test(line.replaceAll(/<\/?[\w.]*>?/g, ""));
+
+/** What each part begins with: an import, the head of a function, or the path in an entry for a page. */
 function headsOf(lines: string[]): string[] {
   const depth = Math.min(...lines.filter((line) => line.trim()).map((line) => line.search(/\S/)));
-  return lines.filter(
-    (line) =>
-      line.search(/\S/) === depth && /[\p{L}\p{N}]/u.test(line.replaceAll(/<\/?[\w.]*>?/g, "")),
-  );
+  let hasHead = false;
+  return lines.filter((line) => {
+    if (line.search(/\S/) === depth) hasHead = false;
+    if (hasHead || !saysSomething(line)) return false;
+    hasHead = true;
+    return true;
+  });
 }
 
 /** Such as the routes of two new pages. With a head in common, they may mean the same. */
