@@ -22,7 +22,7 @@ import { compactionSummaryPrompt } from "../prompts/index.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { estimateHistoryTokens } from "../stream/messages.ts";
 import type { Turn } from "../stream/turn.ts";
-import { loadMessagesSinceCompaction, readCompactionSummary } from "./messages.ts";
+import { loadMessagesSinceCompaction } from "./messages.ts";
 import { compactionThresholdOf, overfullChats } from "./threshold.ts";
 import { storeCompactionBackup } from "./transcript.ts";
 
@@ -96,11 +96,7 @@ async function compactChat(turn: Turn): Promise<void> {
   const history = loadMessagesSinceCompaction(chatId);
   const contextWindow = await getModelContextWindow(model);
   const transcript = formatTranscript(
-    history.map((message) =>
-      message.isCompactionSummary
-        ? { ...message, content: readCompactionSummary(message.content) }
-        : message,
-    ),
+    history,
     // Half of the window, at four characters a token.
     contextWindow * 2,
   );

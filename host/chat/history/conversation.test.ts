@@ -261,6 +261,25 @@ test("a transcript holds all prompts, and answers without the texts of files whi
   expect(short.length).toBeLessThan(1200);
 });
 
+test("a transcript that must be short keeps the last summary, and what stands beside a very long answer", () => {
+  const stored =
+    '<velkrin-studio-compaction title="a">The user wants metres.</velkrin-studio-compaction>';
+  const summary = { ...assistant(stored), isCompactionSummary: true };
+  const answers = ["Old", "New"].flatMap((name) => [
+    user(`Ask ${name}`),
+    assistant(`${name}${"a".repeat(450)}`),
+  ]);
+  const compacted = formatTranscript([summary, ...answers], 700);
+  expect(compacted).toMatch(
+    />The user wants metres.<.*Ask Old.*\[This answer is left out.\].*Ask New.*>Newa/s,
+  );
+
+  const long = [user("One"), assistant("Built the shop, with a cart."), user("Two")];
+  expect(formatTranscript([...long, assistant(`Sold${"b".repeat(5000)}`)], 1000)).toMatch(
+    /Built the shop.*Soldb+\n\[\d+ characters/s,
+  );
+});
+
 test("of undecided changes, only those that are still offered are said to wait", async () => {
   const sql = "<velkrin-studio-execute-sql>DROP TABLE a</velkrin-studio-execute-sql>";
   const file = '<velkrin-studio-write path="a.ts">a</velkrin-studio-write>';

@@ -1,5 +1,6 @@
 import { nameAttachments, splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
+import { readCompactionSummary } from "../compaction/messages.ts";
 import { readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
 import { hasCutSubAgent } from "./earlier-answer.ts";
@@ -21,22 +22,28 @@ const fileTools = new Set([
 ]);
 
 type TranscriptMessage = Pick<MessageRow, "role" | "content"> &
-  Partial<Pick<MessageRow, "approvalState" | "requestId">>;
+  Partial<Pick<MessageRow, "approvalState" | "requestId" | "isCompactionSummary">>;
 
 /**
  * A chat for a model that summarises it: all that the user wrote, and the answers without the texts
- * of files. When this is longer than `maxLength`, the oldest answers are left out, and then the
- * longest prompts lose their middle.
+ * of files. When this is longer than `maxLength`, a text that takes more than half of it loses its middle.
+ * Then the oldest answers are left out, but for the summary of what came before, and the longest texts are
+ * cut.
  */
 export function formatTranscript(
   messages: readonly TranscriptMessage[],
   maxLength = Infinity,
 ): string {
-  const texts = messages.map(describeMessage);
+  const whole = messages.map((message) =>
+    message.isCompactionSummary ? readCompactionSummary(message.content) : describeMessage(message),
+  );
+  const isTooLong = whole.join("").length > maxLength;
+  const texts = isTooLong ? whole.map((text) => withoutMiddle(text, maxLength / 2)) : whole;
   let length = texts.join("").length;
   for (const [index, text] of texts.entries()) {
     if (length <= maxLength) break;
-    if (messages[index]?.role !== "assistant" || text.length <= leftOut.length) continue;
+    const { role, isCompactionSummary } = messages[index]!;
+    if (role !== "assistant" || isCompactionSummary || text.length <= leftOut.length) continue;
     length -= text.length - leftOut.length;
     texts[index] = leftOut;
   }

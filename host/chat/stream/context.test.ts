@@ -280,6 +280,10 @@ test("a chat that reached the threshold is compacted before its next new task", 
   expect(await chat.texts()).toHaveLength(9);
   expect(findLastAnswer(chat.id)?.content).toBe("Short");
 
+  const next = await TestChat.open(host.window, host.addChat(app.id));
+  await next.send(`Summarize from chat-id=${chat.id}`);
+  expect(sentText(1)).toMatch(/- We chose <Cart>.*>Fourth<.*>Short</s);
+
   for (const prompt of ["5", "6", "7", "8", "9", "10"]) await chat.send(prompt);
   expect(sentHistory()[0]).toMatch(/We chose <Cart>.*Then the user wrote:\n- Fourth\n- 5\n/s);
   expect(sentHistory().slice(1).join()).not.toContain("Fourth");

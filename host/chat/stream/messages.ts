@@ -27,7 +27,6 @@ import { buildAiMessagesJson } from "../history/stored-messages.ts";
 import { formatTranscript } from "../history/transcript.ts";
 import { formatMentionedApps, type MentionedAppCodebase } from "../mentions/apps.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
-import { messagesOf } from "../records/load-messages.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readStoredPrompt } from "./input/attachments.ts";
 import { buildUserMessage, inlinesTexts } from "./input/presentation.ts";
@@ -88,7 +87,7 @@ async function buildMessages(
     const chatId = Number.parseInt(request.prompt.slice(CHAT_SUMMARY_COMMAND.length), 10);
     // Half of the window, at four characters a token.
     const maxLength = (await getModelContextWindow(turn.model)) * 2;
-    const transcript = formatTranscript(messagesOf(chatId), maxLength);
+    const transcript = formatTranscript(loadMessagesSinceCompaction(chatId), maxLength);
     return [{ role: "user", content: `Summarize the following chat: ${transcript}` }];
   }
 
