@@ -10,6 +10,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { describeProcesses } from "#host/base/describe-processes.ts";
 import { listProcessTree } from "#host/base/processes.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
+import { readInstalledVersions } from "../pnpm/installed-packages.ts";
 import { describeContainer } from "../servers/docker.ts";
 import { type LocalRun, type RunningApp, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
@@ -70,6 +71,7 @@ export function restartIfStale(appId: number): void {
             "find-stale-server",
             async (path) =>
               !isDeepStrictEqual(run.variables, await readServerVariables(path)) ||
+              (await runsOldPackages(run, path)) ||
               runsOldCode(run, realpathSync(path), replaced),
           )))
       : hasFailed(appRunController.getRunState(appId));
@@ -78,6 +80,17 @@ export function restartIfStale(appId: number): void {
   const report = (error: unknown) =>
     log.warn(`App ${appId} was not started again:`, errorMessage(error));
   checks.set(appId, setTimeout(() => void check().catch(report), patienceMs).unref());
+}
+
+/**
+ * Vite, say, keeps what it has made of a package for the page until it starts again. Packages that were added
+ * are found without that.
+ */
+async function runsOldPackages(run: LocalRun, folder: string): Promise<boolean> {
+  const former = await run.packages;
+  if (!former) return false;
+  const installed = await readInstalledVersions(folder);
+  return [...former].some(([name, version]) => (installed.get(name) ?? version) !== version);
 }
 
 async function runsOldCode(

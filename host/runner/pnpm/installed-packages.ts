@@ -147,14 +147,36 @@ async function isInstalled(
   name: string,
   range: string,
 ): Promise<boolean> {
+  const installed = await readInstalled(path, folder, name);
+  return installed !== null && takes(range, installed.version);
+}
+
+/** Null when it is not there. */
+async function readInstalled(
+  path: string,
+  folder: string,
+  name: string,
+): Promise<{ version?: string } | null> {
   // A project inside of another one may have it from there.
   const places = createRequire(join(path, folder, "package.json")).resolve.paths("any") ?? [];
   const place = places.map((one) => join(one, name)).find((one) => existsSync(one));
-  if (place === undefined) return false;
+  if (place === undefined) return null;
   // A link may lead to a package outside of the project, which is not ours to read.
   const file = join(relative(path, place), "package.json");
   const text = await readProjectText(path, file).catch(() => null);
-  return takes(range, (JSON.parse(text ?? "{}") as { version?: string }).version);
+  return JSON.parse(text ?? "{}") as { version?: string };
+}
+
+/** By the names of the packages that the app's own package.json names. */
+export async function readInstalledVersions(path: string): Promise<Map<string, string>> {
+  const text = await readProjectText(path, "package.json").catch(() => null);
+  const { data } = manifestSchema.safeParse(parseJson(text ?? ""));
+  const names = Object.keys({ ...data?.devDependencies, ...data?.dependencies });
+  const versions = names.map(async (name) => {
+    const installed = await readInstalled(path, ".", name).catch(() => null);
+    return [name, installed?.version ?? ""] as const;
+  });
+  return new Map((await Promise.all(versions)).filter(([, version]) => version !== ""));
 }
 
 /** Of a range that no package manager writes by itself, any version will do. */

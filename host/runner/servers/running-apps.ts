@@ -70,6 +70,8 @@ export interface LocalRun extends Run {
   readonly closed: Promise<void>;
   /** What the server was given of `.env.local`. */
   readonly variables?: NodeJS.Dict<string> | undefined;
+  /** The versions of the packages with which the server has started. */
+  packages?: Promise<Map<string, string>>;
   /** What the server has asked, until the user answers. */
   question?: string | undefined;
 }

@@ -15,6 +15,7 @@ import {
   appOperationCoordinator,
   claimsOfUnknownWork,
 } from "#host/apps/operation-coordinator.ts";
+import { writeFiles } from "#testing/files.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
 import { noteReplacedFiles } from "../app-run/stale-server.ts";
@@ -369,6 +370,29 @@ test("the server of a tool is started again once its app has lost a variable", a
   const first = app.pid();
   const change = { appId: app.appId, changes: [{ from: "KEY" }] };
   await app.window.request(miscContracts.changeAppEnvVars, change);
+  await expect.poll(app.pid).not.toBe(first);
+});
+
+test("a server is started again once a package has another version, but not for one more package", async () => {
+  const manifest = (dependencies: object) => JSON.stringify({ dependencies });
+  const files = {
+    "package.json": manifest({ chart: "*" }),
+    "node_modules/chart/package.json": '{ "version": "1.0.0" }',
+    "node_modules/tool/server.cjs": smallServer("Hello"),
+  };
+  const startCommand = "node node_modules/tool/server.cjs $(cat port)";
+  const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
+  await app.start();
+  const first = app.pid();
+  writeFiles(app.folder, {
+    "package.json": manifest({ chart: "*", map: "*" }),
+    "node_modules/map/package.json": '{ "version": "1.0.0" }',
+  });
+  await showChanges(app.appId, ["package.json"]);
+  await delay(2_500);
+  expect(app.pid()).toBe(first);
+  writeFiles(app.folder, { "node_modules/chart/package.json": '{ "version": "2.0.0" }' });
+  await showChanges(app.appId, ["package-lock.json"]);
   await expect.poll(app.pid).not.toBe(first);
 });
 

@@ -9,6 +9,7 @@ import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { noteNpmEnd, prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
+import { readInstalledVersions } from "../pnpm/installed-packages.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -77,7 +78,10 @@ async function launch(
   const noteInstallEnd = async (exitCode: number | null) => {
     if (dev.packageManager === "npm" && !dev.isOurs) await noteNpmEnd(start.appPath, exitCode);
   };
-  const printed = attachAppProcessOutput(run, start, () => void noteInstallEnd(0));
+  const printed = attachAppProcessOutput(run, start, () => {
+    run.packages = readInstalledVersions(start.appPath);
+    void noteInstallEnd(0);
+  });
 
   const hasMissedPort = () => portIsTaken.test(printed.read());
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
