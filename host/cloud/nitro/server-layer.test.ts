@@ -14,7 +14,9 @@ import { Rollback } from "../rollback.ts";
 import { commitServerLayer, setUpNitroServerLayer } from "./server-layer.ts";
 import { addNitroPlugin } from "./vite-config.ts";
 
-const server = serveForTests(new NpmRegistry({ nitro: ["3.0.260903-beta"], jiti: ["2.0.0"] }));
+const server = serveForTests(
+  new NpmRegistry({ nitro: ["3.0.260903-beta"], jiti: ["2.0.0"], vite: ["5.4.1", "7.1.0"] }),
+);
 const host = startTestHost();
 
 const nitroImport = 'import { nitro } from "nitro/vite";';
@@ -70,6 +72,15 @@ test("type checks cover the new server, no rewrite hides its routes, and a commi
   expect(readFileSync(join(app.folder, "tsconfig.node.json"), "utf8")).toBe(
     '{ "include": ["server", "vite.config.ts"] }',
   );
+});
+
+test("an older Vite, with which no server would start, is replaced", async () => {
+  server.reset();
+  const manifest = '{ "devDependencies": { "vite": "^5.4.1" } }';
+  const { folder } = host.addApp({ ...viteApp, "package.json": manifest });
+  await setUpNitroServerLayer(folder, new Rollback());
+  const { devDependencies } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+  expect(devDependencies).toEqual({ vite: "^7.1.0" });
 });
 
 test("an app that has a server gets no second one", async () => {

@@ -14,6 +14,7 @@ import { listUncommittedFiles } from "#host/git/uncommitted.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { commitFiles, workspaceFile } from "#host/runner/pnpm/build-policy.ts";
+import { findViteVersion } from "#host/runner/servers/vite-lock.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
 
@@ -21,6 +22,8 @@ const logger = createLogger("nitro_setup");
 
 /** Nitro 3.0.0 lacks the exports that the config and the rules use; later ones than this need Node 22. */
 const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
+/** With an older Vite, no server starts that has the plugin. */
+const tooOldVite = /^[1-6]\./;
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
 
 /** The types of the code that runs in Node. */
@@ -84,9 +87,11 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   await patchConfig();
 
   // First the packages: a running dev server reloads its config as soon as that changes.
-  const files = await noteChangedFiles(appPath, ["nitro", "jiti"]);
+  const files = await noteChangedFiles(appPath, ["nitro", "jiti", "vite"]);
   rollback.add(`restore the files of ${appPath}`, () => files.putBack());
-  const { warningMessages } = await executeAddDependency({ packages: nitroPackages, appPath });
+  const needsVite = tooOldVite.test(await findViteVersion(appPath));
+  const packages = needsVite ? [...nitroPackages, "vite@^7"] : nitroPackages;
+  const { warningMessages } = await executeAddDependency({ packages, appPath });
 
   const rules = await readRulesWithServerLayer(appPath);
   if (rules !== null) await files.write("AI_RULES.md", rules);

@@ -22,7 +22,8 @@ export async function hasViteLock(appPath: string): Promise<boolean> {
   return isVersionAtLeast(await findViteVersion(appPath), "8.4.0");
 }
 
-async function findViteVersion(appPath: string): Promise<string> {
+/** The installed one, or else the one that will be; an empty text or another range if that is not known. */
+export async function findViteVersion(appPath: string): Promise<string> {
   const read = async (path: string) =>
     (await readProjectText(appPath, path).catch(() => null)) ?? "";
   const installed = parseJson(await read("node_modules/vite/package.json"));
