@@ -35,12 +35,33 @@ export function openDatabase(path: string, migrationsFolder = shippedMigrations(
     adoptForeignJournal(database.$client, migrationsFolder);
     migrate(database, { migrationsFolder });
     database.$client.pragma("foreign_keys = ON");
+    keepStatements(database.$client);
     return database;
   } catch (error) {
     logger.error("Migration error:", error);
     database.$client.close();
     throw error;
   }
+}
+
+const mostStatements = 200;
+
+/**
+ * To read a statement takes longer than to run it, and twenty times as long after a program was started: the system
+ * then copies each piece of memory that is written to.
+ */
+function keepStatements(client: Sqlite.Database): void {
+  const prepare = client.prepare.bind(client);
+  const kept = new Map<string, Sqlite.Statement>();
+  const prepareOnce = (source: string) => {
+    const statement = kept.get(source) ?? prepare(source);
+    kept.delete(source);
+    kept.set(source, statement);
+    if (kept.size > mostStatements) kept.delete(kept.keys().next().value!);
+    // Its last user may have asked for another form of the rows.
+    return statement.reader ? statement.raw(true).raw(false) : statement;
+  };
+  Object.assign(client, { prepare: prepareOnce });
 }
 
 function connect(path: string) {
