@@ -94,6 +94,8 @@ export interface CellFont {
   bold?: boolean;
   italic?: boolean;
   underline?: boolean;
+  /** For reading. */
+  strike?: boolean;
   color?: string | null;
   size?: number;
 }

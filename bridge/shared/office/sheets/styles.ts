@@ -11,11 +11,12 @@ import { numberFormatCode } from "../formula/tree-results.ts";
 export function readCellStyles(tree: WorkbookTree): CellStyle[] {
   const defaultColor = tree.fonts?.[0]?.color;
   return (tree.cellXfs ?? []).map(({ fontId, fillId, numFmtId, alignment }) => {
-    const { bold, italic, underline, color } = tree.fonts?.[fontId] ?? {};
+    const { bold, italic, underline, strike, color } = tree.fonts?.[fontId] ?? {};
     return {
       bold,
       italic,
       underline,
+      strike,
       // The workbook's ordinary black follows the theme; it could not be read in the dark one.
       color: color === defaultColor || color === "000000" ? undefined : colorToHex(color),
       fill: colorToHex(tree.fills?.[fillId]?.color),

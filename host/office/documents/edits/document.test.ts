@@ -36,6 +36,7 @@ test.each([
   [": 2*3*4", ": - 5, not **2*3**", "Size*: - 5, not **2*3** m."],
   ["**2. Te", "**2. Fi", "**2. Firm**"],
   ["The end.", "# The end", "# The end"],
+  ["The end.", "~~The~~ An end.", "~~The~~ An end."],
 ])("%j becomes %j as the Markdown that it is", async (find, replace, expected) => {
   const children = [
     words("2. Term", true),

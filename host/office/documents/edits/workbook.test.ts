@@ -180,6 +180,17 @@ test("a price in another currency shows it, and one converted to it does not sho
   ]);
 });
 
+test("a model hears which cells are struck out", () => {
+  const tree = {
+    fonts: [{}, { strike: true }],
+    fills: [],
+    numFmts: [],
+    cellXfs: [0, 1].map((fontId) => ({ fontId, fillId: 0, numFmtId: 0 })),
+    worksheets: [{ name: "A", rows: [{ cells: [{ value: "Open" }, { value: 2, style: 1 }] }] }],
+  };
+  expect(officeTreeToText(tree)).toMatch(/A1: Open \| B1: ~~2~~$/);
+});
+
 test("a model reads rates and thousands also as the user sees them", () => {
   const cells = [
     { value: 0.9, style: { numFmt: "0.0%" } },

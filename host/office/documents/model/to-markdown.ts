@@ -83,7 +83,9 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
   const runs = children.map((run): Run => (typeof run === "string" ? { text: run } : run));
   // Neighbours of one format are one emphasis.
   const pieces = runs.reduce<{ text: string; mark: string }[]>((joined, run) => {
-    const mark = heading ? "" : (run.bold ? "**" : "") + (run.italic ? "*" : "");
+    // What is struck out often counts no more, in headings, too.
+    const emphasis = heading ? "" : (run.bold ? "**" : "") + (run.italic ? "*" : "");
+    const mark = emphasis + (run.strike ? "~~" : "");
     const last = joined.at(-1);
     if (last?.mark === mark) last.text += run.text;
     else joined.push({ text: run.text, mark });
@@ -182,8 +184,15 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
     const amount = [value, ...foreignCurrencyOf(cell, tree), ...otherSizeOf(cell, tree)].join(" ");
-    return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(amount)}`;
+    const shown = isStruckOut(cell, tree) ? `~~${amount}~~` : amount;
+    return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(shown)}`;
   });
+}
+
+/** Such as an order that was cancelled. */
+function isStruckOut({ style }: SheetCell, { cellXfs, fonts }: WorkbookTree): boolean {
+  const look = typeof style === "object" ? style.base : style;
+  return fonts?.[cellXfs?.[look ?? 0]?.fontId ?? 0]?.strike ?? false;
 }
 
 /** Without its sign, an old price in another currency would be added to new ones. */

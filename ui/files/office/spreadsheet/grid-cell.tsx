@@ -39,7 +39,7 @@ function faultOf(cell: SheetCell, value: FormulaValue): string | undefined {
 
 export const GridCell = memo(function GridCell(props: GridCellProps) {
   const { row, col, width, room, cell, isSelected } = props;
-  const { bold, italic, underline, align, color, options } = cell.style ?? {};
+  const { bold, italic, underline, strike, align, color, options } = cell.style ?? {};
   const fault = faultOf(cell, props.value);
   const fill = cell.style?.fill;
   const shown =
@@ -61,6 +61,7 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
         bold && "font-semibold",
         italic && "italic",
         underline && "underline",
+        strike && "line-through",
         fault && "text-danger",
       )}
       style={{

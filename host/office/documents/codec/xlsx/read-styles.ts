@@ -51,6 +51,7 @@ export function readStyleTables(
       bold: has("b"),
       italic: has("i"),
       underline: has("u"),
+      strike: has("strike"),
       color: isDefault ? undefined : readColor(color),
       size: toNumber(child(font, "sz")?.attributes.val),
     });
