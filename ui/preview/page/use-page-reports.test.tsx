@@ -78,6 +78,11 @@ test("the log, which the agent reads, tells that a stuck page responds again", a
   say({ type: "velkrin-studio-document-loaded", payload: { newUrl: "http://localhost:1/" } });
   vi.advanceTimersByTime(60_000);
   say({ type: "morvint-page-responds" });
+
+  // The user prints in a window that the page has opened, which stops the page, too.
+  frame.focus();
+  vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  vi.advanceTimersByTime(60_000);
   await expect
     .element(screen.getByRole("log"))
     .toHaveTextContent("The page has stopped responding. The page responds again.");

@@ -6,6 +6,10 @@ const checkEveryMs = 4_000;
 /** A single one may have been missed because the computer slept. */
 const missesUntilStuck = 2;
 
+/** A page waits for the user also while he prints, or answers a box, in a window that it has opened. */
+const mayBeInWindowOfPage = () =>
+  !document.hasFocus() && document.activeElement instanceof HTMLIFrameElement;
+
 /** Notices when the page no longer responds, and when it does again. */
 export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onRecovered(): void }) {
   const post = usePostToPreviewPage();
@@ -14,7 +18,7 @@ export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onReco
   const isStuck = () => (misses.current ?? 0) > missesUntilStuck;
 
   const check = useEffectEvent(() => {
-    if (misses.current === null || document.hidden) return;
+    if (misses.current === null || document.hidden || mayBeInWindowOfPage()) return;
     post({ type: "morvint-does-page-respond" });
     const wasStuck = isStuck();
     misses.current++;
