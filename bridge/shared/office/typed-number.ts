@@ -32,11 +32,11 @@ export function withPlainSigns(written: string, signs: Signs): string {
 
 /** Phone numbers, and computers such as 192.168.178.120. */
 const codes = /^\+(?:\d ?){7,}$|^\d{1,3}(?:\.(?:1\d\d|2[0-4]\d|25[0-5])){3}$/;
-/** Such as KR-12, though its letters may be the currency's. The Swiss write CHF-20 for an amount. */
-export const articleNumber = /^(?![A-Z]{3}-)\p{L}+-\d+$/u;
-/** Such as "EUR 2025" and EUR-101, where amounts mostly have "€". */
+/** Such as KR-12 and CUP-101, though its letters may be a currency's. The Swiss write CHF-20 for an amount. */
+export const articleNumber = /^(?!CHF-)\p{L}+-\d+$/u;
+/** Such as "EUR 2025", where amounts mostly have "€". */
 const isLabel = (text: string, { currency, currencyCode }: CountryForms) =>
-  currency !== currencyCode && /^[A-Z]{3}(?:-\d+| ?(?:19|20)\d\d)$/.test(text);
+  currency !== currencyCode && /^[A-Z]{3} ?(?:19|20)\d\d$/.test(text);
 
 const signPatterns = new WeakMap<readonly string[], RegExp>();
 
