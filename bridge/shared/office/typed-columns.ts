@@ -124,7 +124,9 @@ export const formsOfNumber = (text: string): CountryForms =>
  * as a day. 612 345 678 is a phone number in Spain. An American means no number by 12.345.678.
  */
 const isUnclear = (text: string) =>
-  /^[-+]?[1-9]\d{0,2}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$|^\d{3} \d{3} \d{3}$/.test(text) ||
+  /^[-+]?[1-9]\d{0,2}[.,]\d{3}$|^[1-9]?\d\.[1-9]\d?\.[1-9]\d$|^\d{3} \d{3} (?!000)\d{3}$/.test(
+    text,
+  ) ||
   (userForms.decimalSign === "." && /^\d{1,3}(?:\.\d{3}){2,}$/.test(text));
 
 /**
