@@ -95,11 +95,7 @@ async function compactChat(turn: Turn): Promise<void> {
   const { chatId, app, model } = turn;
   const history = loadMessagesSinceCompaction(chatId);
   const contextWindow = await getModelContextWindow(model);
-  const transcript = formatTranscript(
-    history,
-    // Half of the window, at four characters a token.
-    contextWindow * 2,
-  );
+  const transcript = formatTranscript(history, contextWindow / 2);
   // The transcript lacks the files that an agent has read, which may be most of it.
   const sentTokens = await estimateHistoryTokens(chatId, turn.mode, turn);
   const share = minHistoryShare * (await compactionThresholdOf(model));

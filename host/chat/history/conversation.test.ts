@@ -253,10 +253,10 @@ test("a transcript holds all prompts, and answers without the texts of files whi
   expect(formatTranscript(messages)).toContain(
     ">Please implement the plan in `.velkrinStudio/plans/shop.md`.<",
   );
-  expect(formatTranscript(messages, 200)).toMatch(/shop.*\[This answer is left out.\].*Two.*xxx/s);
+  expect(formatTranscript(messages, 56)).toMatch(/shop.*\[This answer is left out.\].*Two.*xxx/s);
 
   const pasted = [user(`Long${"a".repeat(9000)}end`), assistant("b".repeat(99)), user("Short")];
-  const short = formatTranscript(pasted, 1000);
+  const short = formatTranscript(pasted, 280);
   expect(short).toMatch(/Longa+\n\[\d+ characters are left out here.\]\na+end.*Short/s);
   expect(short.length).toBeLessThan(1200);
 });
@@ -269,15 +269,17 @@ test("a transcript that must be short keeps the last summary, and what stands be
     user(`Ask ${name}`),
     assistant(`${name}${"a".repeat(450)}`),
   ]);
-  const compacted = formatTranscript([summary, ...answers], 700);
+  const compacted = formatTranscript([summary, ...answers], 200);
   expect(compacted).toMatch(
     />The user wants metres.<.*Ask Old.*\[This answer is left out.\].*Ask New.*>Newa/s,
   );
 
   const long = [user("One"), assistant("Built the shop, with a cart."), user("Two")];
-  expect(formatTranscript([...long, assistant(`Sold${"b".repeat(5000)}`)], 1000)).toMatch(
+  expect(formatTranscript([...long, assistant(`Sold${"b".repeat(5000)}`)], 280)).toMatch(
     /Built the shop.*Soldb+\n\[\d+ characters/s,
   );
+  // A Chinese character has about one token.
+  expect(formatTranscript([assistant("问".repeat(9000))], 3000).length).toBeLessThan(4000);
 });
 
 test("of undecided changes, only those that are still offered are said to wait", async () => {

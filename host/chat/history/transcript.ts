@@ -1,5 +1,6 @@
 import { nameAttachments, splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
+import { countTokens } from "#host/models/local/window.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
 import { readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
@@ -26,25 +27,32 @@ type TranscriptMessage = Pick<MessageRow, "role" | "content"> &
 
 /**
  * A chat for a model that summarises it: all that the user wrote, and the answers without the texts
- * of files. When this is longer than `maxLength`, a text that takes more than half of it loses its middle.
+ * of files. When this has more than `maxTokens`, a text that takes more than half of them loses its middle.
  * Then the oldest answers are left out, but for the summary of what came before, and the longest texts are
- * cut.
+ * cut. The newest answer tells where the work stands.
  */
 export function formatTranscript(
   messages: readonly TranscriptMessage[],
-  maxLength = Infinity,
+  maxTokens = Infinity,
 ): string {
   const whole = messages.map((message) =>
     message.isCompactionSummary ? readCompactionSummary(message.content) : describeMessage(message),
   );
-  const isTooLong = whole.join("").length > maxLength;
-  const texts = isTooLong ? whole.map((text) => withoutMiddle(text, maxLength / 2)) : whole;
+  const all = whole.join("");
+  // As many characters of Chinese, or of a table of amounts, have several times the tokens of a program.
+  const share = maxTokens / countTokens(all);
+  const maxLength = share < 1 ? Math.floor(all.length * share) : Infinity;
+  const texts = whole.map((text) => withoutMiddle(text, maxLength / 2));
   let length = texts.join("").length;
-  for (const [index, text] of texts.entries()) {
+  const answers = [...texts.keys()].filter(
+    (index) =>
+      messages[index]?.role === "assistant" &&
+      !messages[index].isCompactionSummary &&
+      texts[index]!.length > leftOut.length,
+  );
+  for (const index of answers.slice(0, -1)) {
     if (length <= maxLength) break;
-    const { role, isCompactionSummary } = messages[index]!;
-    if (role !== "assistant" || isCompactionSummary || text.length <= leftOut.length) continue;
-    length -= text.length - leftOut.length;
+    length -= texts[index]!.length - leftOut.length;
     texts[index] = leftOut;
   }
   const limit = length > maxLength ? commonLimit(texts, maxLength) : Infinity;

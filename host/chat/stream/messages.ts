@@ -85,9 +85,8 @@ async function buildMessages(
   const { mode, input, request } = turn;
   if (request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) {
     const chatId = Number.parseInt(request.prompt.slice(CHAT_SUMMARY_COMMAND.length), 10);
-    // Half of the window, at four characters a token.
-    const maxLength = (await getModelContextWindow(turn.model)) * 2;
-    const transcript = formatTranscript(loadMessagesSinceCompaction(chatId), maxLength);
+    const room = (await getModelContextWindow(turn.model)) / 2;
+    const transcript = formatTranscript(loadMessagesSinceCompaction(chatId), room);
     return [{ role: "user", content: `Summarize the following chat: ${transcript}` }];
   }
 
