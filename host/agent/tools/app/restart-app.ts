@@ -8,7 +8,7 @@ export const restartAppTool = defineTool({
   needsCode: true,
   summary: "Restart the running app preview.",
   description:
-    "Restart the app's development server: when it is stopped or stale, or after a change of its configuration or environment variables.",
+    "Restart the app's development server: when it is stopped or stale, or after a change of its configuration, its environment variables or the version of a package.",
   input: z.object({}),
   failure: () => "Error restarting",
   async run(_input, { appId, abortSignal }) {
