@@ -228,7 +228,7 @@ export const settings = {
       "Connect the AI providers Morvint Studio uses to build and run your apps.",
     connectPluginsMcpServers: "Connect plugins (MCP servers) to give the AI new tools.",
     linkMorvintStudioServices:
-      "Link Morvint Studio to the services you deploy and store data with.",
+      "Link Morvint Studio to the services you deploy and store data with. To connect one, open an app and click its name at the top left, or Publish.",
     controlWhatAgentCan: "Control what the agent can do on your behalf.",
     anonymousUsageDataHelps: "Anonymous usage data that helps improve Morvint Studio.",
     weRecommendKeepingDefaults: "We recommend keeping the defaults unless something isn't working.",

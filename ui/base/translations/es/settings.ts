@@ -237,7 +237,7 @@ export const settings: Translation<typeof english> = {
     connectPluginsMcpServers:
       "Conecta plugins (servidores MCP) para dar herramientas nuevas a la IA.",
     linkMorvintStudioServices:
-      "Vincula Morvint Studio con los servicios donde despliegas y guardas datos.",
+      "Vincula Morvint Studio con los servicios donde despliegas y guardas datos. Para conectar uno, abre una app y haz clic en su nombre, arriba a la izquierda, o en Publicar.",
     controlWhatAgentCan: "Controla lo que el agente puede hacer en tu nombre.",
     anonymousUsageDataHelps: "Datos de uso anónimos que ayudan a mejorar Morvint Studio.",
     weRecommendKeepingDefaults:

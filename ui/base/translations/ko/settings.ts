@@ -227,7 +227,7 @@ export const settings: Translation<typeof english> = {
       "Morvint Studio가 앱을 만들고 실행할 때 사용하는 AI 제공업체를 연결합니다.",
     connectPluginsMcpServers: "플러그인(MCP 서버)을 연결해 AI에 새 도구를 제공합니다.",
     linkMorvintStudioServices:
-      "배포와 데이터 저장에 사용하는 서비스를 Morvint Studio에 연결합니다.",
+      "배포와 데이터 저장에 사용하는 서비스를 Morvint Studio에 연결합니다. 연결하려면 앱을 열고 왼쪽 위에 있는 앱 이름이나 게시를 클릭하세요.",
     controlWhatAgentCan: "에이전트가 대신 할 수 있는 일을 정합니다.",
     anonymousUsageDataHelps: "Morvint Studio를 개선하는 데 도움이 되는 익명 사용 데이터입니다.",
     weRecommendKeepingDefaults: "문제가 없다면 기본값을 유지하는 것이 좋습니다.",

@@ -231,7 +231,7 @@ export const settings: Translation<typeof english> = {
       "Conecte os provedores de IA que o Morvint Studio usa para criar e executar seus apps.",
     connectPluginsMcpServers: "Conecte plugins (servidores MCP) para dar novas ferramentas à IA.",
     linkMorvintStudioServices:
-      "Vincule o Morvint Studio aos serviços em que você faz deploy e guarda dados.",
+      "Vincule o Morvint Studio aos serviços em que você faz deploy e guarda dados. Para conectar um, abra um app e clique no nome dele, no canto superior esquerdo, ou em Publicar.",
     controlWhatAgentCan: "Controle o que o agente pode fazer em seu nome.",
     anonymousUsageDataHelps: "Dados anônimos de uso que ajudam a melhorar o Morvint Studio.",
     weRecommendKeepingDefaults:

@@ -220,7 +220,8 @@ export const settings: Translation<typeof english> = {
     chooseModelsUsedGenerate: "选择在聊天中生成图片和视频所用的模型。",
     connectAiProvidersMorvint: "连接 Morvint Studio 用来构建和运行应用的 AI 提供商。",
     connectPluginsMcpServers: "连接插件（MCP 服务器），为 AI 提供新工具。",
-    linkMorvintStudioServices: "将 Morvint Studio 与您用于部署和存储数据的服务关联。",
+    linkMorvintStudioServices:
+      "将 Morvint Studio 与您用于部署和存储数据的服务关联。如需连接，请打开一个应用，然后点击左上角的应用名称或“发布”。",
     controlWhatAgentCan: "控制智能体可以代表您执行哪些操作。",
     anonymousUsageDataHelps: "有助于改进 Morvint Studio 的匿名使用数据。",
     weRecommendKeepingDefaults: "除非出现问题，否则建议保留默认值。",
