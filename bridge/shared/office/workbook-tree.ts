@@ -94,7 +94,6 @@ export interface CellFont {
   bold?: boolean;
   italic?: boolean;
   underline?: boolean;
-  /** For reading. */
   strike?: boolean;
   color?: string | null;
   size?: number;

@@ -114,7 +114,9 @@ export function moveWorkbook(
     if (!isOwn) return { ...sheet, grid };
     const looksOf = (row: number, col: number) => {
       const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
-      return text === "" && !look.loaded ? blankCell : { ...look, text: "" };
+      if (text === "" && !look.loaded) return blankCell;
+      // A new order below one that was cancelled is not cancelled.
+      return { ...look, text: "", style: look.style && { ...look.style, strike: undefined } };
     };
     const moves = [...(sheet.moves ?? []), move];
     return { ...sheet, moves, grid: moveItems(grid, move, looksOf) };

@@ -6,7 +6,6 @@ export interface CellStyle {
   bold?: boolean;
   italic?: boolean;
   underline?: boolean;
-  /** As the file has it. */
   strike?: boolean;
   color?: string;
   fill?: string;

@@ -34,7 +34,7 @@ export function writeCellStyle({ style = {}, loaded }: SheetCell): XlsxCell["sty
   const isChanged = (name: keyof CellStyle) =>
     (style[name] || null) !== (loaded?.style?.[name] || null);
   const changes: XlsxStyle = {};
-  for (const name of ["bold", "italic", "underline"] as const)
+  for (const name of ["bold", "italic", "underline", "strike"] as const)
     if (isChanged(name)) changes.font = { ...changes.font, [name]: Boolean(style[name]) };
   if (isChanged("color"))
     changes.font = { ...changes.font, color: hexToXlsxColor(style.color) ?? null };

@@ -180,7 +180,7 @@ test("a price in another currency shows it, and one converted to it does not sho
   ]);
 });
 
-test("a model hears which cells are struck out", () => {
+test("a model hears which cells are struck out, and a new row below them is not", async () => {
   const tree = {
     fonts: [{}, { strike: true }],
     fills: [],
@@ -189,6 +189,14 @@ test("a model hears which cells are struck out", () => {
     worksheets: [{ name: "A", rows: [{ cells: [{ value: "Open" }, { value: 2, style: 1 }] }] }],
   };
   expect(officeTreeToText(tree)).toMatch(/A1: Open \| B1: ~~2~~$/);
+
+  const cells = [2, 3].map((value) => ({ value, style: { font: { strike: true } } }));
+  const file = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows: [{ cells }] }] });
+  const changed = changeWorkbook(await parseOfficeWorkbook(file), [
+    { after_row: 1, cells: [4, 5] },
+  ]);
+  const written = await parseOfficeWorkbook(await generateOfficeWorkbook(changed.tree));
+  expect(officeTreeToText(written)).toMatch(/A1: ~~2~~ \| B1: ~~3~~\nA2: 4 \| B2: 5$/);
 });
 
 test("a model reads rates and thousands also as the user sees them", () => {

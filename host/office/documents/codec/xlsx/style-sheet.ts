@@ -173,6 +173,7 @@ function writeFont(font: CellFont, base: XmlElement | undefined): string {
     b: toggle("b", font.bold),
     i: toggle("i", font.italic),
     u: toggle("u", font.underline),
+    strike: toggle("strike", font.strike),
     sz: font.size === undefined ? undefined : valueTag("sz", font.size),
     color: font.color === undefined ? undefined : colorTag("color", font.color),
   };
