@@ -42,6 +42,7 @@ test.each([
   ["Proxy created: /api -> http://localhost:3000", []],
   ["Using the API at http://localhost:3000", []],
   ["Worker connected to the API on port 3000", []],
+  ["Usando la API en el puerto 3000", []],
   ["Connected to the database & listening on port 3000", [3000]],
 ])("the ports that a server claims to have by %j", (text, ports) => {
   expect(findClaimedPorts(text)).toEqual(ports);

@@ -164,11 +164,11 @@ const claim =
 
 /** The same in the other languages that users of ours speak to their models. */
 const otherClaim =
-  /(?:\b(?:corriendo|escuchando|ouvindo|porta|puerto|rodando|(?<!a[lo] )servidor)\b|서버가|포트|启动|监听|端口|运行在)[^\n]{0,40}?\b(\d{4,5})\b/gi;
+  /(?:\b(?:corriendo|escuchando|ouvindo|porta|puerto|rodando|servidor)\b|서버가|포트|启动|监听|端口|运行在)[^\n]{0,40}?\b(\d{4,5})\b/gi;
 
 /** What a program says of a service that it calls, as in "Using the API at http://localhost:3000". */
 const call =
-  /\b(?:(?:calling|connect(?:ed|ing)|fetching|get|polling|post|proxy|using)\b|api(?:[ _](?:at|on|url))?\W*(?=https?:|port\b))(?:(?! and\b|\. |[&,;\n]).)*/gi;
+  /\b(?:(?:calling|conectad[ao]|connect(?:ed|ing)|fetching|get|polling|post|proxy|usando|using)\b|api(?:[ _](?:at|on|url))?\W*(?=https?:|port\b))(?:(?! and\b|\. |[&,;\n]).)*/gi;
 const withoutCalls = (text: string) => text.replaceAll(call, "");
 
 export function findClaimedPorts(text: string): number[] {
