@@ -15,6 +15,7 @@ const settleTimeout = 1_000;
 export class WindowPlace {
   readonly #smallest: Pick<WindowOptions, "minWidth" | "minHeight">;
   #bounds: Bounds;
+  #stateBeforeFullScreen: WindowState = "normal";
   #window: { browser: BrowserCommands; windowId: number } | null = null;
   // The desktop is slow to act, so each change waits for the one before it.
   #changes = Promise.resolve();
@@ -55,6 +56,12 @@ export class WindowPlace {
       if (before !== "normal" && state !== "normal") await set({ windowState: "normal" });
       await set({ windowState: state });
     });
+  }
+
+  toggleFullScreen(): void {
+    const { state } = this;
+    if (state !== "fullscreen") this.#stateBeforeFullScreen = state;
+    this.setState(state === "fullscreen" ? this.#stateBeforeFullScreen : "fullscreen");
   }
 
   /** Takes over what the user has done with the window. */

@@ -131,8 +131,7 @@ export class BrowserWindow implements ShellWindow {
     reload: () => this.page.reload(),
     forceReload: () => this.page.reload({ ignoreCache: true }),
     toggleDevTools: () => this.page.openDevTools(),
-    togglefullscreen: () =>
-      this.#place.setState(this.#place.state === "fullscreen" ? "normal" : "fullscreen"),
+    togglefullscreen: () => this.#place.toggleFullScreen(),
     minimize: () => this.minimize(),
     close: () => this.close(),
     quit: () => this.#quit(),

@@ -86,6 +86,20 @@ test("a second window takes the focus, gives it back and closes", async () => {
   expect(shell.windows()).toEqual([window]);
 });
 
+test("a maximized window comes back so from full screen", async () => {
+  shell.setMenu([{ label: "View", submenu: [{ role: "togglefullscreen" }] }]);
+  const height = () => studio.inPage("return outerHeight");
+  window.maximize();
+  await eventually(async () => expect(await height()).toBeGreaterThan(900));
+  const maximized = await height();
+  const press = () => studio.withPage((page) => page.keyboard.press("F11"));
+  await press();
+  await eventually(async () => expect(await height()).toBeGreaterThan(Number(maximized)));
+  await press();
+  await eventually(async () => expect(await height()).toBe(maximized));
+  window.restore();
+});
+
 test("a window follows its commands and keeps its smallest size", async () => {
   const size = () => studio.inPage("return [outerWidth, outerHeight]");
   window.maximize();
