@@ -188,7 +188,7 @@ export class SupabaseService implements LocalService {
         if (file instanceof File) files[file.name] = await file.text();
       // A text, or a file from Supabase's own client.
       const metadata = await new Response(form.get("metadata")).json();
-      const { import_map_path } = metadata as DeployedFunction;
+      const { import_map_path, verify_jwt } = metadata as DeployedFunction;
       const lacksMap = import_map_path && !(import_map_path in files);
       if (lacksMap || Object.values(files).some((text) => text.trim() === "broken"))
         throw new Refusal(400, "Failed to bundle");
@@ -200,7 +200,7 @@ export class SupabaseService implements LocalService {
         version: 1,
         created_at: Date.now(),
         updated_at: Date.now(),
-        verify_jwt: false,
+        verify_jwt,
         import_map_path,
         ezbr_sha256: crypto.randomUUID(),
       };

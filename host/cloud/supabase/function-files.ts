@@ -7,7 +7,7 @@ import {
   preconditionError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
-import { readProjectFile } from "#host/base/project-folder.ts";
+import { readProjectFile, readProjectText } from "#host/base/project-folder.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 
 const contentTypes: Record<string, string> = {
@@ -37,6 +37,20 @@ export const entryPointOf = (functionName: string) => `supabase/functions/${func
 
 export const hasEntryPoint = (appPath: string, functionName: string): boolean =>
   existsSync(join(appPath, entryPointOf(functionName)));
+
+/**
+ * Whether the project has Supabase turn away callers without a valid sign-in. Its function then need not check that,
+ * and would be open to everybody.
+ */
+export async function hasSignInCheck(appPath: string, functionName: string): Promise<boolean> {
+  const lines = ((await readProjectText(appPath, "supabase/config.toml")) ?? "").split(/\r?\n/);
+  const headings = [functionName, `"${functionName}"`].map((name) => `[functions.${name}]`);
+  const start = lines.findIndex((line) => headings.includes(line.split("#", 1)[0]!.trim()));
+  if (start === -1) return false;
+  const end = lines.findIndex((line, index) => index > start && /^\s*\[/.test(line));
+  const settings = lines.slice(start, end === -1 ? undefined : end);
+  return settings.some((line) => /^\s*verify_jwt\s*=\s*true\b/.test(line));
+}
 
 const importMapName = "import_map.json";
 /** The files that may say what a function's bare imports stand for. Supabase's own tools write the second. */

@@ -6,7 +6,7 @@ import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
 import { type DeployingApp, noteDeployedFunctions } from "./deployed-functions.ts";
 import { SupabaseFunctionDeployQueue } from "./deploy-queue.ts";
-import { collectUpload } from "./function-files.ts";
+import { collectUpload, hasSignInCheck } from "./function-files.ts";
 
 const logger = createLogger("supabase_management_client");
 
@@ -56,8 +56,8 @@ export function deploySupabaseFunction({
     const metadata = {
       entrypoint_path: `${functionName}/index.ts`,
       name: functionName,
-      // The prompt tells the model to check the caller's token in the function itself.
-      verify_jwt: false,
+      // Elsewhere the function checks the caller's token itself, as the prompt tells the model.
+      verify_jwt: await hasSignInCheck(appPath, functionName),
       import_map_path: importMap,
     };
     const form = new FormData();

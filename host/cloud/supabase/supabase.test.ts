@@ -270,6 +270,18 @@ describe("edge functions", () => {
     expect(await deploy).toMatchObject({ import_map_path: importMap });
   });
 
+  test("stay closed to callers without a sign-in where the project wants that", async () => {
+    const config = "[functions.a]\nverify_jwt = true # staff only\n[functions.b]\nenabled = true\n";
+    const { app, link } = await addLinkedApp({
+      ...inFunctions({ "a/index.ts": "", "b/index.ts": "" }),
+      "supabase/config.toml": config,
+    });
+    for (const [functionName, verify_jwt] of [["a", true] as const, ["b", false] as const])
+      expect(
+        await deploySupabaseFunction({ ...link, appPath: app.folder, functionName }),
+      ).toMatchObject({ verify_jwt });
+  });
+
   test("have files beside them that belong to none", async () => {
     const { app } = await addLinkedApp(inFunctions({ "deno.json": "{}", "_shared/x.ts": "" }));
     const edit = { appId: app.id, filePath: `${folder}/deno.json`, content: '{"imports": {}}' };
