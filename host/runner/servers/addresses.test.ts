@@ -44,6 +44,7 @@ test.each([
   ["Worker connected to the API on port 3000", []],
   ["Usando la API en el puerto 3000", []],
   ["Connected to the database & listening on port 3000", [3000]],
+  ["Conectado a MongoDB y escuchando en el puerto 3000", [3000]],
 ])("the ports that a server claims to have by %j", (text, ports) => {
   expect(findClaimedPorts(text)).toEqual(ports);
 });

@@ -168,7 +168,7 @@ const otherClaim =
 
 /** What a program says of a service that it calls, as in "Using the API at http://localhost:3000". */
 const call =
-  /\b(?:(?:calling|conectad[ao]|connect(?:ed|ing)|fetching|get|polling|post|proxy|usando|using)\b|api(?:[ _](?:at|on|url))?\W*(?=https?:|port\b))(?:(?! and\b|\. |[&,;\n]).)*/gi;
+  /\b(?:(?:calling|conectad[ao]|connect(?:ed|ing)|fetching|get|polling|post|proxy|usando|using)\b|api(?:[ _](?:at|on|url))?\W*(?=https?:|port\b))(?:(?! (?:and|e|y|[-–—]) |\. |[!&,;|\n]).)*/gi;
 const withoutCalls = (text: string) => text.replaceAll(call, "");
 
 export function findClaimedPorts(text: string): number[] {
