@@ -57,6 +57,7 @@ export function keepStoredLists(): void {
   const { getItem, setItem } = Storage.prototype;
   /** New with each start of the app's server, which then forgets what has been changed. */
   const serverRun = document.currentScript?.nonce ?? "";
+  const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   const readAt = new Map<string, number>();
   const kept = new Set<string>();
   const faulty = new Set<string>();
@@ -64,9 +65,12 @@ export function keepStoredLists(): void {
   let usedPath = location.pathname;
 
   const updatedAt = () => Math.max(0, ...changedModules().map(({ responseEnd }) => responseEnd));
+  const hasJustBegun = () =>
+    performance.now() - Math.max(load?.loadEventEnd || performance.now(), updatedAt()) < drawMs;
   /** Nobody has asked for it: the page has just been loaded or updated, or shows another part. */
   const isByItself = (key: string) =>
-    usedAt <= updatedAt() || (!readAt.has(key) && location.pathname !== usedPath);
+    (usedAt <= updatedAt() && hasJustBegun()) ||
+    (!readAt.has(key) && location.pathname !== usedPath);
 
   const isOfFormerCode = (key: string) => {
     const [time, run] = (getItem.call(sessionStorage, enteredPrefix + key) ?? "").split(" ");
@@ -97,8 +101,9 @@ export function keepStoredLists(): void {
       return false;
     }
     kept.delete(key);
-    if (!isOwn && !faulty.has(key) && performance.now() - usedAt < drawMs)
-      setItem.call(sessionStorage, enteredPrefix + key, `${Date.now()} ${serverRun}`);
+    const sinceUse = performance.now() - usedAt;
+    if (!isOwn && !faulty.has(key) && sinceUse < drawMs)
+      setItem.call(sessionStorage, enteredPrefix + key, `${Date.now() - sinceUse} ${serverRun}`);
     return true;
   };
 
