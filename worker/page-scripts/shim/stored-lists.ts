@@ -16,26 +16,20 @@ function parse(json: string): unknown {
   }
 }
 
-/** What stands in the lists of a stored value: its texts, or its numbers if it has only these. */
-function entriesOf(json: string): Set<unknown> {
-  const texts = new Set();
-  const numbers = new Set();
-  const collect = (value: unknown, isInList: boolean): void => {
-    if (isRecord(value))
-      for (const one of Object.values(value)) collect(one, isInList || Array.isArray(value));
-    else if (isInList && value) (typeof value === "string" ? texts : numbers).add(value);
-  };
-  collect(parse(json), false);
-  return texts.size > 0 ? texts : numbers;
-}
+const valuesIn = (value: unknown, isInList = false): unknown[] =>
+  isRecord(value)
+    ? Object.values(value).flatMap((one) => valuesIn(one, isInList || Array.isArray(value)))
+    : isInList && value
+      ? [value]
+      : [];
 
-/** Whether most entries are gone, and not only changed or brought into another form. */
+/** Whether most of what stands in the lists is gone, above all the texts, and not only brought into another form. */
 function loses(former: string, value: string): boolean {
-  const entries = [...entriesOf(former)];
-  const others = entriesOf(value);
-  return (
-    entries.length > 0 && entries.filter((one) => others.has(one)).length <= entries.length / 2
-  );
+  const all = valuesIn(parse(former));
+  const texts = all.filter((one) => typeof one === "string");
+  const entries = new Set((texts.length > 0 ? texts : all).map(String));
+  const others = new Set(valuesIn(parse(value)).map(String));
+  return [...entries].filter((one) => others.has(one)).length < entries.size / 2;
 }
 
 /** A list has become an object that may hold several, or the other way round. */
