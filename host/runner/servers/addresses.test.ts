@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readLsof, readNetstat, readSs } from "./listeners.ts";
 import { getAppPort, getProxyFallbackPortStart, getProxyPort } from "./ports.ts";
-import { createAddressFinder, findClaimedPorts } from "./process-output.ts";
+import { createAddressFinder } from "./process-output.ts";
 
 test.each([
   [12_345, {}, [34_445, 44_445, 52_100]],
@@ -27,26 +27,6 @@ test.each([
   ],
 ])("the addresses in the output %j", (pieces, addresses) => {
   expect(pieces.flatMap(createAddressFinder())).toEqual(addresses);
-});
-
-test.each([
-  ["Server running on port 3000", [3000]],
-  ["[0] App listening at http://[::1]:3000/", [3000]],
-  ["🚀 http://localhost:3000", [3000]],
-  ["Listening on *:3000", [3000]],
-  ["API escuchando en http://127.0.0.1:3000", [3000]],
-  ["서버가 포트 3000에서 실행 중입니다", [3000]],
-  ["> node server.js --port 3000", []],
-  ["Port 3000 is in use, trying another one...", []],
-  ["Conectado al servidor http://localhost:3000", []],
-  ["Proxy created: /api -> http://localhost:3000", []],
-  ["Using the API at http://localhost:3000", []],
-  ["Worker connected to the API on port 3000", []],
-  ["Usando la API en el puerto 3000", []],
-  ["Connected to the database & listening on port 3000", [3000]],
-  ["Conectado a MongoDB y escuchando en el puerto 3000", [3000]],
-])("the ports that a server claims to have by %j", (text, ports) => {
-  expect(findClaimedPorts(text)).toEqual(ports);
 });
 
 test("the listeners are read from what each system prints", () => {

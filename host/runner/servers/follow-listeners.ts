@@ -21,10 +21,7 @@ const pollsBeforeApi = 4;
  * Shows the page of a server that does not print its address, once it accepts connections. Ends the
  * processes of one that `hasFailed`: a program that starts it again when a file changes would wait on.
  */
-export async function followListeners(
-  run: LocalRun,
-  hasFailed: () => Promise<boolean>,
-): Promise<void> {
+export async function followListeners(run: LocalRun, hasFailed: () => boolean): Promise<void> {
   const pause = (polls: number) =>
     wait(polls < pollsBeforeNotice ? pollMs : laterPollMs, undefined, { ref: false });
   for (let polls = 0; ; await pause(polls)) {
@@ -37,7 +34,7 @@ export async function followListeners(
     }
     polls++;
     if (polls < pollsBeforeNotice) continue;
-    if (await hasFailed()) {
+    if (hasFailed()) {
       await killProcessTree(run.process);
       return;
     }

@@ -29,57 +29,21 @@ const keptOutputLength = 65_536;
 /** How much of each piece is logged; a flood would push everything else out of our own log. */
 const loggedLength = 4_096;
 
-export interface ProcessOutput {
-  /** Returns the end of it. */
-  read(): string;
-  /** Resolves once it also names the ports that were taken without a word. */
-  checked(): Promise<void>;
-  /**
-   * For a server that has no page: names the taken port of one that listens nowhere. Returns whether there is
-   * one. Which words the server has for it does not matter here, since nothing else speaks against it.
-   */
-  findMissedPort(): Promise<boolean>;
-}
-
-/** Passes a server's output on and acts on it. */
+/** Passes a server's output on and acts on it. Returns a function that reads the end of it. */
 export function attachAppProcessOutput(
   run: LocalRun,
   start: AppStart,
   onInstalled: () => void,
-): ProcessOutput {
+): () => string {
   const { process: child } = run;
   const name = `App ${run.appId} (PID: ${child.pid})`;
   const findAddresses = createAddressFinder();
   const followAddress = createAddressFollower(run, start);
-  let checked = Promise.resolve();
   let tail = "";
   const keep = (message: string) => {
     tail = (tail + message).slice(-keptOutputLength);
     // Of several programs that the app consists of, the others may go on.
     if (message.includes(missedPort)) notePortConflict(run.appId, message);
-  };
-  const claimedPorts = new Set<number>();
-  /** Express calls back where the port is taken, too. So most of its apps say that they listen, and end. */
-  const checkClaim = async (port: number) => {
-    if (run.mode !== "host" || claimedPorts.has(port) || claimedPorts.size === mostClaims) return;
-    claimedPorts.add(port);
-    if (await findTaker(port, run)) tellMissed(port);
-  };
-  const tellMissed = (port: number) => {
-    const message = `${missedPort}: another server already listens on port ${port}\n`;
-    keep(message);
-    run.output.enqueue({ type: "stderr", message });
-  };
-  const findMissedPort = async () => {
-    if (run.mode !== "host" || (await listPorts(run)).length > 0) return false;
-    const taken = new Set((await listListeners()).map(({ port }) => port));
-    const named = withoutCalls(tail).match(/\b\d{4,5}\b/g) ?? [];
-    for (const port of new Set(named.map(Number))) {
-      if (!taken.has(port) || !(await findTaker(port, run))) continue;
-      tellMissed(port);
-      return true;
-    }
-    return false;
   };
 
   let logged = Promise.resolve();
@@ -111,10 +75,6 @@ export function attachAppProcessOutput(
     }
     run.output.enqueue({ type: "stdout", message });
     for (const address of findAddresses(message)) followAddress(address);
-    for (const port of findClaimedPorts(message))
-      checked = checked
-        .then(() => checkClaim(port))
-        .catch((error: unknown) => log.warn(`${name}: failed to check port ${port}:`, error));
   });
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
@@ -122,7 +82,7 @@ export function attachAppProcessOutput(
     keep(message);
     run.output.enqueue({ type: "stderr", message });
   });
-  return { read: () => tail, checked: () => checked, findMissedPort };
+  return () => tail;
 }
 
 function readText(stream: Readable, onText: (text: string) => void): void {
@@ -153,29 +113,6 @@ export function createAddressFinder(): (text: string) => string[] {
     unfinishedWord = /\S*$/.exec(searched.slice(end).slice(-32))?.[0] ?? "";
     return found.map(([address]) => address);
   };
-}
-
-/** A server names few when it starts. Later its log may tell another number for each request, as "on 54321". */
-const mostClaims = 10;
-
-/** What servers say of themselves, as in "Listening on port 3000", but not of an API that they call. */
-const claim =
-  /(?:^|\b(?:app|at|listening|on|ready|running|server|started))\W*https?:\/\/[^\s/]*:(\d+)|\b(?:at|on)(?: port)?\W{1,3}(\d{4,5})\b/gim;
-
-/** The same in the other languages that users of ours speak to their models. */
-const otherClaim =
-  /(?:\b(?:corriendo|escuchando|ouvindo|porta|puerto|rodando|servidor)\b|서버가|포트|启动|监听|端口|运行在)[^\n]{0,40}?\b(\d{4,5})\b/gi;
-
-/** What a program says of a service that it calls, as in "Using the API at http://localhost:3000". */
-const call =
-  /\b(?:(?:calling|conectad[ao]|connect(?:ed|ing)|fetching|get|polling|post|proxy|usando|using)\b|api(?:[ _](?:at|on|url))?\W*(?=https?:|port\b))(?:(?! (?:and|e|y|[-–—]) |\. |[!&,;|\n]).)*/gi;
-const withoutCalls = (text: string) => text.replaceAll(call, "");
-
-export function findClaimedPorts(text: string): number[] {
-  const own = withoutCalls(text);
-  return [...own.matchAll(claim), ...own.matchAll(otherClaim)].map(([, ofAddress, port]) =>
-    Number(ofAddress ?? port),
-  );
 }
 
 /** Leaves out those whose folder the system does not tell. */

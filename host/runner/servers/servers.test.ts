@@ -578,7 +578,7 @@ describe("a start that can't succeed ends in a clear state", () => {
     const app = addRunnableApp(host, { "package.json": "{", "package-lock.json": "{}" }, {});
     await expect(app.start()).rejects.toThrow("exited before the preview became ready");
     expect(await app.snapshot()).toMatchObject({ phase: "stopped", exit: { exitCode: 1 } });
-    expect(app.printed()).toContain("EJSONPARSE");
+    expect(app.printed()).toMatch(/Error parsing .*package\.json/);
   });
 
   test("with a process that outlives its server", async () => {

@@ -1,5 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
+import { join } from "node:path";
 import { startingAgain } from "#bridge/shared/machines/app-run.ts";
 import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { readServerVariables } from "#host/apps/env-file.ts";
@@ -17,6 +18,7 @@ import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
@@ -78,18 +80,16 @@ async function launch(
   const noteInstallEnd = async (exitCode: number | null) => {
     if (dev.packageManager === "npm" && !dev.isOurs) await noteNpmEnd(start.appPath, exitCode);
   };
-  const printed = attachAppProcessOutput(run, start, () => {
+  const readPrinted = attachAppProcessOutput(run, start, () => {
     run.packages = readInstalledVersions(start.appPath);
     void noteInstallEnd(0);
   });
 
-  const hasMissedPort = () => portIsTaken.test(printed.read());
+  const hasMissedPort = () => portIsTaken.test(readPrinted());
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
   const healAndLaunchAgain = async (exitCode: number | null) => {
     if (!isWanted()) return;
-    await printed.checked();
-    if (exitCode === 0 && !run.proxy && !hasMissedPort()) await printed.findMissedPort();
-    const end = { exitCode, output: printed.read(), hadPage: run.proxy !== undefined };
+    const end = { exitCode, output: readPrinted(), hadPage: run.proxy !== undefined };
     const next = await findRemedy(start, mode, dev, remedies, end);
     if (!next) return;
     await closePreviewProxy(run);
@@ -123,12 +123,12 @@ async function launch(
   if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    // Where another port has not helped, it may be a worker that calls the server of this port.
-    followListeners(
-      run,
-      async () => hasMissedPort() || (!run.hasOtherPort && (await printed.findMissedPort())),
-    ).catch((error: unknown) => log.error(`Failed to look for the port of app ${appId}:`, error));
+    followListeners(run, hasMissedPort).catch((error: unknown) =>
+      log.error(`Failed to look for the port of app ${appId}:`, error),
+    );
 }
+
+const takenPortReporter = join(applicationFolder, "assets", "report-taken-port.cjs");
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 
@@ -213,7 +213,12 @@ function spawnServer(
     ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
     ...variables,
   };
-  const nodeOptions = [`--max-http-header-size=${maxHeaderSize}`, given.NODE_OPTIONS];
+  const nodeOptions = [
+    `--max-http-header-size=${maxHeaderSize}`,
+    // Old versions of Next take the options apart at each blank.
+    !/\s/.test(takenPortReporter) && `--require=${takenPortReporter}`,
+    given.NODE_OPTIONS,
+  ];
   const env = {
     ...given,
     NODE_OPTIONS: nodeOptions.filter(Boolean).join(" "),
