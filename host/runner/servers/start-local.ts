@@ -9,6 +9,7 @@ import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { noteNpmEnd, prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
 import { readInstalledVersions } from "../pnpm/installed-packages.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
@@ -18,7 +19,6 @@ import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
-import { applicationFolder } from "#host/core/project-files.ts";
 import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
