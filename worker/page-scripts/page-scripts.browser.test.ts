@@ -418,12 +418,16 @@ test.each([
   await page.evaluate(`localStorage.setItem("orders", '${list}')`);
   if (isNewCode) await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
   else await page.goto(page.url());
-  await page.evaluate(`{
+  // The click must come after the script: a browser may take it first.
+  await page.evaluate(`new Promise((hasRun) => {
     const read = () => JSON.parse(localStorage.getItem("orders"));
     const save = (value) => localStorage.setItem("orders", JSON.stringify(value));
     const commitDoubleInvokeEffectsInDEV = () => save(read());
-    void setTimeout(() => { ${script} });
-  }`);
+    setTimeout(() => {
+      setTimeout(hasRun);
+      ${script}
+    });
+  })`);
   await page.click("text=First");
   const isReported = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
   if (isTold) await panel.waitForFunction(isReported);
