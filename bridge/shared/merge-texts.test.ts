@@ -24,6 +24,14 @@ test.for([
   expect(mergeTexts(base, other, one)).toBe(merged);
 });
 
+test("a change of an item's first line stays with it when another item comes above, or goes", () => {
+  const card = (name: string, color = "white") => `<li class="${color}">\n  ${name}\n</li>\n`;
+  const [menu, changed] = [card("menu"), card("menu", "red")];
+  const both = card("news") + menu;
+  expect(mergeTexts(menu, changed, both)).toBe(card("news") + changed);
+  expect(mergeTexts(both, card("news") + changed, menu)).toBe(changed);
+});
+
 test("an added line never joins one that has lost its end", () => {
   expect(mergeTexts("a\nb\n", "A\nb", "a\nb\nnew\n")).toBe(null);
 });

@@ -13,9 +13,25 @@ const linesOf = (text: string): string[] => text.split(/(?<=\n)/).filter((line) 
 /** Looking for the smallest difference of two other texts would take long. */
 const maxEditLength = 5000;
 
+/** What no part of a text begins with. */
+const endsPart = /^\s*(?:$|[)\]}]|<\/)/;
+
+/**
+ * Where lines that were added, or removed, begin as a whole part. A new item is found from its second line on when the
+ * next one has the same first line, and what is changed in that line would go to the new item.
+ */
+function startOfPart(text: string[], { start, end }: Omit<LineEdit, "lines">, top: number): number {
+  const depthAt = (at: number) => (endsPart.test(text[at]!) ? Infinity : text[at]!.search(/\S/));
+  let first = start;
+  for (let at = start - 1; at >= top && text[at] === text[at + end - start]; at--)
+    if (depthAt(at) < depthAt(first)) first = at;
+  return first;
+}
+
 /** The changes that make one text of another, from top to bottom; null when there are too many. */
 export function findEdits(before: string, after: string): LineEdit[] | null {
-  const parts = diffArrays(linesOf(before), linesOf(after), { maxEditLength });
+  const [old, next] = [linesOf(before), linesOf(after)];
+  const parts = diffArrays(old, next, { maxEditLength });
   if (!parts) return null;
   const edits: LineEdit[] = [];
   let line = 0;
@@ -28,6 +44,25 @@ export function findEdits(before: string, after: string): LineEdit[] | null {
     if (edit !== last) edits.push(edit);
     edit.end = line;
     if (added) edit.lines.push(...value);
+  }
+
+  let top = 0;
+  /** How much further down the same line is in the new text. */
+  let shift = 0;
+  for (const edit of edits) {
+    const { start, end, lines } = edit;
+    const { length } = lines;
+    if (length === 0) {
+      edit.start = startOfPart(old, edit, top);
+      edit.end -= start - edit.start;
+    } else if (start === end) {
+      const place = { start: start + shift, end: start + shift + length };
+      const first = startOfPart(next, place, top + shift);
+      edit.start = edit.end = first - shift;
+      edit.lines = next.slice(first, first + length);
+    }
+    top = end + 1;
+    shift += length - (end - start);
   }
   return edits;
 }
