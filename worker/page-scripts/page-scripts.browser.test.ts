@@ -410,6 +410,7 @@ test.each([
     "read(); save([]); commitDoubleInvokeEffectsInDEV()",
     false,
   ],
+  ["new code deletes them and begins anew", true, "localStorage.clear(); save([])", true],
   ["a page fails to show them", false, "save([]); setTimeout(() => { throw new Error() })", true],
   ["each day begins with a new list", false, "read(); save([])", false],
 ])("the user's entries, when %s", async (what, isNewCode, script, isTold) => {
@@ -435,6 +436,20 @@ test.each([
   expect(await page.evaluate("localStorage.orders")).toBe(
     what.startsWith("each day") ? "[]" : list,
   );
+});
+
+test("keeps the user's entries from new code after the window was closed, too", async () => {
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
+  await expect
+    .poll(() => page.evaluate(`caches.open("morvint-entered").then((all) => all.match("/orders"))`))
+    .toBeDefined();
+  await page.evaluate("sessionStorage.clear()");
+  await page.goto(page.url());
+  await expect.poll(() => page.evaluate("sessionStorage.length")).toBe(1);
+  await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
 });
 
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {

@@ -41,20 +41,38 @@ function hasOtherForm(former: string, value: string): boolean {
 /** In the storage of the session, before a list's name: when the user has last changed it. */
 const enteredPrefix = "morvint-entered:";
 
+/** Has the names of these lists, too: the session ends with the window, and the next day's code may be new. */
+const openEntered = () => caches.open("morvint-entered");
+
+async function rememberEntered(key: string): Promise<void> {
+  await (await openEntered()).put(`/${encodeURIComponent(key)}`, new Response());
+}
+
+async function recallEntered(mark: string): Promise<void> {
+  for (const { url } of await (await openEntered()).keys()) {
+    const name = enteredPrefix + decodeURIComponent(new URL(url).pathname.slice(1));
+    if (sessionStorage.getItem(name) === null) sessionStorage.setItem(name, mark);
+  }
+}
+
+const isOfToday = (time: number) => time > new Date().setHours(0, 0);
+
 /**
  * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
  * user has entered, or take that for another form than it has. No undo would bring it back. So what the user has
- * entered today stays until he uses code that knows it. An app whose code is the same as then may do what it wants,
- * such as begin a new list each day.
+ * entered stays until he uses code that knows it. An app whose code has not changed since, or not today, may do what
+ * it wants, such as begin a new list each day.
  */
 export function keepStoredLists(): void {
-  const { getItem, setItem } = Storage.prototype;
+  const { getItem, setItem, removeItem } = Storage.prototype;
   /** New with each start of the app's server, which then forgets what has been changed. */
   const serverRun = document.currentScript?.nonce ?? "";
   const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   const readAt = new Map<string, number>();
   const kept = new Set<string>();
   const faulty = new Set<string>();
+  /** What changed code has deleted by itself. It may have moved a list elsewhere, but then begins no other one here. */
+  const deleted = new Map<string, string>();
   let usedAt = 0;
   let usedPath = location.pathname;
 
@@ -68,10 +86,11 @@ export function keepStoredLists(): void {
 
   const isOfFormerCode = (key: string) => {
     const [time, run] = (getItem.call(sessionStorage, enteredPrefix + key) ?? "").split(" ");
-    const isOfToday = Number(time) > new Date().setHours(0, 0);
+    const enteredAt = Number(time);
+    if (!enteredAt) return false;
+    const isChange = (changedAt: number) => changedAt > enteredAt && isOfToday(changedAt);
     return (
-      isOfToday &&
-      (run !== serverRun || changedModules().some((module) => changeOf(module) > Number(time)))
+      (run !== serverRun && isOfToday(enteredAt)) || changedModules().map(changeOf).some(isChange)
     );
   };
 
@@ -85,19 +104,21 @@ export function keepStoredLists(): void {
     const isOwn = isByItself(key);
     const isUnaware = () => isOwn || hasOtherForm(former, value);
     if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
-      if (!kept.has(key)) {
-        kept.add(key);
-        // A page that has read them often saves them a moment later.
-        if ((readAt.get(key) ?? 0) > updatedAt())
-          setTimeout(report, drawMs, key, describeLoss(key));
-        else report(key, describeLoss(key));
-      }
+      kept.add(key);
+      const loss = describeLoss(key);
+      // A page that has read them often saves them a moment later.
+      if ((readAt.get(key) ?? 0) > updatedAt()) setTimeout(report, drawMs, key, loss);
+      else report(key, loss);
       return false;
     }
     kept.delete(key);
+    deleted.delete(key);
     const sinceUse = performance.now() - usedAt;
-    if (!isOwn && !faulty.has(key) && sinceUse < drawMs)
+    if (!isOwn && !faulty.has(key) && sinceUse < drawMs) {
+      if (getItem.call(sessionStorage, enteredPrefix + key) === null)
+        rememberEntered(key).catch(() => {});
       setItem.call(sessionStorage, enteredPrefix + key, `${Date.now() - sinceUse} ${serverRun}`);
+    }
     return true;
   };
 
@@ -112,10 +133,15 @@ export function keepStoredLists(): void {
       true,
     );
 
+  recallEntered(`${Date.now()} ${serverRun}`).catch(() => {});
+
   const emptied = new Map<string, string>();
   Storage.prototype.setItem = function (this: Storage, key: string, value: string) {
-    const former = this === localStorage ? (getItem.call(this, key) ?? "") : "";
-    if (this === localStorage && !mayReplace(key, former, value)) return;
+    const former = this === localStorage ? (getItem.call(this, key) ?? deleted.get(key) ?? "") : "";
+    if (this === localStorage && !mayReplace(key, former, value)) {
+      setItem.call(this, key, former);
+      return;
+    }
     try {
       setItem.call(this, key, value);
     } catch (error) {
@@ -126,6 +152,17 @@ export function keepStoredLists(): void {
     if (!empty.test(value) || former.length <= value.length) return;
     emptied.set(key, former);
     setTimeout(() => emptied.delete(key), drawMs);
+  };
+  Storage.prototype.removeItem = function (this: Storage, key: string) {
+    const former = this === localStorage && getItem.call(this, key);
+    if (former && isOfFormerCode(key) && isByItself(key)) {
+      kept.add(key);
+      deleted.set(key, former);
+    }
+    removeItem.call(this, key);
+  };
+  Storage.prototype.clear = function (this: Storage) {
+    for (const key of Object.keys(this)) this.removeItem(key);
   };
   // If the app fails to show the entries, such as by a missing import, they would be gone for good.
   window.addEventListener("error", ({ error }) => {
