@@ -99,15 +99,18 @@ export function keepStoredLists(): void {
     faulty.add(key);
     reportError(error);
   };
+  let failedAt = 0;
 
   const mayReplace = (key: string, former: string, value: string): boolean => {
     const isOwn = isByItself(key);
     const isUnaware = () => isOwn || hasOtherForm(former, value);
     if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
       kept.add(key);
+      const triedAt = performance.now();
       const loss = describeLoss(key);
-      // A page that has read them often saves them a moment later.
-      if ((readAt.get(key) ?? 0) > updatedAt()) setTimeout(report, drawMs, key, loss);
+      // A page that has read them often saves them a moment later, unless it fails: then that is what to mend.
+      if ((readAt.get(key) ?? 0) > updatedAt())
+        setTimeout(() => triedAt > failedAt && report(key, loss), drawMs);
       else report(key, loss);
       return false;
     }
@@ -167,6 +170,7 @@ export function keepStoredLists(): void {
   // If the app fails to show the entries, such as by a missing import, they would be gone for good.
   window.addEventListener("error", ({ error }) => {
     if (!(error instanceof Error)) return;
+    failedAt = performance.now();
     for (const [key, list] of emptied)
       if (empty.test(getItem.call(localStorage, key) ?? "")) setItem.call(localStorage, key, list);
   });
