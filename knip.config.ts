@@ -21,5 +21,15 @@ export default {
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
   ignoreDependencies: ["dictionary-en", "nspell", "pptx2json", "stacktrace-js"],
-  ignoreBinaries: ["dbus-run-session", "mount", "openbox", "openssl", "soffice", "umount", "Xvfb"],
+  ignoreBinaries: [
+    "as",
+    "dbus-run-session",
+    "ld",
+    "mount",
+    "openbox",
+    "openssl",
+    "soffice",
+    "umount",
+    "Xvfb",
+  ],
 } satisfies KnipConfig;

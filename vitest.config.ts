@@ -4,11 +4,16 @@ import type { Plugin } from "vite";
 import { defaultExclude, defineConfig } from "vitest/config";
 import { findBrowser } from "./host/desktop/browser-path.ts";
 import { testBrowserFlags } from "./testing/browser-flags.ts";
+import { buildQuickStarts, quickStarts } from "./testing/quick-starts.ts";
 import { TestOrder } from "./testing/test-order.ts";
 import { findThreadTests } from "./testing/thread-tests.ts";
 
 // By these, a git hook that runs the tests names its own repository, which their `git init` would change.
 for (const name of ["GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE"]) delete process.env[name];
+
+// For the processes of the tests, which find it gone from their environment.
+buildQuickStarts();
+Object.assign(process.env, quickStarts());
 
 /** Debian's build of the browser without its own windows takes a sixth less time for the screens. */
 const executablePath = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;

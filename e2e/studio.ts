@@ -13,6 +13,7 @@ import { boxPath } from "#host/desktop/server/paths.ts";
 import { attachToBrowser, patienceMs } from "#host/desktop/test-support/patient-browser.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
+import { quickStarts } from "#testing/quick-starts.ts";
 import {
   giveInstalledPackages,
   giveManagedPnpm,
@@ -124,7 +125,7 @@ export class Studio {
     const main = join(root, "dist", "host", "main.js");
     return spawn(process.execPath, [...this.#nodeFlags, main, ...args], {
       cwd: this.home,
-      env: this.env,
+      env: { ...this.env, ...quickStarts() },
       stdio: "ignore",
     });
   }

@@ -41,6 +41,8 @@ const programs = {
     debian: "chromium-headless-shell",
     isOptional: true,
   },
+  // With it, the tests start programs in a fraction of the time.
+  assembler: { commands: ["as"], debian: "binutils", isOptional: true },
   display: { commands: ["Xvfb"], debian: "xvfb" },
   windowManager: { commands: ["openbox"], debian: "openbox" },
   portLookup: { commands: ["lsof", "fuser"], debian: "lsof" },

@@ -5,6 +5,7 @@ await prepare([
   "git",
   "browser",
   "headlessBrowser",
+  "assembler",
   "display",
   "windowManager",
   "portLookup",
