@@ -125,7 +125,8 @@ export function keepStoredLists(): void {
     return true;
   };
 
-  for (const type of ["pointerdown", "keydown", "drop"])
+  // A chosen file, which may be a list of customers, comes long after the click.
+  for (const type of ["pointerdown", "keydown", "drop", "change"])
     window.addEventListener(
       type,
       ({ isTrusted }) => {
