@@ -1,5 +1,9 @@
 // One function for each layout of the presentation builder.
-import type { SlideElement, TextParagraph } from "#bridge/shared/office/presentation-tree.ts";
+import type {
+  Slide,
+  SlideElement,
+  TextParagraph,
+} from "#bridge/shared/office/presentation-tree.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { bodyTextColor, type OfficeColorScheme } from "../model/color-schemes.ts";
 import {
@@ -77,6 +81,8 @@ export function outlineOf(spec: LooseRecord): { lines: string[]; rows: string[][
 
 const eyebrowOf = ({ eyebrow, category }: SlideSpec) => textOf(eyebrow ?? category).toUpperCase();
 
+const headerRule = contentFrame(1_300_000, 18_000);
+
 function slideHeader(spec: SlideSpec, scheme: OfficeColorScheme): SlideElement[] {
   const eyebrow = eyebrowOf(spec);
   const eyebrowStyle = { bold: true, size: 14, color: scheme.secondary };
@@ -89,8 +95,22 @@ function slideHeader(spec: SlideSpec, scheme: OfficeColorScheme): SlideElement[]
       ? [slideText(contentFrame(340_000, 320_000), eyebrow, eyebrowStyle)]
       : []),
     slideText(titleFrame, spec.title, { bold: true, size: titleSize, color: scheme.primary }),
-    slideRect(contentFrame(1_300_000, 18_000), scheme.border),
+    slideRect(headerRule, scheme.border),
   ];
+}
+
+/** Those in which a slide with such a header was drawn. Undefined for any other slide. */
+export function readHeaderColors({ children }: Slide): Partial<OfficeColorScheme> | undefined {
+  const shapes = children.flatMap((element) => ("shape" in element ? [element.shape] : []));
+  // Other programs round the frames of the slides that they save.
+  const place = shapes.findIndex(
+    ({ y, height }) => Math.abs(y - headerRule.y) + Math.abs(height - headerRule.height) < 1000,
+  );
+  const [strip, title, rule] = [shapes[0], shapes[place - 1], shapes[place]];
+  const secondary = strip?.fill?.color;
+  const primary = title?.textBody?.paragraphs[0]?.children[0]?.fill?.color;
+  const border = rule?.fill?.color;
+  return primary && secondary && border ? { primary, secondary, border } : undefined;
 }
 
 /** Text on the primary colour of every scheme. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { slideSizeInEmu } from "#bridge/shared/office/presentation-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { buildPptxFromToolInput } from "../builders/pptx.ts";
 import { generateOfficePresentation, parseOfficePresentation } from "../codec/index.ts";
 import {
   changedParts,
@@ -11,6 +12,7 @@ import {
 import { changePresentation } from "./presentation.ts";
 
 const bullets = { layout: "bullets", title: "Outlook", items: ["One", "Two"] };
+const prices = { title: "Prices", headers: ["Name", "Price"], rows: [["Rent", "900 €"]] };
 
 test("slides that a model has counted on from the first new one are refused", async () => {
   const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
@@ -22,9 +24,8 @@ test("slides that a model has counted on from the first new one are refused", as
 test("new slides have the design of their neighbours, and others stay as they are", async () => {
   const original = await readForeignFile("quarters.pptx");
   const tree = await parseOfficePresentation(original);
-  const table = { title: "Prices", headers: ["Name", "Price"], rows: [["Rent", "900 €"]] };
   // Both are after the first slide of the file.
-  const changes = [bullets, table].map((content) => ({ after_slide: 1, content }));
+  const changes = [bullets, prices].map((content) => ({ after_slide: 1, content }));
   const written = await generateOfficePresentation(changePresentation(tree, changes).tree);
   const { slides } = await parseOfficePresentation(written);
   expect(slides.map((slide) => collectOfficeText(slide).slice(0, 3))).toEqual([
@@ -86,4 +87,39 @@ test("a new slide fits the size of a file that has no slide to follow", async ()
     return Object.values(element).map((frame) => frame.x + Math.max(frame.width, width));
   });
   expect(Math.max(...right)).toBeLessThanOrEqual(slideSizeInEmu(tree.size).width + 1);
+});
+
+test("a slide that is written anew keeps the notes and the colours of its presentation", async () => {
+  const colors = { colorScheme: "forest", colors: { primary: "2F5D50" } };
+  const slides = [bullets, { ...bullets, notes: "Greet the mayor" }];
+  const deck = buildPptxFromToolInput({ ...colors, slides });
+  const tree = await parseOfficePresentation(await generateOfficePresentation(deck));
+  const replace = (content: Record<string, unknown>) =>
+    changePresentation(tree, [{ slide: 2, content }]).tree.slides[1]!;
+  const [expected] = buildPptxFromToolInput({ ...colors, slides: [prices] }).slides;
+  expect(replace(prices)).toEqual({ ...expected, notes: "Greet the mayor" });
+  expect(replace({ ...prices, notes: "" }).notes).toBeUndefined();
+});
+
+test("a slide that is written anew under its title keeps its pictures, and for a new row all else", async () => {
+  const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
+  const [first, ...others] = tree.slides;
+  const [table] = buildPptxFromToolInput({ slides: [prices] }).slides[0]!.children.slice(-1);
+  const slides = [{ ...first!, children: [...first!.children, table!] }, ...others];
+  const original = await generateOfficePresentation({ ...tree, slides });
+  const rows = [...prices.rows, ["Power", "80 €"]];
+  const content = { ...prices, title: "Folie 1: Quartal 1", rows };
+  const changes = [{ slide: 1, content }];
+  const changed = changePresentation(await parseOfficePresentation(original), changes).tree;
+  const written = await generateOfficePresentation(changed);
+  const textOf = async (file: Uint8Array) =>
+    collectOfficeText((await parseOfficePresentation(file)).slides[0]).join("|");
+  expect(await textOf(written)).toBe(`${await textOf(original)}|Power|80 €`);
+  expect(changedParts(original, written)).toEqual(["ppt/slides/slide1.xml"]);
+  expect(partsOf(written)["ppt/slides/slide1.xml"]).toContain("<p:pic>");
+
+  const points = { title: content.title, items: ["Less"] };
+  const shorter = changePresentation(tree, [{ slide: 1, content: points }]).tree;
+  const markup = partsOf(await generateOfficePresentation(shorter))["ppt/slides/slide1.xml"];
+  expect(markup).toMatch(/<p:pic>.*Less|Less.*<p:pic>/s);
 });

@@ -8,7 +8,9 @@ import {
   type SlideTable,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
+import { readHeaderColors } from "../builders/pptx-layouts.ts";
 import { buildSlide, describeUnshown, readOutline } from "../builders/pptx.ts";
+import { completeScheme } from "../model/color-schemes.ts";
 import { changeEach, changeSlideTexts } from "./change-texts.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { replaceOnce } from "./replace-once.ts";
@@ -88,7 +90,7 @@ function changeOnce(tree: PresentationTree, places: Place[], change: Presentatio
   }
   if (content && number !== undefined) {
     const lines = describe("was");
-    const slide = newSlide(tree, number - 1, content);
+    const slide = rewriteSlide(tree, number - 1, content, place.own[0]);
     place.own = [slide];
     return [...lines, describeUnshown(content, slide, "The new slide")].filter(Boolean);
   }
@@ -102,14 +104,61 @@ function changeOnce(tree: PresentationTree, places: Place[], change: Presentatio
   );
 }
 
-/** In the design of the nearest slide that has a title and a text. */
+/**
+ * To add a row or a point, a model writes the whole slide. Under the same title, what it can't have seen, such as
+ * pictures, stays there. What the speaker says does so on any slide: models easily leave it out.
+ */
+function rewriteSlide(
+  tree: PresentationTree,
+  index: number,
+  content: Record<string, unknown>,
+  old: Slide | undefined,
+): Slide {
+  const fresh = newSlide(tree, index, content);
+  const notes = "notes" in content ? fresh.notes : old?.notes;
+  const { title = "", lines = [], rows = [] } = readOutline(content) ?? {};
+  const texts = officeTextLines(old);
+  if (!old || !title || !texts.includes(title)) return { ...fresh, notes };
+  const hasOtherRows = lines.every((text) => texts.includes(text));
+  const withRows = hasOtherRows ? changeTable(tree, old, rows) : undefined;
+  if (withRows) return { ...old, children: withRows, notes };
+  // The shapes of another slide can't be changed in this one.
+  const isOwn = (fresh.like ?? old.sourceId) === old.sourceId;
+  return isOwn ? { ...old, children: fresh.children, notes } : { ...fresh, notes };
+}
+
+/** The slide's children, with other rows in its table. Undefined unless there is one table. */
+function changeTable({ size }: PresentationTree, { children }: Slide, rows: string[][]) {
+  const [old, ...others] = children.flatMap((each) => ("table" in each ? [each.table] : []));
+  if (!old || others.length > 0 || rows.length === 0) return undefined;
+  const table: SlideTable = {
+    ...old,
+    rows: rows.map((cells, row) => {
+      const model = (old.rows[row] ?? old.rows.at(-1))?.cells;
+      return { cells: cells.map((text, column) => ({ text, fill: model?.[column]?.fill })) };
+    }),
+  };
+  if (rows.length !== old.rows.length) {
+    const grown = (old.height / old.rows.length) * rows.length;
+    const room = slideSizeInEmu(size).height * 0.95 - old.y;
+    table.height = Math.max(old.height, Math.min(grown, room));
+    // A table without fills of its own has them from a style.
+    table.isThemed = old.rows.every(({ cells }) => cells.every(({ fill }) => !fill));
+  }
+  return children.map((each) => ("table" in each ? { table } : each));
+}
+
+/** In the design of the nearest slide that has a title and a text, or at least in the colours of the file. */
 function newSlide(tree: PresentationTree, near: number, content: unknown): Slide {
   const outline = readOutline(content);
   const models = tree.slides
     .map((slide, index) => ({ ...findParts(slide), slide, distance: Math.abs(index - near) }))
     .toSorted((a, b) => a.distance - b.distance);
   const model = models.find(({ title, body }) => title && body);
-  if (!outline || !model?.title || !model.body) return fitToSize(buildSlide(content), tree);
+  if (!outline || !model?.title || !model.body) {
+    const colors = models.flatMap((each) => readHeaderColors(each.slide) ?? []);
+    return fitToSize(buildSlide(content, completeScheme(colors[0] ?? {})), tree);
+  }
 
   const { title, body, others, slide } = model;
   const { lines, rows, notes } = outline;

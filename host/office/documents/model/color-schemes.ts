@@ -72,6 +72,16 @@ export function resolveColorScheme({
   return resolved;
 }
 
+/** The scheme that some of its colours belong to. The others come from the one that is most like it. */
+export function completeScheme(known: Partial<OfficeColorScheme>): OfficeColorScheme {
+  const likeness = (one: OfficeColorScheme) =>
+    colorRoles.filter((role) => one[role] === known[role]).length;
+  const [closest = slate] = [...colorSchemes.values()].toSorted(
+    (a, b) => likeness(b) - likeness(a),
+  );
+  return { ...closest, ...known };
+}
+
 /** A copy of the tree in which every text that is a colour of the map has its role's colour. */
 export function replaceColorTokens<Tree>(
   tree: Tree,
