@@ -72,8 +72,8 @@ function digitsOf(currency: string): number {
 export const centsOf = (currency: string): number =>
   currenciesWithoutCents.has(currency) ? 0 : Math.max(2, digitsOf(currency));
 
-/** Whether coins are in use. */
-export const hasCoins = (currency: string): boolean => digitsOf(currency) > 0;
+/** Whether coins are in use for less than one. `Intl` still knows some for Taiwan. */
+export const hasCoins = (currency: string): boolean => currency !== "TWD" && digitsOf(currency) > 0;
 
 /** In a format code, letters would mean parts of a date. */
 const codeOf = (sign: string) => (/^\p{Sc}$/u.test(sign) ? sign : `[$${sign}]`);
@@ -89,6 +89,7 @@ const everydaySigns: Record<string, string> = {
   BGN: "лв лева",
   CHF: "Fr SFr",
   CNY: "元",
+  HKD: "元",
   INR: "Rs रु ரூ",
   JPY: "円",
   KES: "KShs Sh Shs",
@@ -96,7 +97,9 @@ const everydaySigns: Record<string, string> = {
   LKR: "Rs රු ரூ",
   NPR: "Rs रु",
   RUB: "руб рублей рублях",
+  SGD: "S$",
   TRY: "TL",
+  TWD: "NTD 元",
   TZS: "TShs Sh Shs",
   UAH: "грн",
   UGX: "UShs Sh Shs",
@@ -106,6 +109,9 @@ const everydaySigns: Record<string, string> = {
 /** Those that stand for nothing else at home. In Switzerland, "Fr 5" is a Friday as well. */
 export const everydaySignsOf = (currency: string): string[] =>
   currency === "CHF" ? [] : (everydaySigns[currency]?.split(" ") ?? []);
+
+/** As in NT$ and A$. At home browsers write only "$", but people do both. */
+export const signAbroad = (currency: string): string => partOf(amountIn("en", currency, "symbol"));
 
 /** People write kr. and kr, and Hebrew and Arabic have marks around them that nobody sees. */
 export const plainSign = (sign: string): string =>
@@ -125,7 +131,7 @@ export function currencySigns(): ReadonlyMap<string, ReadonlySet<string>> {
       currency,
       partOf(amountIn(local, currency, "symbol")),
       partOf(amountIn(local, currency, "narrowSymbol")),
-      partOf(amountIn("en", currency, "symbol")),
+      signAbroad(currency),
       partOf(amountIn("en", currency, "narrowSymbol")),
       ...(everydaySigns[currency]?.split(" ") ?? []),
     ];

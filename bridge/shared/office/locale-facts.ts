@@ -6,6 +6,7 @@ import {
   everydaySignsOf,
   hasCoins,
   plainSign,
+  signAbroad,
 } from "./currencies.ts";
 
 interface Currency {
@@ -39,7 +40,7 @@ function currencyOf(locale: string): Currency {
   return {
     code,
     symbol,
-    signs: [...new Set([symbol, ...signs, ...everydaySignsOf(code), code])],
+    signs: [...new Set([symbol, ...signs, ...everydaySignsOf(code), signAbroad(code), code])],
     isBehind,
     format,
     wholeFormat,

@@ -125,8 +125,13 @@ export function readNumber(text: string, forms: CountryForms): TypedNumber | und
   const size = Number(`${digits}.${decimals}e${exponent ?? 0}`);
   const share = percent ? Number((size / 100).toPrecision(15)) : size;
   const value = open || before === "-" || behind === "-" ? 0 - share : share;
-  if (isAmount)
-    return { value, format: decimals ? forms.currencyFormat : forms.wholeCurrencyFormat };
+  if (isAmount) {
+    const format = decimals ? forms.currencyFormat : forms.wholeCurrencyFormat;
+    // Who writes NT$ or A$ at home has readers abroad, where "$" alone would be another amount.
+    const [dollars] = /\p{L}+\$/u.exec(text) ?? [];
+    const shown = dollars && format.replace(/^\$/, () => `[$${dollars.toUpperCase()}]`);
+    return { value, format: shown ?? format };
+  }
   if (percent) {
     const code = codeWith("0", decimals.length);
     return { value, format: percentBefore ? `%${code}` : `${code}%` };
