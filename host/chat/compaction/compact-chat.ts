@@ -34,9 +34,9 @@ const defaultCompactionModel = { provider: "openai", name: "gpt-5.6-luna" };
 /** Work that is merely continued keeps its whole context. */
 const continuePrompt = /^(?:continue|proceed|go on$|keep going$)/i;
 
-/** Such as a refusal, which must not take the place of the history. */
-const summaryHeading =
-  /^[#*\s]*(?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)/m;
+/** A refusal has none, and must not take the place of the history. Small models translate them. */
+const summaryHeadings =
+  /^[#*\s]*(?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)|^## [^]*^## /m;
 
 /** A history that takes less of the threshold is not what fills the requests. */
 const minHistoryShare = 0.1;
@@ -177,6 +177,6 @@ async function summarize(turn: Turn, transcript: string): Promise<string> {
     if (earlyEnd) throw new Error(earlyEnd);
   }
   signal.throwIfAborted();
-  if (!summaryHeading.test(summary)) throw new Error("The model returned no summary");
+  if (!summaryHeadings.test(summary)) throw new Error("The model returned no summary");
   return summary;
 }

@@ -371,9 +371,9 @@ test("a chat is compacted after an outage, however often it was tried meanwhile"
     model.fail(status, "Not now", { times });
     expect((await chat.send("Second")).error).toContain("Not now");
   }
-  model.reply("## Key Decisions Made\n- None", "Fine");
+  model.reply("## Kluczowe decyzje\n- Brak\n\n## Zmiany w kodzie\n- Brak", "Fine");
   await chat.send("Third");
-  expect(sentText()).toMatch(/^<earlier.*- None\n.*Third/s);
+  expect(sentText()).toMatch(/^<earlier.*- Brak\n.*Third/s);
 });
 
 test("the gateway receives the files apart from the messages, also as an answer read them", async () => {
