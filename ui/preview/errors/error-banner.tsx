@@ -9,6 +9,8 @@ import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
+import { isVersionCheckedOut } from "#ui/shared/versions/state.ts";
+import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { truncateAtWord } from "#ui/shared/text.ts";
@@ -84,6 +86,8 @@ function FixButton({ message, source }: PreviewError) {
     source === "failed-page" && appId !== null
       ? lastServerErrors(previewConsole.getSnapshot(appId))
       : [];
+  // A turn works on the latest version, which may not have the error of an older one.
+  if (isVersionCheckedOut(useVersionPreview(appId).state)) return null;
   return (
     <>
       <Button
