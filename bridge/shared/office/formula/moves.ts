@@ -17,6 +17,11 @@ export interface SheetMove {
    * Ranges that end or begin there take them in. A new total belongs to none.
    */
   joins?: "before" | "after" | "none";
+  /**
+   * Set when a table has taken in rows that were written right below it, with a count of 0: no cell moves, and
+   * only ranges in its columns grow.
+   */
+  grown?: { rows: number; cols: Span };
 }
 
 /** First and last of some rows or columns. */
@@ -83,8 +88,12 @@ export function isTotalAt(formula: string, axis: SheetMove["axis"], at: number):
  * Whether the range takes in what is inserted at its edge. One in the last line of a list that ends with
  * this line is a running total, and stays one. `ownLine` is the row or column of the formula itself.
  */
-function takesIn(reference: Reference, { axis, at, joins }: SheetMove, ownLine?: number): boolean {
+function takesIn(reference: Reference, move: SheetMove, ownLine?: number): boolean {
+  const { axis, at, joins, grown } = move;
   const { from, to } = reference;
+  const isIn = ([first, last]: Span) =>
+    [from, to].every((end) => end?.col && end.col.at >= first && end.col.at <= last);
+  if (grown && !isIn(grown.cols)) return false;
   if (joins === "before")
     return endsBefore(reference, axis, at) && (ownLine !== at - 1 || to?.[axis]?.mark === "$");
   const first = Math.min(from[axis]?.at ?? 0, to?.[axis]?.at ?? 0);
@@ -96,14 +105,14 @@ export function moveReference(
   move: SheetMove,
   ownLine?: number,
 ): Reference | undefined {
-  const { axis, count } = move;
+  const { axis, count, grown } = move;
   const { from, to } = reference;
   const [first, last] = [from[axis], (to ?? from)[axis]];
   if (!first || !last) return reference;
   const isReversed = first.at > last.at;
   const span: Span = isReversed ? [last.at, first.at] : [first.at, last.at];
   const moved = takesIn(reference, move, ownLine)
-    ? ([span[0], span[1] + count] as const)
+    ? ([span[0], span[1] + (grown?.rows ?? count)] as const)
     : moveSpanOnce(span, move);
   if (!moved) return undefined;
   if (moved[0] === span[0] && moved[1] === span[1]) return reference;

@@ -89,7 +89,8 @@ function tableReference(table: TableRange, items: string, place: FormulaPlace): 
   const isOwn = isSame(table.sheet, place.sheet);
   const sheet = isOwn ? "" : sheetPrefix(table.sheet);
   const [start, end] = [`$${first}${rows[0]}`, `$${last}${rows[1]}`];
-  return sheet + (start === end ? start : `${start}:${end}`);
+  // A table of one row may get others.
+  return sheet + (start === end && areas.length > 0 ? start : `${start}:${end}`);
 }
 
 /** From 1, with "$" unless they are the formula's own. */

@@ -1,3 +1,4 @@
+import ExcelJS from "exceljs";
 import { expect, onTestFinished, test } from "vitest";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { buildXlsxFromToolInput } from "../builders/xlsx.ts";
@@ -208,4 +209,22 @@ test("a model reads rates and thousands also as the user sees them", () => {
   expect(officeTreeToText({ worksheets: [{ name: "A", rows: [{ cells }] }] })).toMatch(
     /A1: 0.9 \(90.0%\) \| B1: 1250000 \(1,250\) \| C1: 1250000$/,
   );
+});
+
+test("the table of the file takes in a row that is written right below it", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const columns = [{ name: "Branch" }, { name: "Cost" }];
+  const rows = [["Centro", 900]];
+  workbook
+    .addWorksheet("Data")
+    .addTable({ name: "Costs", ref: "A1", headerRow: true, columns, rows });
+  workbook.addWorksheet("Sum").getCell("A1").value = { formula: "SUM(Costs[Cost])", result: 900 };
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [
+    { cell: "A3", value: "Satélite" },
+    { cell: "B3", value: 50 },
+  ]);
+  const written = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
+  expect(written.names?.tables[0]?.ref).toBe("A1:B3");
+  expect(written.worksheets[1]?.rows[0]?.cells[0]?.value).toBe(950);
 });

@@ -5,6 +5,7 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { isTotalAt, moveReference, type Span } from "#bridge/shared/office/formula/moves.ts";
 import {
@@ -266,7 +267,8 @@ function place({ workbook, values }: ComputedWorkbook, index: number, cells: Pla
   const edited = workbook.map((sheet, position) =>
     position === index ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet,
   );
-  return computeWorkbook(edited, { workbook, values });
+  const computed = computeWorkbook(edited, { workbook, values });
+  return growTables(computed, index, workbook[index]?.grid ?? []);
 }
 
 const changeCell = (

@@ -56,6 +56,26 @@ test("a formula with a table's own row, typed into an inserted row, takes no val
   expect(session.values[2]?.[1]).toBe(uncalculated);
 });
 
+test("a table takes in the entries that are written right below it, but not their total", () => {
+  const session = openCosts();
+  const write = (row: number, ...texts: string[]) => {
+    for (const [col, text] of texts.entries()) session.setText({ row, col }, text);
+  };
+  write(0, "Price", "Twice", "=SUM(Costs[Price])");
+  const sum = () => session.values[0]?.[2];
+  expect(sum()).toBe(8);
+  write(3, "4", "8");
+  write(4, "6");
+  expect(sum()).toBe(18);
+  session.setText({ row: 0, col: 3 }, "=MAX(Costs[Price])");
+  expect(session.values[0]?.[3]).toBe(6);
+  write(5, "Total", "18");
+  write(5, "=SUM(A2:A5)");
+  expect(sum()).toBe(18);
+  for (let step = 0; step < 5; step++) session.travel(undo);
+  expect(sum()).toBe(12);
+});
+
 test("a formula from a Japanese input method counts, and a text that begins like one stays", () => {
   const session = openCosts();
   for (const [row, text] of ["＝A2*2", "＝ＳＵＭ（Ａ２：Ａ３）", "＝２名様"].entries())

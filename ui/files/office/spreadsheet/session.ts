@@ -12,6 +12,7 @@ import {
   type ValueGrid,
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
+import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withPlainFormula } from "#bridge/shared/office/formula/names.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -323,7 +324,13 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   updateGrid(grid: Grid): void {
     const active = this.sheet;
-    this.commit(this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet)));
+    const edited = this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet));
+    if (!active.names?.tables.length) return this.commit(edited);
+    this.#compute();
+    const computed = computeWorkbook(edited, this.#lastComputed);
+    const grown = growTables(computed, this.workbook.indexOf(active), active.grid);
+    this.#computed.set(grown.workbook, grown);
+    return this.commit(grown.workbook);
   }
 
   setWidths(widths: readonly number[]): void {

@@ -1,0 +1,75 @@
+// A table of Excel has its own name and rows, which formulas such as SUM(Costs[Price]) read.
+import { isTotalLabel } from "../total-label.ts";
+import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
+import { parseCellAddress } from "./addresses.ts";
+import { constantOf, isFormula } from "./cell-values.ts";
+import { moveWorkbook } from "./move-workbook.ts";
+import { isTotalAt, moveFormula, moveOwnCell, moveRanges, type SheetMove } from "./moves.ts";
+import type { ComputedWorkbook } from "./recalculate.ts";
+import { formulaIn, type Grid, type SheetCell } from "./sheet.ts";
+
+/** Whether a row of cells holds an amount or a date, no total, and nothing that the file had in this row. */
+const isNewEntry = (cells: readonly SheetCell[], row: number, moves: readonly SheetMove[]) =>
+  cells.some((cell) => !isFormula(cell) && typeof constantOf(cell) === "number") &&
+  !cells.some((cell) => {
+    const { text = "", record } = cell.loaded ?? {};
+    const loadedAt = text ? parseCellAddress(record?.reference ?? "") : undefined;
+    return (
+      (loadedAt && moveOwnCell(loadedAt, moves)?.row === row) ||
+      isTotalLabel(cell.text) ||
+      isTotalAt(formulaIn(cell), "row", row)
+    );
+  });
+
+/** New formulas find the names where they are now, unless rows or columns were moved as well. */
+function withGrownNames(
+  { workbook, values }: ComputedWorkbook,
+  table: TableRange,
+  move: SheetMove,
+): ComputedWorkbook {
+  const isOwn = (sheet: string | null) => sheet?.toLowerCase() === table.sheet.toLowerCase();
+  const grow = ({ defined, tables }: WorkbookNames): WorkbookNames => ({
+    defined: defined.map((each) => ({
+      ...each,
+      formula: moveFormula(each.formula, [move], isOwn),
+    })),
+    tables: tables.map((each) => (each.name === table.name ? table : each)),
+  });
+  const named = workbook.map((sheet) =>
+    sheet.names ? { ...sheet, names: grow(sheet.names) } : sheet,
+  );
+  return { workbook: named, values };
+}
+
+/**
+ * People add an entry to a table by writing it right below. Spreadsheet programs then take the row into the
+ * table: else what adds up the table would leave it out, and nobody would see that. `before` are the cells of the
+ * sheet before the edit.
+ */
+export function growTables(
+  computed: ComputedWorkbook,
+  index: number,
+  before: Grid,
+): ComputedWorkbook {
+  const { names, loadedName } = computed.workbook[index] ?? {};
+  const tables = names?.tables.filter(
+    ({ sheet, totalsRows }) => sheet === loadedName && !totalsRows,
+  );
+  return (tables ?? []).reduce((current, table) => {
+    const { grid = [], moves = [] } = current.workbook[index] ?? {};
+    const [from, to] = moveRanges(table.ref, moves).split(":").map(parseCellAddress);
+    if (!from || !to) return current;
+    const at = to.row + 1;
+    const isAdded = (row: number) =>
+      grid[row] !== before[row] &&
+      isNewEntry((grid[row] ?? []).slice(from.col, to.col + 1), row, moves);
+    let end = at;
+    while (isAdded(end)) end++;
+    const rows = end - at;
+    if (rows === 0) return current;
+    const grown = { rows, cols: [from.col, to.col] as const };
+    const move = { axis: "row", at, count: 0, joins: "before", grown } as const;
+    const ref = table.ref.replace(/\d+$/, (last) => String(Number(last) + rows));
+    return withGrownNames(moveWorkbook(current, index, move, to.row), { ...table, ref }, move);
+  }, computed);
+}
