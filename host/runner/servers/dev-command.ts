@@ -88,6 +88,10 @@ export const installedLine = "Packages are installed";
 /** Npm takes "--port" for an option of its own, and passes on a bare number. */
 const endsWithNpm = /(?:^|[&;|]|=\S*)\s*npm\s(?!.*\s--\s)[^&;|]*$/;
 
+/** Each part of the workspace would get the options, and all would want the same port. */
+const startsParts =
+  /\b(?:pnpm|yarn)\s(?:[^&;|]*\s)?(?:-r|--recursive|--parallel|workspaces)(?!\S)|\bnx run-many\b/;
+
 const whenInstalled = (serve: string) => `echo ${installedLine} && ${serve}`;
 const inOrder = (install: string, serve: string) => `${install} && ${whenInstalled(serve)}`;
 
@@ -121,8 +125,8 @@ export async function resolveDevCommand(
   // Another script may start anything, which need not know these options.
   const hasLock = listen.includes(" --host ") && (await hasViteLock(start.appPath));
   const others = hasLock ? `${listen} ${bypassLockOption}` : listen;
-  const takesOptions =
-    program || !endsWithNpm.test(String((await readManifest(start.appPath))?.scripts[script]));
+  const text = String((await readManifest(start.appPath))?.scripts[script]);
+  const takesOptions = program || !(endsWithNpm.test(text) || startsParts.test(text));
   const options =
     takesOptions && (listen || (script === "dev" && !program)) ? ` --port ${port}${others}` : "";
   const address = options && listen && { address: loopbackAddress };

@@ -87,6 +87,15 @@ test.each<[string, Record<string, string>, object]>([
     },
     {},
   ],
+  [
+    "a script that runs those of all parts of a workspace",
+    {
+      "package.json": npmManifest({
+        scripts: { dev: "pnpm() { [ $# = 3 ] && node server.cjs $(cat port); }; pnpm -r run dev" },
+      }),
+    },
+    {},
+  ],
   ["only pages", { "index.html": "<head></head>Hello" }, {}],
   [
     "commands that change the folder",
