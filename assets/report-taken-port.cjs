@@ -8,6 +8,8 @@ const nextTryMs = 2000;
 
 let taken = 0;
 let isListening = false;
+/** Many tools look for a free port before they listen there, and some end when it is not the one they want. */
+let hasFreePort = false;
 
 function tell() {
   if (taken === 0 || isListening) return;
@@ -24,11 +26,16 @@ process.on("exit", tell);
 const { emit } = Server.prototype;
 Server.prototype.emit = function (...args) {
   const [event, error] = args;
-  if (event === "listening") isListening = true;
   const isHandled = emit.apply(this, args);
+  if (event === "listening") {
+    hasFreePort = true;
+    // Who only looks closes the server at once.
+    if (this.listening) isListening = true;
+  }
   if (event === "error" && isHandled && error && error.code === "EADDRINUSE" && error.port) {
-    taken = error.port;
-    setTimeout(tell, nextTryMs).unref();
+    // The one that it wants; those after it are only tried.
+    if (taken === 0) taken = error.port;
+    setTimeout(() => hasFreePort || tell(), nextTryMs).unref();
   }
   return isHandled;
 };

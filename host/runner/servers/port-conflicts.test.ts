@@ -80,11 +80,22 @@ test.each([
   expect(await find()).toBeNull();
 });
 
-test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {
+/** As tools do that end unless somebody agrees to the free port that they have found. */
+const toolThatAsks = (...ports: number[]) => `
+  const look = ([port, ...others]) => {
+    const server = require("node:net").createServer().on("error", () => look(others));
+    server.listen(port, () => server.close());
+  };
+  look(${JSON.stringify([...ports, 0])});`;
+
+test.each([
+  ["API", (port: number) => serverThatSaysAnyway(port, "API escuchando en el puerto ")],
+  ["page", toolThatAsks],
+])("an app whose %s alone misses its port runs, and names the holder", async (_part, source) => {
   const first = addRunnableApp(host);
   await first.start();
-  const files = { "api.cjs": serverThatSaysAnyway(first.port, "API escuchando en el puerto ") };
-  const startCommand = "node api.cjs && node server.cjs $(cat port)";
+  const files = { "part.cjs": source(first.port, first.proxyPort) };
+  const startCommand = "node part.cjs && node server.cjs $(cat port)";
   const second = addRunnableApp(host, files, { installCommand: "true", startCommand });
   await second.start();
   const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });
