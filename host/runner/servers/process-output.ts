@@ -127,6 +127,14 @@ async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
   return servers.some(({ folder }) => isSidePart(relative(realpathSync(appPath), folder)));
 }
 
+/** A server may have a second page for its own settings, as Browsersync does, and names that last. */
+async function isOfSameServer(port: number, shown: string): Promise<boolean> {
+  const listeners = await listListeners();
+  const pidOf = (wanted: number) => listeners.find((listener) => listener.port === wanted)?.pid;
+  const pid = pidOf(port);
+  return pid !== undefined && pid === pidOf(Number(URL.parse(shown)?.port));
+}
+
 /** The folder of the project whose server had a port before this run. Docker, say, runs in none. */
 async function findTaker(port: number, run: LocalRun): Promise<string | undefined> {
   const holder = await findHolder(port);
@@ -183,7 +191,12 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
       compared.add(url);
       // An app with an API may print the address of that last, and a workspace that of its documentation.
       const advantage = (await rankOf(shown)) - (await rankOf(url));
-      if (advantage > 0 || (advantage === 0 && (await isOfSidePart(port, appPath)))) return;
+      if (advantage > 0) return;
+      if (
+        advantage === 0 &&
+        ((await isOfSidePart(port, appPath)) || (await isOfSameServer(port, shown)))
+      )
+        return;
     }
     await ensurePreviewProxy(run, url);
   };

@@ -502,6 +502,22 @@ test.each([
   },
 );
 
+test("of a server with a page for its own settings, the preview shows the first", async () => {
+  const source = `const { createServer } = require("node:http");
+    const titles = ["Shop", "Settings"];
+    const servers = titles.map((title) => createServer((_, response) => {
+      response.setHeader("content-type", "text/html").end("<head></head>" + title);
+    }).listen(0));
+    setTimeout(() => {
+      for (const server of servers) console.log("On http://localhost:" + server.address().port);
+    }, 500);`;
+  const commands = { installCommand: "true", startCommand: "node both.cjs" };
+  const app = addRunnableApp(host, { "both.cjs": source }, commands);
+  await app.start();
+  await delay(2000);
+  expect(await app.get()).toContain("Shop");
+});
+
 test("the address of an API does not replace that of the page, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
     let isCompiled = false;
