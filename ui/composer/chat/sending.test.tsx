@@ -1,11 +1,13 @@
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { readDraftAttachments, heldDraftsAtom } from "#ui/shared/drafts.ts";
+import { pendingVisualEditsAtom, recordVisualEditAtom } from "#ui/shared/preview/state.ts";
 import {
   attach,
   button,
@@ -41,6 +43,26 @@ test("a turn carries the text, the files, the picked components and the Tasks to
   await expectText("");
   await expect.element(page.getByText("a.txt")).not.toBeInTheDocument();
   await expect.element(page.getByText("Hero")).not.toBeInTheDocument();
+});
+
+test("unsaved visual edits are saved before the model changes the same files", async () => {
+  const host = new ComposerHost();
+  const saved = Promise.withResolvers<void>();
+  host.answer(visualEditingContracts.applyChanges, () => saved.promise);
+  const { store } = await host.openChat("local-agent");
+  const mark = { code: "<h1>Monday</h1>", index: 0, count: 1 };
+  const { id: componentId, name: componentName, relativePath, lineNumber } = component;
+  const edited = { componentId, componentName, relativePath, lineNumber, mark };
+  store.set(recordVisualEditAtom, { ...edited, textContent: "Friday" });
+  store.set(selectedComponentsAtom, [{ ...component, mark, text: "Monday" }]);
+  await type("Add an icon{Enter}");
+  await expect.poll(() => host.take(visualEditingContracts.applyChanges)).toHaveLength(1);
+  expect(await host.machines.turns(0)).toEqual([]);
+  saved.resolve();
+  // What the component was and showed before would mislead the model.
+  const [turn] = await host.machines.turns();
+  expect(turn?.selectedComponents).toEqual([component]);
+  expect(store.get(pendingVisualEditsAtom).size).toBe(0);
 });
 
 test("a slow classifier lets neither a second Enter repeat the files nor a later prompt overtake", async () => {

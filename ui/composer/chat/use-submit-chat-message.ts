@@ -16,6 +16,7 @@ import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { pendingVisualEditsAtom } from "#ui/shared/preview/state.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -25,6 +26,7 @@ import { useNewProposal } from "../proposals/use-proposal.ts";
 import { usePlanSwitch } from "./use-plan-switch.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 import type { QueueEditing } from "./use-queue-editing.ts";
+import { useVisualEdits } from "./use-visual-edits.ts";
 
 interface SubmitOptions {
   chatId: number;
@@ -43,6 +45,7 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
   const planSwitch = usePlanSwitch(chatId, isLoading ? null : selectedMode);
   const findNewProposal = useNewProposal(chatId);
   const selection = usePreviewSelection();
+  const visualEdits = useVisualEdits();
   const images = useComposerImages(chatId);
   const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
   /** Ends when every earlier prompt has been handed on, so that none overtakes a slow classifier. */
@@ -87,10 +90,23 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     }
   };
 
-  const sendToThisChat = async (request: ChatSubmitRequest) => {
+  /** Else the model would change the same components without them, and they could not be saved any more. */
+  const saveVisualEdits = (request: Request): Promise<void> => {
+    const edited = [...store.get(pendingVisualEditsAtom).values()].map((edit) => edit.componentId);
+    // The marks and texts of these components are from before.
+    request.selectedComponents = request.selectedComponents?.map((component) =>
+      edited.includes(component.id)
+        ? { ...component, mark: undefined, text: undefined }
+        : component,
+    );
+    return visualEdits.save();
+  };
+
+  const sendToThisChat = async (request: ChatSubmitRequest, editsSaved: Promise<void>) => {
     // The error banner tells of a refused turn, but not of a prompt that the queue refuses.
     if (stream.isStreaming) stream.queueMessage({ ...request, onAcceptanceRejected: showError });
     else {
+      await editsSaved;
       const mode = isLoading
         ? null
         : (storedChatMode ?? (await classifyPromptMode(request.prompt)));
@@ -132,8 +148,9 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     }
     const planChat = appId === null ? null : planSwitch.takeNewChat(() => openPlanChat(appId));
     const request = { ...requestOf(chatId, draft), ...(spoken && { isSpoken: true }) };
+    const editsSaved = selectedMode === "ask" ? Promise.resolve() : saveVisualEdits(request);
     earlierSendsRef.current = earlierSendsRef.current.then(() =>
-      planChat ? sendToPlanChat(draft, request, planChat) : sendToThisChat(request),
+      planChat ? sendToPlanChat(draft, request, planChat) : sendToThisChat(request, editsSaved),
     );
     await earlierSendsRef.current;
   };
