@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { findPageChange } from "./page-updates.ts";
 
 test.each([
-  ["README.md", "none"],
+  ["README.md letter.docx", "none"],
   ["src/app/app.html", "modules"],
   ["NOTES.md src/a.ts", "modules"],
   ["package.json bun.lock dist/index.html", "modules"],

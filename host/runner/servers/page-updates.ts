@@ -2,7 +2,7 @@ import { posix } from "node:path";
 import { installedFiles } from "#host/apps/changed-files.ts";
 
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
-const note = /^[^/]+\.(?:md|txt)$/i;
+const note = /^[^/]+\.(?:md|txt|docx|pptx)$/i;
 /** Angular makes the templates of components part of their modules. */
 const moduleFile =
   /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$|(?:^|\/)src\/app\/.*\.html$/;
