@@ -121,6 +121,7 @@ test.each<[string, Event[], boolean]>([
   ["after an answer", [{ type: "APP_CHANGED" }], true],
   ["of a new server", [{ type: "APP_RENEWED" }, { type: "IFRAME_REPLACED" }], true],
   ["after visual edits", [{ type: "EDITS_ENDED" }, { type: "IFRAME_REPLACED" }], true],
+  ["after a look at another app", [{ type: "IFRAME_LOADED" }, { type: "IFRAME_REPLACED" }], true],
   ["when its user reloads it", [{ type: "APP_RENEWED" }, { type: "RELOAD_REQUESTED" }], false],
   ["behind an error", [{ type: "APP_CHANGED" }, { type: "SILENT_PAGE_LOADED" }], true],
   ["later", [{ type: "APP_UPDATED" }, { type: "IFRAME_LOADED" }], false],

@@ -36,7 +36,10 @@ export interface PreviewIframeState {
   takesUpdates: boolean;
   /** The page has not said yet that it has taken in the last change. */
   awaitsUpdate: boolean;
-  /** The next page comes because the app has changed, so the user goes on with what he has typed. */
+  /**
+   * The next page comes because the app has changed, or the user has looked at another one. So he goes on
+   * with what he has typed.
+   */
   keepsFields: boolean;
   selectorReady: boolean;
   picking: boolean;

@@ -138,10 +138,11 @@ const transitions: {
     changeOrIgnore("already-needs-reload", state, { takesUpdates: false }),
 
   IFRAME_REPLACED(state) {
+    const replaced = { ...newPage, keepsFields: true };
     if (state.preserveHistoryOnNextReplacement)
-      return change(state, { ...newPage, preserveHistoryOnNextReplacement: false });
+      return change(state, { ...replaced, preserveHistoryOnNextReplacement: false });
     const history = state.currentUrl ? [state.currentUrl] : [];
-    return changeOrIgnore("already-replaced", state, { ...newPage, history, position: 0 });
+    return changeOrIgnore("already-replaced", state, { ...replaced, history, position: 0 });
   },
 
   IFRAME_ERROR(state, { message, source }) {
