@@ -77,7 +77,7 @@ export const editPresentationTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'In order. Slides count as in the file that you have read, whatever was added or deleted before. { "slide": 3, "find": "Sales: 10", "replace": "Sales: 12" } changes a text that stands once, or each with "all": true; a line break in it begins another bullet. { "after_slide": 3, "content": {...} } adds a slide, as create_presentation takes it, and { "slide": 3, "content": {...} } puts it in place of that one. { "delete_slide": 3 }.',
+        'In order. Slides count as in the file that you have read, whatever was added or deleted before. { "slide": 3, "find": "Sales: 10", "replace": "Sales: 12" } changes a text that stands once, or each with "all": true; a line break in it begins another bullet. { "after_slide": 3, "content": {...} } adds a slide, as create_presentation takes it, and { "slide": 3, "content": {...} } puts it in place of that one, whose pictures and charts stay if the title does. { "delete_slide": 3 }.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),
