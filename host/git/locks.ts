@@ -1,6 +1,7 @@
 import { lstat, rm } from "node:fs/promises";
 import { uptime } from "node:os";
 import { basename } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 /** The file in `.git` whose presence has made a command fail, as that folder names it. */
 export function findLock(stderr: string): string | undefined {
@@ -19,15 +20,23 @@ export const describeLock = (name: string): string =>
 /** Only the index may stay locked for long, as while the user writes the message of a commit. */
 const briefMs = 60_000;
 
+/** In a large repository, `git status` in the user's terminal locks the index for up to so long. */
+const momentMs = 2_000;
+
 /**
- * Whether somebody holds the lock. One that a power failure or a killed git has left behind is removed,
- * as far as that is certain.
+ * Whether somebody holds the lock for more than a moment. One that a power failure or a killed git has left
+ * behind is removed, as far as that is certain.
  */
 export async function isLocked(file: string): Promise<boolean> {
   const lock = await lstat(file).catch(() => null);
   if (lock === null) return false;
+  const ageMs = Date.now() - lock.mtimeMs;
+  if (Math.abs(ageMs) < momentMs) {
+    await wait(50);
+    return isLocked(file);
+  }
   const maxAgeMs = basename(file) === "index.lock" ? uptime() * 1000 : briefMs;
-  if (lock.mtimeMs > Date.now() - maxAgeMs) return true;
+  if (ageMs < maxAgeMs) return true;
   await rm(file, { force: true });
   return false;
 }

@@ -57,6 +57,13 @@ test.each([
   expect(existsSync(lock)).toBe(false);
 });
 
+test("a command waits while the user's git locks the index for a moment", async () => {
+  const lock = join(app.path, ".git/index.lock");
+  writeFileSync(lock, "");
+  setTimeout(() => rmSync(lock), 500);
+  await runGitChecked(["add", "."], app.path);
+});
+
 test("a version is on the disk before its branch names it", async () => {
   const trace = join(app.path, "..", "flushes.json");
   const env = { GIT_TRACE2_EVENT: trace };
