@@ -65,6 +65,8 @@ export class ParsedDocument {
   readonly boxesForOldPrograms = new Map<XmlElement, XmlElement>();
   /** What the paragraphs hold that were one in the file. */
   splitParagraphs = new Map<Paragraph, string>();
+  /** Whether most of what is being written runs so. */
+  isRightToLeft = false;
   /** The part that is being written, to which its links belong. */
   writtenPart: string;
   readonly #archive: OfficePackage;

@@ -80,7 +80,7 @@ export function writeParagraph(
   const runs = runsOf(paragraph);
   const isMirrored = origin
     ? isFromRightToLeft(child(origin.element, "pPr"))
-    : isRightToLeft(runs.map(({ text }) => text).join(""));
+    : isRightToLeft(runs.map(({ text }) => text).join(""), document.isRightToLeft);
   const markup = {
     ...paragraphProperties(paragraph, document.definitions, isMirrored),
     ...(!origin && isMirrored && { bidi: w("bidi") }),
@@ -114,7 +114,7 @@ export function writeParagraph(
 
 /** Signs and figures between words run as these do. */
 function writeNewRun(run: Run, isMirrored: boolean): string {
-  const runsLeft = isRightToLeft(run.text) || (isMirrored && !/\p{L}/u.test(run.text));
+  const runsLeft = isRightToLeft(run.text, isMirrored) || (isMirrored && !/\p{L}/u.test(run.text));
   return writeRun(
     run,
     writeProperties("rPr", { ...runProperties(run), ...(runsLeft && { rtl: w("rtl") }) }),
@@ -137,7 +137,8 @@ const removal = (element: XmlElement | undefined): Replacement[] =>
 function writeTable(table: Table, document: ParsedDocument): string {
   const origin = document.takeOrigin(table);
   if (origin && isSameData(table, origin.node)) return outerXml(origin.element);
-  const isMirrored = !origin && isRightToLeft(collectOfficeText(table.rows).join(" "));
+  const text = collectOfficeText(table.rows).join(" ");
+  const isMirrored = !origin && isRightToLeft(text, document.isRightToLeft);
   const rows = table.rows
     .filter(({ cells }) => cells.length > 0)
     .map((row) => writeRow(isMirrored ? withFiguresRight(row) : row, document));

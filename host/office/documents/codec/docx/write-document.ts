@@ -4,6 +4,8 @@ import type {
   HeaderOrFooter,
   MarginText,
 } from "#bridge/shared/office/document-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { isMostlyRightToLeft } from "../direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
 import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
@@ -25,6 +27,7 @@ export function writeDocument(tree: DocumentTree): Uint8Array {
   const document = new ParsedDocument(archive);
   if (!source) document.definitions.supplyAll();
 
+  document.isRightToLeft = isMostlyRightToLeft(collectOfficeText(sections).join(" "));
   document.splitParagraphs = writeSplitParagraphs(sections, document);
   const content = sections.map((section, index) =>
     writeSection(section, index === sections.length - 1, archive, document),

@@ -3,7 +3,7 @@ import type {
   TextParagraph,
   TextRun,
 } from "#bridge/shared/office/presentation-tree.ts";
-import { isRightToLeft } from "../direction.ts";
+import { isMostlyRightToLeft, isRightToLeft } from "../direction.ts";
 import { whole } from "../values.ts";
 import { escapeXml, tag, valueTag } from "../xml-writer.ts";
 import { alignmentCodes, solidFill } from "./markup.ts";
@@ -28,11 +28,15 @@ function writeRun({ text = "", ...format }: Partial<TextRun>): string {
 const spacing = (name: string, points: number | undefined) =>
   points !== undefined && tag(name, {}, valueTag("a:spcPts", whole(points, 100)));
 
-export function writeTextParagraph({
-  properties = {},
-  children = [],
-}: Partial<TextParagraph>): string {
-  const isMirrored = isRightToLeft(children.map(({ text }) => text).join(""));
+const textOf = ({ children = [] }: Partial<TextParagraph>) =>
+  children.map(({ text }) => text).join("");
+
+export function writeTextParagraph(
+  paragraph: Partial<TextParagraph>,
+  isAmongRightToLeft = false,
+): string {
+  const { properties = {}, children = [] } = paragraph;
+  const isMirrored = isRightToLeft(textOf(paragraph), isAmongRightToLeft);
   const { alignment = isMirrored ? "right" : "", bullet, indent, marginIndent } = properties;
   const { spaceBefore, spaceAfter } = properties;
   const format = tag(
@@ -54,7 +58,9 @@ export function writeTextParagraph({
 }
 
 export function writeTextBody(name: string, bodyProperties: string, paragraphs: TextParagraph[]) {
+  const isMirrored = isMostlyRightToLeft(paragraphs.map(textOf).join(" "));
   // A text body needs at least one paragraph.
-  const content = paragraphs.map(writeTextParagraph).join("") || tag("a:p");
+  const content =
+    paragraphs.map((paragraph) => writeTextParagraph(paragraph, isMirrored)).join("") || tag("a:p");
   return tag(name, {}, bodyProperties, tag("a:lstStyle"), content);
 }
