@@ -109,9 +109,11 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
           look.bulleted && (itemNumber === undefined ? "list-disc" : "list-decimal"),
           kind === "callout" && "rounded-2 border bg-sunken px-3 py-2",
         )}
+        // The mark of a Hebrew item stands at its right.
+        dir={look.bulleted ? "auto" : undefined}
         style={{
           textAlign: look.alignment,
-          ...(look.bulleted && { marginLeft: `${(level + 1) * 1.5}rem` }),
+          ...(look.bulleted && { marginInlineStart: `${(level + 1) * 1.5}rem` }),
           ...(itemNumber !== undefined && { counterSet: `list-item ${itemNumber}` }),
         }}
         onKeyDown={handleKey}
