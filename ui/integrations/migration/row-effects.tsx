@@ -1,3 +1,4 @@
+import { Fragment } from "react";
 import type { MigrationPreview, RowEffect } from "#bridge/contracts/migration.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -53,15 +54,19 @@ function Examples({ conversions }: { conversions: Conversion[] }) {
     <ul className="my-1 list-inside list-disc">
       {conversions.map(({ object, examples }) => (
         <li key={object} className="wrap-anywhere select-text">
-          {object}:{" "}
-          {examples
-            .map(([from, to]) =>
-              t("integrations.migration.preview.effects.becomes", {
-                from: show(from),
-                to: show(to),
-              }),
-            )
-            .join(", ")}
+          <bdi dir="ltr">{object}:</bdi>
+          {examples.map(([from, to], index) => (
+            // Else the Hebrew values of two examples would change places.
+            <Fragment key={index}>
+              {index === 0 ? " " : ", "}
+              <bdi dir="ltr">
+                {t("integrations.migration.preview.effects.becomes", {
+                  from: show(from),
+                  to: show(to),
+                })}
+              </bdi>
+            </Fragment>
+          ))}
         </li>
       ))}
     </ul>
