@@ -1,7 +1,7 @@
 // Names and tables that formulas read, put into the addresses that they stand for.
 import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
 import { isFormula } from "./cell-values.ts";
-import type { SheetCell } from "./sheet.ts";
+import type { SheetCell, SheetModel, Workbook } from "./sheet.ts";
 import { columnLetters, parseCellAddress } from "./addresses.ts";
 import { nameSigns, rewriteReferences, sheetPrefix } from "./references.ts";
 
@@ -48,6 +48,36 @@ export function withPlainFormula(
   return formula === undefined ? cell : { ...cell, plain: { text: cell.text, formula } };
 }
 
+/**
+ * A cell with a formula that is new. The names are those of the file, so they don't say where their cells have
+ * moved. A sort has no count, and leaves them where they are.
+ */
+export function withNewFormula(
+  cell: SheetCell,
+  workbook: Workbook,
+  { loadedName = "" }: SheetModel,
+  row: number,
+): SheetCell {
+  const isMoved = workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
+  const names = workbook.find((sheet) => sheet.names)?.names;
+  return isMoved ? cell : withPlainFormula(cell, names, { sheet: loadedName, row });
+}
+
+/** The first column in a formula that its table does not have, such as one that stands beside it. */
+export function findUnknownColumn(formula: string, tables: readonly TableRange[]) {
+  for (const [, name = "", items = ""] of formula.matchAll(namedOrTable)) {
+    const table = tables.find((each) => isSame(each.name, name));
+    const unknown = columnsIn(items).find(
+      (part) =>
+        !part.startsWith("#") &&
+        table &&
+        !table.columns.some((one) => isSame(one, plainColumn(part))),
+    );
+    if (table && unknown) return { table, column: plainColumn(unknown) };
+  }
+  return undefined;
+}
+
 const isSame = (a: string | undefined, b: string) => a?.toLowerCase() === b.toLowerCase();
 
 const wholeReference = new RegExp(
@@ -67,18 +97,25 @@ function hasRelativeReference(formula: string): boolean {
   return isRelative;
 }
 
+/** The columns and areas such as "#Data" in the brackets after the name of a table. */
+function columnsIn(items: string): string[] {
+  const inner = items.slice(1, -1);
+  return inner.includes("[")
+    ? [...inner.matchAll(new RegExp(String.raw`\[(${column})\]`, "g"))].map(([, part = ""]) => part)
+    : [inner].filter(Boolean);
+}
+
+const plainColumn = (text: string) => text.replaceAll(/'(.)/g, "$1");
+
 /** `items` is such as "[Price]" or "[[#This Row],[Price]:[Tax]]". */
 function tableReference(table: TableRange, items: string, place: FormulaPlace): string | undefined {
   const [from, to] = table.ref.split(":").map(parseCellAddress);
   if (!from || !to) return undefined;
-  const inner = items.slice(1, -1);
-  const parts = inner.includes("[")
-    ? [...inner.matchAll(new RegExp(String.raw`\[(${column})\]`, "g"))].map(([, part = ""]) => part)
-    : [inner].filter(Boolean);
+  const parts = columnsIn(items);
   const areas = parts.filter((part) => part.startsWith("#")).map((part) => part.toLowerCase());
   const columns = parts
     .filter((part) => !part.startsWith("#"))
-    .map((part) => table.columns.findIndex((name) => isSame(name, part.replaceAll(/'(.)/g, "$1"))));
+    .map((part) => table.columns.findIndex((name) => isSame(name, plainColumn(part))));
   if (columns.includes(-1) || areas.length > 1) return undefined;
   const rows = rowsOf(table, areas[0] ?? "#data", from.row, to.row, place);
   if (!rows) return undefined;

@@ -5,6 +5,7 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula, readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
+import { findUnknownColumn } from "#bridge/shared/office/formula/names.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
@@ -29,6 +30,13 @@ const mostLines = 5;
  * deleted row. Throws for one that reads itself, which no program calculates.
  */
 export function findLostResults(before: ComputedWorkbook, after: ComputedWorkbook): string[] {
+  const tables = after.workbook.find(({ names }) => names)?.names?.tables ?? [];
+  const reasonFor = (formula: string) => {
+    const unknown = findUnknownColumn(formula, tables);
+    return unknown
+      ? `The table ${unknown.table.name} has no column ${JSON.stringify(unknown.column)}: write the addresses of its cells instead.`
+      : "The names of functions have to be English.";
+  };
   const lost = after.workbook.flatMap(({ id, name, grid, moves = [] }) => {
     const hadError = new Set(
       (before.values.get(id) ?? []).flatMap((values, row) =>
@@ -56,7 +64,7 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
             `Nothing was changed: in ${address} of ${JSON.stringify(name)}, ${cell.text} would read itself. Rows count as in the file that you have read, and totals take in new rows by themselves.`,
           );
         return value === uncalculated
-          ? `${place} is not calculated here: ${cell.text}. The names of functions have to be English.`
+          ? `${place} is not calculated here: ${cell.text}. ${reasonFor(cell.text)}`
           : `${place} has lost its result: ${cell.text} -> ${valueToText(value)}`;
       }),
     );

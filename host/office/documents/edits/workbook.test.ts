@@ -211,7 +211,7 @@ test("a model reads rates and thousands also as the user sees them", () => {
   );
 });
 
-test("the table of the file takes in a row that is written right below it", async () => {
+test("a table takes in a row that is written right below it, and new formulas know its columns", async () => {
   const workbook = new ExcelJS.Workbook();
   const columns = [{ name: "Branch" }, { name: "Cost" }];
   const rows = [["Centro", 900]];
@@ -220,11 +220,16 @@ test("the table of the file takes in a row that is written right below it", asyn
     .addTable({ name: "Costs", ref: "A1", headerRow: true, columns, rows });
   workbook.addWorksheet("Sum").getCell("A1").value = { formula: "SUM(Costs[Cost])", result: 900 };
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { tree } = changeWorkbook(original, [
+  const { tree, replaced } = changeWorkbook(original, [
     { cell: "A3", value: "Satélite" },
     { cell: "B3", value: 50 },
+    { cell: "C1", value: "Paid" },
+    { sheet: "Sum", cell: "A2", value: "=MIN(Costs[Cost])" },
+    { sheet: "Sum", cell: "A3", value: "=COUNTA(Costs[Paid])" },
   ]);
+  expect(replaced[0]).toMatch(/^A3 .* The table Costs has no column "Paid": /);
   const written = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
   expect(written.names?.tables[0]?.ref).toBe("A1:B3");
-  expect(written.worksheets[1]?.rows[0]?.cells[0]?.value).toBe(950);
+  const sums = written.worksheets[1]?.rows.map(({ cells }) => cells[0]?.value);
+  expect(sums?.slice(0, 2)).toEqual([950, 50]);
 });

@@ -7,6 +7,7 @@ import {
 import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
+import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
 import { isTotalAt, moveReference, type Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   type ComputedWorkbook,
@@ -280,12 +281,17 @@ const changeCell = (
   cells = sheet.grid[at.row],
 ) =>
   typeof value === "string" && isFormulaText(value)
-    ? withTypedText(
-        cell,
-        toFileFormula(value),
-        sheet.grid,
+    ? withNewFormula(
+        withTypedText(
+          cell,
+          toFileFormula(value),
+          sheet.grid,
+          workbook,
+          labelsOf(sheet.grid, at, cells),
+        ),
         workbook,
-        labelsOf(sheet.grid, at, cells),
+        sheet,
+        at.row,
       )
     : withValue(cell, value, sheet, at.col);
 

@@ -14,7 +14,7 @@ import {
 } from "#bridge/shared/office/formula/recalculate.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
-import { withPlainFormula } from "#bridge/shared/office/formula/names.ts";
+import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
   cellAt,
@@ -350,7 +350,6 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
     if (!this.options.allowFormatting && !isFormulaText(text))
       return { ...cell, text, style: undefined };
-    const { loadedName = "", names } = this.sheet;
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
     const read = isFormulaText(text) ? fromLocalFormula(text) : readWideFormula(text);
@@ -359,10 +358,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     // A formula that is changed keeps its format: "Replace all" would look for thousands of headings.
     const labels = isFormulaText(text) && !isFormulaText(cell.text) ? labelsOf(grid, at) : [];
     const typed = withTypedText(look, read, grid, this.workbook, labels);
-    // The names are those of the file, so they don't say where their cells have moved. A sort has no
-    // count, and leaves them where they are.
-    const isMoved = this.workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
-    return isMoved ? typed : withPlainFormula(typed, names, { sheet: loadedName, row: at.row });
+    return withNewFormula(typed, this.workbook, this.sheet, at.row);
   }
 
   /** Begins an edit of the focused cell, or changes the value of the running one. */
