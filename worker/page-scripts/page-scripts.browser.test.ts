@@ -452,6 +452,18 @@ test("keeps the user's entries from new code after the window was closed, too", 
   expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
 });
 
+test("an older version begins no list where the new one has moved the user's from", async () => {
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
+  await page.evaluate(`localStorage.removeItem("orders")`);
+  await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  expect(await page.evaluate("localStorage.orders")).toBeUndefined();
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '["Emil"]')`);
+  expect(await page.evaluate("localStorage.orders")).toBe('["Emil"]');
+});
+
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {
   const addForm = () =>
     page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +

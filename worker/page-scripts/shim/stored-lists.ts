@@ -103,6 +103,9 @@ export function keepStoredLists(): void {
 
   const mayReplace = (key: string, former: string, value: string): boolean => {
     const isOwn = isByItself(key);
+    // Where new code has moved the user's list from, an older version would begin an empty one. Back in the new code,
+    // that would be moved over the user's.
+    if (!former && isOwn && isOfFormerCode(key) && Array.isArray(parse(value))) return false;
     const isUnaware = () => isOwn || hasOtherForm(former, value);
     if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
       kept.add(key);
@@ -143,7 +146,7 @@ export function keepStoredLists(): void {
   Storage.prototype.setItem = function (this: Storage, key: string, value: string) {
     const former = this === localStorage ? (getItem.call(this, key) ?? deleted.get(key) ?? "") : "";
     if (this === localStorage && !mayReplace(key, former, value)) {
-      setItem.call(this, key, former);
+      if (deleted.has(key)) setItem.call(this, key, former);
       return;
     }
     try {
