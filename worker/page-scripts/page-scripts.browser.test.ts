@@ -438,6 +438,20 @@ test.each([
   );
 });
 
+test("keeps the user's entries from code that Next brings into the page, also once it is loaded anew", async () => {
+  await page.evaluate(
+    `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,
+  );
+  await page.click("text=First");
+  const empty = `localStorage.setItem("orders", "[]")`;
+  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
+  await page.evaluate(`$RefreshHelpers$.scheduleUpdate(); ${empty}`);
+  expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
+  await page.goto(page.url());
+  await page.evaluate(empty);
+  expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
+});
+
 test("keeps the user's entries from new code after the window was closed, too", async () => {
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);

@@ -76,7 +76,22 @@ export function keepStoredLists(): void {
   let usedAt = 0;
   let usedPath = location.pathname;
 
-  const updatedAt = () => Math.max(0, ...changedModules().map(({ responseEnd }) => responseEnd));
+  /** When Next has last brought changed code into the page, which has no address of its own. */
+  let refreshedAt = 0;
+  window.addEventListener("load", () => {
+    const { $RefreshHelpers$: helpers } = window as {
+      $RefreshHelpers$?: { scheduleUpdate(): void };
+    };
+    if (!helpers) return;
+    const { scheduleUpdate } = helpers;
+    helpers.scheduleUpdate = () => {
+      refreshedAt = performance.now();
+      scheduleUpdate();
+    };
+  });
+
+  const updatedAt = () =>
+    Math.max(refreshedAt, ...changedModules().map(({ responseEnd }) => responseEnd));
   const hasJustBegun = () =>
     performance.now() - Math.max(load?.loadEventEnd || performance.now(), updatedAt()) < drawMs;
   /** Nobody has asked for it: the page has just been loaded or updated, or shows another part. */
@@ -89,8 +104,11 @@ export function keepStoredLists(): void {
     const enteredAt = Number(time);
     if (!enteredAt) return false;
     const isChange = (changedAt: number) => changedAt > enteredAt && isOfToday(changedAt);
+    const isRefreshed = refreshedAt > 0 && isChange(performance.timeOrigin + refreshedAt);
     return (
-      (run !== serverRun && isOfToday(enteredAt)) || changedModules().map(changeOf).some(isChange)
+      (run !== serverRun && isOfToday(enteredAt)) ||
+      isRefreshed ||
+      changedModules().map(changeOf).some(isChange)
     );
   };
 
@@ -109,6 +127,8 @@ export function keepStoredLists(): void {
     const isUnaware = () => isOwn || hasOtherForm(former, value);
     if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
       kept.add(key);
+      // Once it is loaded anew, a page of Next no longer tells that its code has changed.
+      if (refreshedAt > 0) setItem.call(sessionStorage, enteredPrefix + key, `${Date.now()} `);
       const triedAt = performance.now();
       const loss = describeLoss(key);
       // A page that has read them often saves them a moment later, unless it fails: then that is what to mend.
