@@ -14,18 +14,19 @@ interface AddressFieldProps {
   address: string;
   history: BrowserHistoryEntry[];
   onGo: (text: string) => void;
+  onToggleBookmark: (url: string) => void;
 }
 
 /** The suggestions take the width of the nearest positioned ancestor: the field alone is too narrow. */
-export function AddressField({ ref, address, history, onGo }: AddressFieldProps) {
+export function AddressField({ ref, address, history, onGo, onToggleBookmark }: AddressFieldProps) {
   const { t } = useTranslator("home");
   // What the user is typing stays, whatever the page does meanwhile.
   const [typed, setTyped] = useState<string | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [chosen, setChosen] = useState<number | null>(null);
-  const [isBookmarked, setIsBookmarked] = useState(false);
   const listId = useId();
   const text = typed ?? address;
+  const isBookmarked = history.some((site) => site.url === address && site.isBookmarked);
   const suggestions = isOpen ? suggestSites(text, history) : [];
   // A whole address leads to its own page, not to another one of the same site.
   const highlight = chosen ?? (isBrowserAddress(text) ? -1 : 0);
@@ -81,7 +82,7 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
           <IconButton
             size="sm"
             label={isBookmarked ? t("browser.removeBookmark") : t("browser.bookmarkPage")}
-            onClick={() => setIsBookmarked(!isBookmarked)}
+            onClick={() => onToggleBookmark(address)}
           >
             <Star className={cn(isBookmarked && "fill-current")} />
           </IconButton>
@@ -94,7 +95,7 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
           aria-label={t("browser.suggestedSites")}
           className={cn(menuPopup, "absolute inset-x-2 top-full z-10")}
         >
-          {suggestions.map(({ url, title, visitedAt }, index) => (
+          {suggestions.map(({ url, title, visitedAt, isBookmarked: isKept }, index) => (
             <button
               key={url}
               id={`${listId}-${index}`}
@@ -107,7 +108,9 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
               onMouseDown={(event) => event.preventDefault()}
               onClick={() => go(url)}
             >
-              <span className="shrink-0 text-2">{visitedAt > 0 ? <History /> : <Globe />}</span>
+              <span className="shrink-0 text-2">
+                {isKept ? <Star /> : visitedAt > 0 ? <History /> : <Globe />}
+              </span>
               <span className="max-w-1/2 shrink-0 truncate">{title}</span>
               <span className={cn(menuHint, "truncate")}>{url}</span>
             </button>

@@ -11,7 +11,12 @@ const mostSuggestions = 6;
 /** A page can give itself one of a megabyte, and a few would fill the storage, which all of the window shares. */
 const longest = { url: 4_000, title: 200 };
 
-const entrySchema = z.object({ url: z.string(), title: z.string(), visitedAt: z.number() });
+const entrySchema = z.object({
+  url: z.string(),
+  title: z.string(),
+  visitedAt: z.number(),
+  isBookmarked: z.boolean().optional(),
+});
 export type BrowserHistoryEntry = z.infer<typeof entrySchema>;
 
 const defaultBrowserSites: BrowserHistoryEntry[] = [
@@ -31,33 +36,49 @@ function readHistory(): BrowserHistoryEntry[] {
 const withoutRepeats = (entries: BrowserHistoryEntry[]) =>
   entries.filter(({ url }, index) => entries.findIndex((one) => one.url === url) === index);
 
-/** The visited pages, the newest first. All windows share them. */
+/** The bookmarks, and then the visited pages, the newest first. All windows share them. */
 export function useBrowserHistory() {
   const [entries, setEntries] = useState(readHistory);
+
+  function store(sites: BrowserHistoryEntry[]) {
+    const bookmarks = sites.filter(({ isBookmarked }) => isBookmarked);
+    const others = sites.filter(({ isBookmarked }) => !isBookmarked).slice(0, mostEntries);
+    const next = [...bookmarks, ...others];
+    setEntries(next);
+    try {
+      if (next.length > 0) localStorage.setItem(storageKey, JSON.stringify(next));
+      else localStorage.removeItem(storageKey);
+    } catch {
+      // A full storage must not get in the way of browsing.
+    }
+  }
+
+  // Each reads them afresh: another window may have added to them, or cleared them.
   return {
     entries,
     record(url: string, title = "") {
       if (url.length > longest.url) return;
-      // Read afresh: another window may have added to them, or cleared them.
       const known = readHistory();
-      const knownTitle = known.find((one) => one.url === url)?.title;
+      const former = known.find((one) => one.url === url);
       const visit = {
+        ...former,
         url,
-        title: title.slice(0, longest.title) || knownTitle || browserHostLabel(url),
+        title: title.slice(0, longest.title) || former?.title || browserHostLabel(url),
         visitedAt: Date.now(),
       };
-      const next = withoutRepeats([visit, ...known]).slice(0, mostEntries);
-      setEntries(next);
-      try {
-        localStorage.setItem(storageKey, JSON.stringify(next));
-      } catch {
-        // A full storage must not get in the way of browsing.
-      }
+      store(withoutRepeats([visit, ...known]));
     },
-    clear() {
-      setEntries([]);
-      localStorage.removeItem(storageKey);
+    toggleBookmark(url: string) {
+      if (url.length > longest.url) return;
+      const known = readHistory();
+      const site = known.find((one) => one.url === url) ?? {
+        url,
+        title: browserHostLabel(url),
+        visitedAt: Date.now(),
+      };
+      store(withoutRepeats([{ ...site, isBookmarked: !site.isBookmarked }, ...known]));
     },
+    clear: () => store(readHistory().filter(({ isBookmarked }) => isBookmarked)),
   };
 }
 

@@ -121,6 +121,24 @@ test("the history keeps thirty sites, each once, until it is cleared", async () 
   expect(localStorage.getItem("morvint.browser.history")).toBeNull();
 });
 
+test("a bookmark belongs to its page, and outlasts the history", async () => {
+  const { arrive } = await openPanel();
+  arrive("https://venue.test/fees", "Fees");
+  await shows("Fees");
+  await button("Bookmark page").click();
+  await expect.element(button("Remove bookmark")).toBeVisible();
+  for (let n = 0; n < 35; n++) arrive(`https://site${n}.test/`, `Site ${n}`);
+  await expect.element(button("Bookmark page")).toBeVisible();
+
+  await button("Website history").click();
+  await button("Clear").click();
+  await button("Fees").click();
+  arrive("https://venue.test/fees", "Fees");
+  await button("Remove bookmark").click();
+  await button("Clear").click();
+  await expect.element(button("Fees")).not.toBeInTheDocument();
+});
+
 test("it follows the embedded tools without loading, and mirrors the extension's pages once", async () => {
   const { host, visited, report, onClose } = await openPanel();
   report({ phase: "started", tool: "browser_go_to_url", args: { url: "https://a.test/" } });

@@ -101,6 +101,7 @@ export function LiveBrowserPanel({ onClose }: { onClose: () => void }) {
           address={browser.address}
           history={history.entries}
           onGo={go}
+          onToggleBookmark={history.toggleBookmark}
         />
         <IconButton
           label={t("browser.websiteHistory")}

@@ -1,3 +1,4 @@
+import { Star } from "lucide-react";
 import type { ReactNode } from "react";
 import type { MappedElement } from "#bridge/shared/embedded-view.ts";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -41,6 +42,8 @@ interface RecentSitesProps {
 
 export function RecentSites({ history, onGo, onClear }: RecentSitesProps) {
   const { t } = useTranslator("home");
+  const bookmarks = history.filter(({ isBookmarked }) => isBookmarked);
+  const visited = history.filter(({ isBookmarked }) => !isBookmarked);
   const clear = (
     <Button variant="ghost" size="sm" className="-mr-1" onClick={onClear}>
       {t("browser.clear")}
@@ -51,8 +54,9 @@ export function RecentSites({ history, onGo, onClear }: RecentSitesProps) {
       {history.length === 0 && (
         <span className="text-3">{t("browser.visitedSitesWillAppearHere")}</span>
       )}
-      {history.slice(0, 5).map(({ url, title }) => (
+      {[...bookmarks, ...visited.slice(0, 5)].map(({ url, title, isBookmarked }) => (
         <Button key={url} size="sm" onClick={() => onGo(url)}>
+          {isBookmarked && <Star />}
           <span className="max-w-xs truncate">{title}</span>
         </Button>
       ))}
