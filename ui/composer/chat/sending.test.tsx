@@ -50,18 +50,14 @@ test("unsaved visual edits are saved before the model changes the same files", a
   const saved = Promise.withResolvers<void>();
   host.answer(visualEditingContracts.applyChanges, () => saved.promise);
   const { store } = await host.openChat("local-agent");
-  const mark = { code: "<h1>Monday</h1>", index: 0, count: 1 };
   const { id: componentId, name: componentName, relativePath, lineNumber } = component;
-  const edited = { componentId, componentName, relativePath, lineNumber, mark };
+  const edited = { componentId, componentName, relativePath, lineNumber };
   store.set(recordVisualEditAtom, { ...edited, textContent: "Friday" });
-  store.set(selectedComponentsAtom, [{ ...component, mark, text: "Monday" }]);
   await type("Add an icon{Enter}");
   await expect.poll(() => host.take(visualEditingContracts.applyChanges)).toHaveLength(1);
   expect(await host.machines.turns(0)).toEqual([]);
   saved.resolve();
-  // What the component was and showed before would mislead the model.
-  const [turn] = await host.machines.turns();
-  expect(turn?.selectedComponents).toEqual([component]);
+  await host.machines.turns(1);
   expect(store.get(pendingVisualEditsAtom).size).toBe(0);
 });
 

@@ -16,7 +16,6 @@ import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import { pendingVisualEditsAtom } from "#ui/shared/preview/state.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -90,18 +89,6 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     }
   };
 
-  /** Else the model would change the same components without them, and they could not be saved any more. */
-  const saveVisualEdits = (request: Request): Promise<void> => {
-    const edited = [...store.get(pendingVisualEditsAtom).values()].map((edit) => edit.componentId);
-    // The marks and texts of these components are from before.
-    request.selectedComponents = request.selectedComponents?.map((component) =>
-      edited.includes(component.id)
-        ? { ...component, mark: undefined, text: undefined }
-        : component,
-    );
-    return visualEdits.save();
-  };
-
   const sendToThisChat = async (request: ChatSubmitRequest, editsSaved: Promise<void>) => {
     // The error banner tells of a refused turn, but not of a prompt that the queue refuses.
     if (stream.isStreaming) stream.queueMessage({ ...request, onAcceptanceRejected: showError });
@@ -148,7 +135,8 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     }
     const planChat = appId === null ? null : planSwitch.takeNewChat(() => openPlanChat(appId));
     const request = { ...requestOf(chatId, draft), ...(spoken && { isSpoken: true }) };
-    const editsSaved = selectedMode === "ask" ? Promise.resolve() : saveVisualEdits(request);
+    // Else the model would change the same components without them, and they could not be saved any more.
+    const editsSaved = selectedMode === "ask" ? Promise.resolve() : visualEdits.save();
     earlierSendsRef.current = earlierSendsRef.current.then(() =>
       planChat ? sendToPlanChat(draft, request, planChat) : sendToThisChat(request, editsSaved),
     );

@@ -90,11 +90,26 @@ async function readSnippet(
   const text = await findTextForPrompt(appPath, component.relativePath);
   if (text === null) return null;
   const { mark } = component;
-  const lineNumber = mark ? findMarkedLine(text, mark) : component.lineNumber;
+  const lineNumber =
+    !mark || isEditedInPlace(text, component, mark.code)
+      ? component.lineNumber
+      : findMarkedLine(text, mark);
   if (lineNumber === null) return mark ? { snippet: mark.code } : null;
   const lines = text.split(/\r?\n/);
   const snippet = lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
   return { snippet, line: lines[lineNumber - 1] };
+}
+
+/** The visual editor leaves the beginning of the component's tag as it is, and may change all that follows. */
+function isEditedInPlace(text: string, component: SelectedComponent, code: string): boolean {
+  const { lineNumber, columnNumber } = component;
+  const inPlace = text
+    .split("\n")
+    .slice(lineNumber - 1)
+    .join("\n")
+    .slice(columnNumber);
+  const [tag = code] = /^<[^>]*/.exec(code) ?? [];
+  return !text.includes(code) && inPlace.startsWith(tag);
 }
 
 /** A board keeps what is done for years, and a model is to be shown what is not. */

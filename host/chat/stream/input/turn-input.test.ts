@@ -215,7 +215,7 @@ test("selected components bring their lines, and narrow the codebase to their fi
   expect(sentText(1)).not.toContain("unrelated");
 });
 
-test("a component is found where it stands by now, and shown as it was once it has changed", async () => {
+test("a component is found where it stands by now, also edited, and shown as it was once it has gone", async () => {
   const { chat, app } = await openChat({ "a.tsx": "<p>\n<b>One</b>\n<b>Two</b>\n</p>" });
   const component = { id: "a", name: "b", relativePath: "a.tsx", lineNumber: 3, columnNumber: 0 };
   const two = { ...component, mark: { code: "<b>Two</b>", index: 0, count: 1 } };
@@ -225,6 +225,9 @@ test("a component is found where it stands by now, and shown as it was once it h
   expect(sentText().match(/begins in this line of it:\n```\n.*/g)).toEqual(
     Array(2).fill("begins in this line of it:\n```\n<b>Two</b>"),
   );
+  app.write({ "a.tsx": "<p>\n<b>One</b>\n<b style={{}}>2</b>\n</p>" });
+  await chat.send("Make it green", { selectedComponents: [two] });
+  expect(sentText()).toContain("begins in this line of it:\n```\n<b style={{}}>2</b>");
   app.write({ "a.tsx": "<p>Three</p>" });
   await chat.send("Make it blue", { selectedComponents: [two] });
   expect(sentText()).toContain("Snippet:\n```\n<b>Two</b>\n```");
