@@ -6,13 +6,13 @@ const { Server } = require("net");
 
 const nextTryMs = 2000;
 
+/** The first port that was missed since a server has last begun to listen. */
 let taken = 0;
-let isListening = false;
 /** Many tools look for a free port before they listen there, and some end when it is not the one they want. */
 let hasFreePort = false;
 
 function tell() {
-  if (taken === 0 || isListening) return;
+  if (taken === 0) return;
   const line = `EADDRINUSE: another server already listens on port ${taken}\n`;
   taken = 0;
   try {
@@ -30,10 +30,11 @@ Server.prototype.emit = function (...args) {
   if (event === "listening") {
     hasFreePort = true;
     // Who only looks closes the server at once.
-    if (this.listening) isListening = true;
+    if (this.listening) taken = 0;
   }
   if (event === "error" && isHandled && error && error.code === "EADDRINUSE" && error.port) {
-    // The one that it wants; those after it are only tried.
+    // What has listened before is another server, such as the one that tells pages of updates.
+    hasFreePort = false;
     if (taken === 0) taken = error.port;
     setTimeout(() => hasFreePort || tell(), nextTryMs).unref();
   }

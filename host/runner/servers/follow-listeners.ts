@@ -73,7 +73,8 @@ export async function rankOf(url: string): Promise<number> {
       signal: AbortSignal.timeout(requestTimeoutMs),
     });
     await body?.cancel();
-    if (status === 400) return 0;
+    // So answer ports for WebSockets alone, as those of a debugger and of Vite's updates.
+    if (status === 400 || status === 426) return 0;
     const isPage =
       status < 400 && (status >= 300 || /html/.test(headers.get("content-type") ?? ""));
     return isPage ? 3 : 1;

@@ -43,14 +43,20 @@ const serverThatSaysAnyway = (port: number, text: string) => `
   const answer = (_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop");
   require("node:http").createServer(answer).listen(port, say).on("error", say);`;
 
+/** As Vite does inside of another server. */
+const serverForUpdates = `require("node:http")
+  .createServer((_, response) => response.writeHead(426).end("Upgrade Required")).listen(0);`;
+
 test.each([
-  ["the same project in a terminal", "Tienda en http://localhost:", ""],
-  ["another project, although its watcher waits on,", "Servidor en el puerto ", "; sleep 600"],
+  ["the same project in a terminal", "Tienda en http://localhost:", "", ""],
+  ["another project, although its watcher waits on,", "Servidor en el puerto ", "", "; sleep 600"],
+  ["another project, beside one for updates,", "Tienda, puerto ", serverForUpdates, ""],
 ])(
   "a server that only says that it listens on the port of %s gets another one",
-  async (holder, text, afterwards) => {
+  async (holder, text, beside, afterwards) => {
     const port = await freePort();
-    const files = { "package.json": "{}", "shop.cjs": serverThatSaysAnyway(port, text) };
+    const source = beside + serverThatSaysAnyway(port, text);
+    const files = { "package.json": "{}", "shop.cjs": source };
     const startCommand = `node shop.cjs${afterwards}`;
     const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
     const copy = join(host.home, "elsewhere");
