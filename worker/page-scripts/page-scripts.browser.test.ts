@@ -438,14 +438,17 @@ test.each([
   );
 });
 
-test("keeps the user's entries from code that Next brings into the page, also once it is loaded anew", async () => {
+test.each([
+  ["Next brings into the page", "$RefreshHelpers$.scheduleUpdate()"],
+  ["comes with a new frame", "name = `morvint-changed-${Date.now()}`"],
+])("keeps the user's entries from code that %s, also once it is loaded anew", async (_, change) => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,
   );
   await page.click("text=First");
   const empty = `localStorage.setItem("orders", "[]")`;
   await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
-  await page.evaluate(`$RefreshHelpers$.scheduleUpdate(); ${empty}`);
+  await page.evaluate(`${change}; ${empty}`);
   expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
   await page.goto(page.url());
   await page.evaluate(empty);

@@ -1,5 +1,6 @@
 import { useSetAtom, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { LoadingBar } from "#ui/kit/loading-bar.tsx";
@@ -111,6 +112,8 @@ function NextFrame(props: NextFrameProps) {
 function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const { t } = useTranslator("home");
   const [src] = useState(initialSrc);
+  const frames = usePreviewIframeManager();
+  const [name] = useState(() => frameNameOf(frames.changedAt(appId)));
   const frame = useRef<HTMLIFrameElement>(null);
   const setFrameElement = useSetAtom(previewIframeElementAtom);
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
@@ -150,6 +153,7 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
       <LoadingBar isVisible={!isDrawn} className="absolute inset-x-0 top-0" />
       <iframe
         ref={frame}
+        name={name}
         src={src}
         title={t("preview.page.previewApp", { appId })}
         data-testid="preview-iframe-element"

@@ -1,3 +1,4 @@
+import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { moduleLoads } from "./hot-updates.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
@@ -76,8 +77,7 @@ export function keepStoredLists(): void {
   let usedAt = 0;
   let usedPath = location.pathname;
 
-  /** When Next has last brought changed code into the page, which has no address of its own. */
-  let refreshedAt = 0;
+  // Next brings changed code into the page without an address that tells so.
   window.addEventListener("load", () => {
     const { $RefreshHelpers$: helpers } = window as {
       $RefreshHelpers$?: { scheduleUpdate(): void };
@@ -85,13 +85,18 @@ export function keepStoredLists(): void {
     if (!helpers) return;
     const { scheduleUpdate } = helpers;
     helpers.scheduleUpdate = () => {
-      refreshedAt = performance.now();
+      window.name = frameNameOf(Date.now());
       scheduleUpdate();
     };
   });
 
+  const changedAt = () => changeInFrameName(window.name);
   const updatedAt = () =>
-    Math.max(refreshedAt, ...changedModules().map(({ responseEnd }) => responseEnd));
+    Math.max(
+      0,
+      changedAt() - performance.timeOrigin,
+      ...changedModules().map(({ responseEnd }) => responseEnd),
+    );
   const hasJustBegun = () =>
     performance.now() - Math.max(load?.loadEventEnd || performance.now(), updatedAt()) < drawMs;
   /** Nobody has asked for it: the page has just been loaded or updated, or shows another part. */
@@ -103,12 +108,10 @@ export function keepStoredLists(): void {
     const [time, run] = (getItem.call(sessionStorage, enteredPrefix + key) ?? "").split(" ");
     const enteredAt = Number(time);
     if (!enteredAt) return false;
-    const isChange = (changedAt: number) => changedAt > enteredAt && isOfToday(changedAt);
-    const isRefreshed = refreshedAt > 0 && isChange(performance.timeOrigin + refreshedAt);
+    const isChange = (at: number) => at > enteredAt && isOfToday(at);
     return (
       (run !== serverRun && isOfToday(enteredAt)) ||
-      isRefreshed ||
-      changedModules().map(changeOf).some(isChange)
+      [changedAt(), ...changedModules().map(changeOf)].some(isChange)
     );
   };
 
@@ -127,8 +130,6 @@ export function keepStoredLists(): void {
     const isUnaware = () => isOwn || hasOtherForm(former, value);
     if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
       kept.add(key);
-      // Once it is loaded anew, a page of Next no longer tells that its code has changed.
-      if (refreshedAt > 0) setItem.call(sessionStorage, enteredPrefix + key, `${Date.now()} `);
       const triedAt = performance.now();
       const loss = describeLoss(key);
       // A page that has read them often saves them a moment later, unless it fails: then that is what to mend.
