@@ -74,7 +74,7 @@ test("a pick shows before the host has stored it, and is taken back when it refu
   await expect.element(button("Migrate to production")).toBeVisible();
 
   stored.reject(new Error("A recording holds the app"));
-  await shows("Failed to save the choice of database");
+  await shows("Failed to save the choice of database: A recording holds the app");
   await shows("Which database should your published app use?");
 });
 

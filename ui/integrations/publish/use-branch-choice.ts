@@ -22,12 +22,11 @@ export function useBranchChoice(app: AppDetails) {
         queryKey: queryKeys.vercel.syncPreview({ appId: app.id }),
       });
     },
-    onError(_error, branchType) {
+    onError({ message }, branchType) {
       // After a refused clear the options stay, so that the user can still pick the other one.
       if (branchType) setOverride(undefined);
-      showError(
-        t(`integrations.database.${branchType ? "selectBranchError" : "clearBranchError"}`),
-      );
+      const failure = branchType ? "selectBranchError" : "clearBranchError";
+      showError(`${t(`integrations.database.${failure}`)}: ${message}`);
     },
   });
   const stored = app.selectedDatabaseBranchType ?? null;
