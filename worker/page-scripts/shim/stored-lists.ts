@@ -90,7 +90,13 @@ export function keepStoredLists(): void {
     };
   });
 
-  const changedAt = () => changeInFrameName(window.name);
+  /** A page that the user has opened by a link, such as the thanks for an order, may well empty his list. */
+  const isFollowed =
+    load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
+  const changedAt = () => {
+    const at = changeInFrameName(window.name);
+    return isFollowed && at < performance.timeOrigin ? 0 : at;
+  };
   const updatedAt = () =>
     Math.max(
       0,
@@ -118,6 +124,8 @@ export function keepStoredLists(): void {
   const report = (key: string, error: Error) => {
     if (!kept.has(key) || faulty.has(key)) return;
     faulty.add(key);
+    // Wherever the user goes from here, he may come back to this code.
+    setItem.call(sessionStorage, enteredPrefix + key, `${Date.now()} `);
     reportError(error);
   };
   let failedAt = 0;
