@@ -73,6 +73,8 @@ export interface Paragraph extends WithSourceId {
     start?: number;
   };
   bullet?: { level: number };
+  /** Parsed only: its number in its list, and how that is shown before the text, as "2.1" or "(a)". */
+  number?: { count: number; shown?: string };
   border?: Partial<Record<Side, Border>>;
   shading?: Shading;
   indent?: { left?: number; right?: number };
@@ -102,6 +104,8 @@ export interface RunFormat {
 export interface Run extends RunFormat {
   /** "\n" is a line break and "\t" a tab. */
   text: string;
+  /** Parsed only: what is chosen at this place of a form, such as "ticked". Its text is empty. */
+  choice?: string;
   /** The address that a new run leads to. Those of a parsed file stay without being read. */
   link?: string;
 }

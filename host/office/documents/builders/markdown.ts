@@ -42,15 +42,18 @@ const plainSigns = [
   // Paths of Windows, unless their backslashes are doubled as Markdown wants it.
   /(?<![\p{L}\d\\])(?:[a-zA-Z]:|\\\\[\w.-]+)\\(?!\\)(?:\\\*|[^\s*|`])*/u,
 ];
+/** As those with which documents are read: none of it is a text. */
+const comment = / ?<!--(?:(?!-->).)*-->$|<!--.*?-->/msu;
 const codeOrPlainSign = new RegExp(
-  ["`[^`]*`", ...plainSigns.map(({ source }) => source)].join("|"),
-  "gmu",
+  ["`[^`]*`", comment.source, ...plainSigns.map(({ source }) => source)].join("|"),
+  "gmsu",
 );
 
 const withPlainSigns = (text: string) =>
-  text.replaceAll(codeOrPlainSign, (part) =>
-    part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
-  );
+  text.replaceAll(codeOrPlainSign, (part) => {
+    if (part.startsWith("`")) return part;
+    return comment.test(part) ? "" : part.replaceAll(/[\\*_>]/g, String.raw`\$&`);
+  });
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);

@@ -101,3 +101,82 @@ Schluss.`;
   expect(text).toContain(`${find}\n\n${added.replace("\n\n1.", "\n1.")}\n\nHeader`);
   expect(await validationErrors(written, "docx")).toEqual(await validationErrors(original, "docx"));
 });
+
+/** A file with this body, whose list 1 counts as contracts do. */
+async function fileOf(...paragraphs: string[]) {
+  const parts = partsOf(await generateOfficeDocument({ sections: [] }));
+  const levels = [
+    ["decimal", "§ %1"],
+    ["decimal", "%1.%2"],
+    ["lowerLetter", "(%3)"],
+  ].map(([format, text], level) => {
+    return `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  });
+  parts["word/numbering.xml"] = parts["word/numbering.xml"]!.replace(
+    /<w:abstractNum .*<\/w:numbering>/s,
+    `<w:abstractNum w:abstractNumId="1">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
+  );
+  // The level of a heading is said by its style.
+  const place = (level: number) =>
+    `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
+  parts["word/styles.xml"] = parts["word/styles.xml"]!.replace(
+    /(?<="Heading1".*?<w:pPr>.*?)(?=<w:spacing)/s,
+    place(0),
+  );
+  const body = paragraphs.map((paragraph) => {
+    const [, level, text] = /^(\d|#)? ?(.*)/s.exec(paragraph)!;
+    const look = level === "#" ? '<w:pStyle w:val="Heading1"/>' : level && place(Number(level));
+    const runs = text!.startsWith("<") ? text : `<w:r><w:t>${text}</w:t></w:r>`;
+    return `<w:p><w:pPr>${look ?? ""}</w:pPr>${runs}</w:p>`;
+  });
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    /(?<=<w:body>).*?(?=<w:sectPr|<\/w:body>)/s,
+    body.join(""),
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  return zipSync(Object.fromEntries(entries));
+}
+
+test("a clause is known by the number that others see before it", async () => {
+  const file = await fileOf("# Scope", "1 Cleaning", "# Price", "1 Monthly", "2 net", "2 gross");
+  const quote = "  1. Monthly <!-- numbered 2.1 -->";
+  const replace = `${quote}\n  2. No cash <!-- numbered 2.2 -->`;
+  const { text, written } = await change(file, { find: quote, replace });
+  expect(text.replaceAll(/\n+/g, "\n")).toBe(
+    `# Scope <!-- numbered § 1 -->
+  1. Cleaning <!-- numbered 1.1 -->
+# Price <!-- numbered § 2 -->
+  1. Monthly <!-- numbered 2.1 -->
+  2. No cash <!-- numbered 2.2 -->
+    1. net <!-- numbered (a) -->
+    2. gross <!-- numbered (b) -->`,
+  );
+  expect(await validationErrors(written, "docx")).toEqual([]);
+});
+
+test("what is chosen in a form is read, and stays when the words around it change", async () => {
+  const field = (state: string, kind: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${state}</w:ffData></w:fldChar></w:r><w:r><w:instrText>${kind}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+  const box = (isTicked: boolean) =>
+    field(
+      `<w:checkBox><w:sizeAuto/><w:default w:val="0"/>${isTicked ? "<w:checked/>" : ""}</w:checkBox>`,
+      "FORMCHECKBOX",
+    );
+  const sizes = ["S", "M", "L"].map((size) => `<w:listEntry w:val="${size}"/>`);
+  const list = field(`<w:ddList><w:result w:val="1"/>${sizes.join("")}</w:ddList>`, "FORMDROPDOWN");
+  const file = await fileOf(
+    `<w:r><w:t>Nuts:</w:t></w:r>${box(true)}<w:r><w:t>yes</w:t></w:r>${box(false)}<w:r><w:t>no</w:t></w:r>`,
+    `<w:r><w:t>Shirt:</w:t></w:r>${list}`,
+    '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>paid, </w:t><w:sym w:font="Symbol" w:char="F0A3"/><w:t>5 kg</w:t></w:r>',
+  );
+  const find = "Nuts:<!-- ticked -->yes<!-- not ticked -->no";
+  const { text, written } = await change(file, { find, replace: find.replace("Nuts", "Fish") });
+  expect(text.split("\n\n")).toEqual([
+    find.replace("Nuts", "Fish"),
+    "Shirt:<!-- M -->",
+    "☑paid, ≤5 kg",
+  ]);
+  expect(await validationErrors(written, "docx")).toEqual([]);
+  const unticked = find.replace("ticked", "not ticked");
+  await expect(change(file, { find, replace: unticked })).rejects.toThrow("changes nothing");
+});

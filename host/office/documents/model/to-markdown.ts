@@ -39,11 +39,10 @@ function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
 }
 
 function blocksToMarkdown(blocks: DocumentBlock[]): string {
-  const numbers = new Map<string, number>();
   let isInList = false;
   return blocks
     .map((block) => {
-      const text = blockToMarkdown(block, numbers);
+      const text = blockToMarkdown(block);
       const isListItem = "paragraph" in block && listOf(block.paragraph) !== undefined;
       // A list stays together; everything else is apart.
       const gap = isInList && isListItem ? "\n" : "\n\n";
@@ -54,28 +53,34 @@ function blocksToMarkdown(blocks: DocumentBlock[]): string {
     .trim();
 }
 
-function blockToMarkdown(block: DocumentBlock, numbers: Map<string, number>): string {
+function blockToMarkdown(block: DocumentBlock): string {
   if ("table" in block) return tableToMarkdown(block.table);
   if ("other" in block) return block.other.text ?? "";
   const { paragraph } = block;
   const text = paragraphText(paragraph);
   if (text === "") return "";
   const heading = /^Heading(\d)$/.exec(paragraph.heading ?? "")?.[1];
-  if (heading) return `${"#".repeat(Number(heading))} ${text}`;
+  if (heading) return `${"#".repeat(Number(heading))} ${text}${numberRemark(paragraph)}`;
   const list = listOf(paragraph);
-  if (!list) return text;
+  if (!list) return text + numberRemark(paragraph);
   const indent = "  ".repeat(list.level);
   if (!list.isOrdered) return `${indent}- ${text}`;
-  const key = `${list.reference} ${list.level}`;
-  const number = (numbers.get(key) ?? list.start - 1) + 1;
-  numbers.set(key, number);
-  return `${indent}${number}. ${text}`;
+  const number = `${paragraph.number?.count ?? list.start}.`;
+  const remark = paragraph.number?.shown === number ? "" : numberRemark(paragraph);
+  return `${indent}${number} ${text}${remark}`;
 }
+
+/**
+ * Others speak of "clause 2.1", which Markdown can't count. As a comment, it is none of the text that a model
+ * quotes for an edit.
+ */
+const numberRemark = ({ number }: Paragraph) =>
+  number?.shown ? ` <!-- numbered ${number.shown} -->` : "";
 
 function listOf({ numbering, bullet }: Paragraph) {
   if (!numbering && !bullet) return undefined;
-  const { reference = "", level = 0, isOrdered = false, start = 1 } = { ...bullet, ...numbering };
-  return { reference, level, isOrdered, start };
+  const { level = 0, isOrdered = false, start = 1 } = { ...bullet, ...numbering };
+  return { level, isOrdered, start };
 }
 
 function paragraphText({ text, children = [], heading }: Paragraph): string {
@@ -87,7 +92,8 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
     const emphasis = heading ? "" : (run.bold ? "**" : "") + (run.italic ? "*" : "");
     const mark = emphasis + (run.strike ? "~~" : "");
     const last = joined.at(-1);
-    if (last?.mark === mark) last.text += run.text;
+    if (run.choice) joined.push({ text: `<!-- ${run.choice} -->${run.text}`, mark: "" });
+    else if (last?.mark === mark) last.text += run.text;
     else joined.push({ text: run.text, mark });
     return joined;
   }, []);
@@ -129,7 +135,9 @@ const alignmentRules = new Map<string | undefined, string>([
 const cellText = (children: DocumentBlock[]) =>
   children
     .map((block) =>
-      "paragraph" in block ? paragraphText(block.paragraph) : collectOfficeText(block).join(" "),
+      "paragraph" in block
+        ? (paragraphText(block.paragraph) + numberRemark(block.paragraph)).trim()
+        : collectOfficeText(block).join(" "),
     )
     .filter(Boolean)
     .join(" / ");

@@ -25,6 +25,7 @@ import {
   readWidth,
 } from "./read-properties.ts";
 import { readRuns } from "./read-runs.ts";
+import { ShownNumbers } from "./shown-numbers.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 /** By the relationships to their parts. A part holds one header or footer, or all the notes. */
@@ -72,6 +73,7 @@ export class ParsedDocument {
   readonly #archive: OfficePackage;
   readonly #origins = new Map<string, Origin<object>>();
   readonly #taken = new Set<string>();
+  readonly #numbers: ShownNumbers;
   /** Elements are known by their place, which is one in each part. */
   #partPrefix = "";
 
@@ -85,6 +87,7 @@ export class ParsedDocument {
     refuseEndless(body);
     this.body = body;
     this.definitions = new Definitions(archive, this.path);
+    this.#numbers = new ShownNumbers(archive, this.path);
 
     // The properties of a section stand at its end: in its last paragraph, or last in the body.
     let children: DocumentBlock[] = [];
@@ -178,7 +181,8 @@ export class ParsedDocument {
   #readParagraph(element: XmlElement): Paragraph {
     return this.#remember<Paragraph>(element, {
       ...readParagraphFormat(child(element, "pPr"), this.definitions),
-      children: readRuns(element).map(({ run }) => run),
+      number: this.#numbers.next(child(element, "pPr")),
+      children: readRuns(element, true).map(({ run }) => run),
       hasObjects: embeddedObject.test(outerXml(element)) || undefined,
     });
   }

@@ -1,6 +1,14 @@
 import type { Run } from "#bridge/shared/office/document-tree.ts";
-import { child, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
-import { readRunFormat } from "./read-properties.ts";
+import {
+  child,
+  childrenNamed,
+  prefixedAttribute,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
+import { valueAt } from "./markup.ts";
+import { readRunFormat, readSwitch } from "./read-properties.ts";
+import { symbolOf } from "./symbols.ts";
 
 /** Elements around runs that are part of the visible text; tracked deletions are not. */
 const runContainers = new Set([
@@ -29,6 +37,7 @@ const characterElements = new Map([
 /** Undefined for the children of a run that are no text, such as a picture or a page break. */
 export function textOfRunChild(element: XmlElement): string | undefined {
   if (element.name === "t") return element.text;
+  if (element.name === "sym") return symbolOf(element);
   if (element.name === "ruby") return textOfRuns(child(element, "rubyBase"));
   if (element.name === "AlternateContent") return textOfChoice(element);
   if (element.name !== "br") return characterElements.get(element.name);
@@ -55,12 +64,31 @@ export interface ParsedRun {
   run: Run;
 }
 
-/** The runs of a paragraph that hold text. */
-export function readRuns(container: XmlElement): ParsedRun[] {
+/** The runs of a paragraph that hold text; for reading also those that begin a box or a list of a form. */
+export function readRuns(container: XmlElement, withChoices = false): ParsedRun[] {
   return container.children.flatMap((element) => {
-    if (runContainers.has(element.name)) return readRuns(element);
+    if (runContainers.has(element.name)) return readRuns(element, withChoices);
     if (element.name !== "r") return [];
     const text = element.children.map((each) => textOfRunChild(each) ?? "").join("");
-    return text ? [{ element, run: { text, ...readRunFormat(child(element, "rPr")) } }] : [];
+    const choice = withChoices ? readChoice(child(element, "fldChar", "ffData")) : undefined;
+    return text || choice
+      ? [
+          {
+            element,
+            run: { text, ...(choice && { choice }), ...readRunFormat(child(element, "rPr")) },
+          },
+        ]
+      : [];
   });
+}
+
+/** What has been chosen in a form, which no text of the file says. */
+function readChoice(field: XmlElement | undefined): string | undefined {
+  const [box, list] = [child(field, "checkBox"), child(field, "ddList")];
+  if (box) {
+    const state = ["checked", "default"].find((name) => child(box, name)) ?? "";
+    return readSwitch(box, state) ? "ticked" : "not ticked";
+  }
+  const chosen = toNumber(valueAt(list, "result") ?? valueAt(list, "default")) ?? 0;
+  return prefixedAttribute(childrenNamed(list, "listEntry")[chosen], "val");
 }
