@@ -35,7 +35,7 @@ export function ThinkingCard({ content, state }: CardInput) {
         className="flex h-slim max-w-full cursor-pointer items-center gap-1.5 rounded-1 text-2 icon-14 transition-colors hover:text-1"
       >
         <Chevron open={isExpanded} />
-        <span className="font-medium">
+        <span className="shrink-0 font-medium">
           {isPending ? t("transcript.cards.thinking") : t("transcript.cards.thought")}
         </span>
         {!isExpanded && <span className="truncate text-3">{firstLineOf(content)}</span>}
