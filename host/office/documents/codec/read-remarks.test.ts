@@ -57,6 +57,20 @@ test("the texts of a diagram are told, which no shape holds", async () => {
   expect(readRemarks(file)).toEqual(["Diagram on Slide 2: Plan / Build"]);
 });
 
+test("a text over the cells of a sheet is told, and which slides are not shown", async () => {
+  const box =
+    "<x:wsDr><x:sp><x:txBody><a:p><a:r><a:t>Per 100</a:t></a:r></a:p></x:txBody></x:sp></x:wsDr>";
+  const costs = await withParts("costs.xlsx", [
+    ["xl/worksheets/_rels/sheet1.xml.rels", "drawing", box],
+  ]);
+  expect(readRemarks(costs)).toContain("Text box on Kosten 2026: Per 100");
+  const parts = partsOf(await readForeignFile("quarters.pptx"));
+  const slide = "ppt/slides/slide2.xml";
+  parts[slide] = parts[slide]!.replace("<p:sld ", '<p:sld show="0" ');
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  expect(readRemarks(zipSync(Object.fromEntries(entries)))).toEqual(["Slide 2 is hidden"]);
+});
+
 test("a pivot table is named, since it does not follow its data", async () => {
   const pivot = '<pivotTableDefinition><location ref="A5:E11"/></pivotTableDefinition>';
   const file = await withParts("costs.xlsx", [

@@ -6,8 +6,8 @@ import { descendants, parseXml, prefixedAttribute, type XmlElement } from "./xml
 const maxRemarks = 100;
 
 /**
- * Comments, the changes of a document that nobody has accepted yet, the texts of diagrams, and which cells may
- * be outdated or are hidden.
+ * Comments, the changes of a document that nobody has accepted yet, the texts of diagrams and text boxes, which
+ * cells may be outdated, and what is hidden.
  */
 export function readRemarks(bytes: Uint8Array): string[] {
   const archive = OfficePackage.open(bytes);
@@ -29,6 +29,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...[{ path: main, name: "" }, ...places].flatMap((place) => commentsOf(archive, place, people)),
     ...[{ path: main, name: "" }, ...places].flatMap((place) => diagramsOf(archive, place)),
     ...places.flatMap((place) => pivotTablesOf(archive, place)),
+    ...places.flatMap((place) => textBoxesOf(archive, place)),
     ...places.flatMap((place) => hiddenIn(archive, place)),
   ];
   const rest = remarks.length - maxRemarks;
@@ -130,6 +131,17 @@ const pivotTablesOf = (archive: OfficePackage, { path, name }: { path: string; n
       return `${name}!${location?.attributes.ref} is a pivot table with the figures of its last refresh. After a change of its data, only a spreadsheet program refreshes it: tell the user.`;
     });
 
+/** What stands over the cells of a sheet, such as "All prices per 100 pieces". */
+const textBoxesOf = (archive: OfficePackage, { path, name }: { path: string; name: string }) =>
+  archive
+    .relationships(path)
+    .filter(({ type }) => type === "drawing")
+    .flatMap(({ target }) => descendants(archive.xml(target), "txBody"))
+    .flatMap((body) => {
+      const text = paragraphsIn(body);
+      return text.trim() ? `Text box on ${name}: ${text}` : [];
+    });
+
 /** A price list for customers is not to hold what somebody has hidden in its source. */
 function hiddenIn(
   archive: OfficePackage,
@@ -137,6 +149,7 @@ function hiddenIn(
 ): string[] {
   if (state !== "visible") return [`The sheet ${name} is hidden`];
   const text = archive.text(path);
+  if (/<(?:\w+:)?sld\s(?:[^>]*\s)?show="(?:0|false)"/.test(text)) return [`${name} is hidden`];
   const head = text.slice(0, text.search(/<(?:\w+:)?sheetData\b/));
   const [list] = /<(?:\w+:)?cols>.*<\/(?:\w+:)?cols>/s.exec(head) ?? [];
   return (list ? parseXml(list).children : []).flatMap(({ attributes: { hidden, min, max } }) => {

@@ -154,6 +154,14 @@ test("a clause is known by the number that others see before it", async () => {
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
 
+test("a note at a price is none of its digits, and the price can be changed", async () => {
+  const note = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>1</w:t></w:r>';
+  const file = await fileOf(`<w:r><w:t>250</w:t></w:r>${note}<w:r><w:t> €</w:t></w:r>`);
+  const { text, written } = await change(file, { find: "250¹ €", replace: "300¹ €" });
+  expect(text).toBe("300¹ €");
+  expect(partsOf(written)["word/document.xml"]).toContain("300¹");
+});
+
 test("what is chosen in a form is read, and stays when the words around it change", async () => {
   const field = (state: string, kind: string) =>
     `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${state}</w:ffData></w:fldChar></w:r><w:r><w:instrText>${kind}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;

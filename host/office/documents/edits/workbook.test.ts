@@ -200,14 +200,17 @@ test("a model hears which cells are struck out, and a new row below them is not"
   expect(officeTreeToText(written)).toMatch(/A1: ~~2~~ \| B1: ~~3~~\nA2: 4 \| B2: 5$/);
 });
 
-test("a model reads rates and thousands also as the user sees them", () => {
+test("a model reads rates, thousands and units also as the user sees them", () => {
   const cells = [
     { value: 0.9, style: { numFmt: "0.0%" } },
     { value: 1_250_000, style: { numFmt: "#,##0," } },
     { value: 1_250_000, style: { numFmt: "#,##0" } },
+    { value: 10, style: { numFmt: '0" boxes"' } },
+    { value: 0, style: { numFmt: '"yes";;"no"' } },
+    { value: 4.5, style: { numFmt: '0.00 "€"' } },
   ];
   expect(officeTreeToText({ worksheets: [{ name: "A", rows: [{ cells }] }] })).toMatch(
-    /A1: 0.9 \(90.0%\) \| B1: 1250000 \(1,250\) \| C1: 1250000$/,
+    /A1: 0.9 \(90.0%\) \| B1: 1250000 \(1,250\) \| C1: 1250000 \| D1: 10 \(10 boxes\) \| E1: 0 \(no\) \| F1: 4.5 €$/,
   );
 });
 

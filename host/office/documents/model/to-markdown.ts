@@ -212,11 +212,27 @@ function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
 /** A comma after the last digit. */
 const showsThousands = /[0#?],+(?![0#?,])/;
 
-/** Below "Change in %", 0.9 would be taken for less than one, and below "in thousands", 1250000 for a billion. */
+/** Whether a format adds words to a number, as in '0 "boxes"'. Its currency is none. */
+function hasUnit(format: string): boolean {
+  const added = [...format.matchAll(/"([^"]*)"|\\(.)/g)].map(
+    ([, quoted, single]) => quoted ?? single,
+  );
+  const currencies = signsOf(format).filter((sign) => codesOfSign(sign).length > 0);
+  const words = currencies.reduce((text, sign) => text.replaceAll(sign, " "), added.join(""));
+  return /\p{L}/u.test(words);
+}
+
+/**
+ * Below "Change in %", 0.9 would be taken for less than one, and below "in thousands", 1250000 for a billion.
+ * Nor does 10 say whether it means pieces or boxes.
+ */
 function otherSizeOf(cell: SheetCell, tree: WorkbookTree): string[] {
   const numberFormat = cellFormat(tree, cell) ?? "";
   if (typeof cell.value !== "number") return [];
-  const isOther = formatKind(numberFormat) === "percent" || showsThousands.test(numberFormat);
+  const isOther =
+    formatKind(numberFormat) === "percent" ||
+    showsThousands.test(numberFormat) ||
+    hasUnit(numberFormat);
   return isOther ? [`(${shownText({ text: "", style: { numberFormat } }, cell.value)})`] : [];
 }
 

@@ -6,6 +6,7 @@ import {
   toNumber,
   type XmlElement,
 } from "../xml-reader.ts";
+import { raiseText } from "../raised-text.ts";
 import { valueAt } from "./markup.ts";
 import { readRunFormat, readSwitch } from "./read-properties.ts";
 import { symbolOf } from "./symbols.ts";
@@ -69,13 +70,15 @@ export function readRuns(container: XmlElement, withChoices = false): ParsedRun[
   return container.children.flatMap((element) => {
     if (runContainers.has(element.name)) return readRuns(element, withChoices);
     if (element.name !== "r") return [];
-    const text = element.children.map((each) => textOfRunChild(each) ?? "").join("");
+    const properties = child(element, "rPr");
+    const plain = element.children.map((each) => textOfRunChild(each) ?? "").join("");
+    const text = valueAt(properties, "vertAlign") === "superscript" ? raiseText(plain) : plain;
     const choice = withChoices ? readChoice(child(element, "fldChar", "ffData")) : undefined;
     return text || choice
       ? [
           {
             element,
-            run: { text, ...(choice && { choice }), ...readRunFormat(child(element, "rPr")) },
+            run: { text, ...(choice && { choice }), ...readRunFormat(properties) },
           },
         ]
       : [];

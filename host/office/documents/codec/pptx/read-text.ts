@@ -1,4 +1,5 @@
 import type { TextParagraph, TextRun } from "#bridge/shared/office/presentation-tree.ts";
+import { raiseText } from "../raised-text.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
 import { alignmentCodes } from "./markup.ts";
@@ -20,7 +21,10 @@ export function nameOfCode(codes: Map<string, string>, code: string | undefined)
 }
 
 export function textOf(element: XmlElement): string {
-  return element.name === "br" ? "\n" : (child(element, "t")?.text ?? "");
+  if (element.name === "br") return "\n";
+  const text = child(element, "t")?.text ?? "";
+  const place = toNumber(child(element, "rPr")?.attributes.baseline) ?? 0;
+  return place > 0 ? raiseText(text) : text;
 }
 
 export function readPlainText(body: XmlElement | undefined): string {

@@ -1,4 +1,5 @@
 import type { CellValue } from "#bridge/shared/office/workbook-tree.ts";
+import { raiseText } from "../raised-text.ts";
 import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { escapeXml } from "../xml-writer.ts";
 
@@ -23,6 +24,10 @@ export function textOfValue(value: CellValue | undefined): string {
 
 /** The text of a shared or inline string, without its phonetic reading. */
 export function readStringItem(item: XmlElement): string {
-  const parts = [item, ...childrenNamed(item, "r")];
-  return decodeCellText(parts.map((part) => child(part, "t")?.text ?? "").join(""));
+  const texts = [item, ...childrenNamed(item, "r")].map((part) => {
+    const text = child(part, "t")?.text ?? "";
+    const place = child(part, "rPr", "vertAlign")?.attributes.val;
+    return place === "superscript" ? raiseText(text) : text;
+  });
+  return decodeCellText(texts.join(""));
 }
