@@ -21,6 +21,9 @@ const usedUp = /quota|billing|credits?\b|insufficient (funds|balance)|rate limit
 const unreachable =
   /connection .*(lost|refused)|(cannot|could not) connect|fetch failed|network|socket|overloaded|bad gateway|gateway time-?out|service unavailable|internal server error|\bE(CONN\w+|NOTFOUND|TIMEDOUT|AI_AGAIN)\b|status 5\d\d/i;
 
+/** OpenRouter's limit for all of its free models together. */
+export const isFreeQuotaUsedUp = (error: string) => error.includes("free-models-per-day");
+
 /** What would let the user go on with the same prompt. */
 export function remedyFor(
   error: string,

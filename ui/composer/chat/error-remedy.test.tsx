@@ -18,6 +18,7 @@ test.each<[string, string, object, Catalog?]>([
   [needsBuildMode("gemma3"), "Switch to Build mode", { chatMode: "build" }],
   [autoFindsNoModel, "Connect a model", {}],
   ["You exceeded your current quota.", "Use Free", { modelSelection: { name: "free" } }],
+  ["Rate limit exceeded: free-models-per-day", "Connect a model", {}],
   [modelIsGone("auto"), "Use Free", { modelSelection: { name: "free" } }],
   [
     providerIsGone("auto"),

@@ -1,6 +1,6 @@
 import { useStore } from "jotai";
 import { Hammer, KeyRound, MessageSquarePlus, RefreshCw, Sparkles } from "lucide-react";
-import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
+import { isFreeQuotaUsedUp, remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -32,7 +32,8 @@ export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRe
   const { t } = useTranslator("chat");
   const remedy = remedyFor(error);
   if (remedy === "build-mode") return <BuildModeButton chatId={chatId} onMended={onMended} />;
-  if (remedy === "other-model") return <OtherModelButton chatId={chatId} onMended={onMended} />;
+  if (remedy === "other-model")
+    return <OtherModelButton chatId={chatId} error={error} onMended={onMended} />;
   if (remedy === "retry") return <RetryButton chatId={chatId} />;
   if (remedy === "connect") return <ConnectModelButton onMended={onMended} />;
   return (
@@ -94,13 +95,17 @@ function ConnectModelButton({ onMended }: Pick<ErrorRemedyProps, "onMended">) {
 }
 
 /** Offers the first other model that could answer, of the same provider if it has one. */
-function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
+function OtherModelButton({ chatId, error, onMended }: Omit<ErrorRemedyProps, "onStartNewChat">) {
   const { t } = useTranslator("chat");
   const { current, isCurrent, selectModel } = useModelChoice("selectedModel", chatId);
-  const { data: catalog = {} } = useLanguageModelsByProviders();
+  const { data: catalog } = useLanguageModelsByProviders();
   const { isProviderSetup } = useLanguageModelProviders();
+  if (!catalog) return null;
   const usable = Object.keys(catalog).filter((id) => id !== "auto" && isProviderSetup(id));
-  const next = [current.provider, ...usable]
+  const providers = isFreeQuotaUsedUp(error)
+    ? usable.filter((id) => id !== "openrouter")
+    : [current.provider, ...usable];
+  const next = providers
     .flatMap((id) =>
       (catalog[id] ?? []).map((catalogModel) => ({
         model: candidateFromCatalogModel(id, catalogModel),
@@ -108,7 +113,7 @@ function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
       })),
     )
     .find(({ model }) => !isCurrent(model));
-  if (!next) return null;
+  if (!next) return <ConnectModelButton onMended={onMended} />;
   return (
     <Button size="sm" onClick={() => void selectModel(next).then(onMended, () => {})}>
       <Sparkles />
