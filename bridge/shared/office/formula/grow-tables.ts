@@ -1,10 +1,9 @@
 // A table of Excel has its own name and rows, which formulas such as SUM(Costs[Price]) read.
 import { isTotalLabel } from "../total-label.ts";
-import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
 import { parseCellAddress } from "./addresses.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
 import { moveWorkbook } from "./move-workbook.ts";
-import { isTotalAt, moveFormula, moveOwnCell, moveRanges, type SheetMove } from "./moves.ts";
+import { isTotalAt, moveOwnCell, type SheetMove } from "./moves.ts";
 import type { ComputedWorkbook } from "./recalculate.ts";
 import { formulaIn, type Grid, type SheetCell } from "./sheet.ts";
 
@@ -20,26 +19,6 @@ const isNewEntry = (cells: readonly SheetCell[], row: number, moves: readonly Sh
       isTotalAt(formulaIn(cell), "row", row)
     );
   });
-
-/** New formulas find the names where they are now, unless rows or columns were moved as well. */
-function withGrownNames(
-  { workbook, values }: ComputedWorkbook,
-  table: TableRange,
-  move: SheetMove,
-): ComputedWorkbook {
-  const isOwn = (sheet: string | null) => sheet?.toLowerCase() === table.sheet.toLowerCase();
-  const grow = ({ defined, tables }: WorkbookNames): WorkbookNames => ({
-    defined: defined.map((each) => ({
-      ...each,
-      formula: moveFormula(each.formula, [move], isOwn),
-    })),
-    tables: tables.map((each) => (each.name === table.name ? table : each)),
-  });
-  const named = workbook.map((sheet) =>
-    sheet.names ? { ...sheet, names: grow(sheet.names) } : sheet,
-  );
-  return { workbook: named, values };
-}
 
 /**
  * People add an entry to a table by writing it right below. Spreadsheet programs then take the row into the
@@ -57,7 +36,7 @@ export function growTables(
   );
   return (tables ?? []).reduce((current, table) => {
     const { grid = [], moves = [] } = current.workbook[index] ?? {};
-    const [from, to] = moveRanges(table.ref, moves).split(":").map(parseCellAddress);
+    const [from, to] = table.ref.split(":").map(parseCellAddress);
     if (!from || !to) return current;
     const at = to.row + 1;
     const isAdded = (row: number) =>
@@ -69,7 +48,6 @@ export function growTables(
     if (rows === 0) return current;
     const grown = { rows, cols: [from.col, to.col] as const };
     const move = { axis: "row", at, count: 0, joins: "before", grown } as const;
-    const ref = table.ref.replace(/\d+$/, (last) => String(Number(last) + rows));
-    return withGrownNames(moveWorkbook(current, index, move, to.row), { ...table, ref }, move);
+    return moveWorkbook(current, index, move, to.row);
   }, computed);
 }

@@ -1,5 +1,6 @@
 import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected-cells.ts";
 import { isTotalAt, moveFormula, type SheetMove } from "./moves.ts";
+import { moveNames, namesOf } from "./names.ts";
 import { type ComputedWorkbook, recompute, type WorkbookValues } from "./recalculate.ts";
 import { findInputs } from "./references.ts";
 import { maxSheetColumns, maxSheetRows } from "../cell-references.ts";
@@ -100,6 +101,8 @@ export function moveWorkbook(
   const resized = new Set<SheetCell>();
   const isMovedSheet = (name: string | null, own: number) =>
     (name === null ? own : indexes.get(name.toLowerCase())) === index;
+  const oldNames = namesOf(workbook);
+  const names = oldNames && moveNames(oldNames, workbook[index]?.loadedName ?? "", move);
   const moved = workbook.map((sheet, position) => {
     const isOwn = position === index;
     const isMoved = (name: string | null) => isMovedSheet(name, position);
@@ -111,7 +114,7 @@ export function moveWorkbook(
         resized.add(newCell);
       return newCell;
     });
-    if (!isOwn) return { ...sheet, grid };
+    if (!isOwn) return { ...sheet, names, grid };
     const looksOf = (row: number, col: number) => {
       const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
       if (text === "" && !look.loaded) return blankCell;
@@ -119,7 +122,7 @@ export function moveWorkbook(
       return { ...look, text: "", style: look.style && { ...look.style, strike: undefined } };
     };
     const moves = [...(sheet.moves ?? []), move];
-    return { ...sheet, moves, grid: moveItems(grid, move, looksOf) };
+    return { ...sheet, names, moves, grid: moveItems(grid, move, looksOf) };
   });
   const positions = moved.flatMap(({ grid }, sheet) =>
     grid.flatMap((cells, row) =>

@@ -1,6 +1,7 @@
 // Names and tables that formulas read, put into the addresses that they stand for.
 import type { TableRange, WorkbookNames } from "../workbook-tree.ts";
 import { isFormula } from "./cell-values.ts";
+import { moveFormula, moveRanges, moveSpan, type SheetMove } from "./moves.ts";
 import type { SheetCell, SheetModel, Workbook } from "./sheet.ts";
 import { columnLetters, parseCellAddress } from "./addresses.ts";
 import { nameSigns, rewriteReferences, sheetPrefix } from "./references.ts";
@@ -48,19 +49,47 @@ export function withPlainFormula(
   return formula === undefined ? cell : { ...cell, plain: { text: cell.text, formula } };
 }
 
-/**
- * A cell with a formula that is new. The names are those of the file, so they don't say where their cells have
- * moved. A sort has no count, and leaves them where they are.
- */
-export function withNewFormula(
+export const namesOf = (workbook: Workbook): WorkbookNames | undefined =>
+  workbook.find(({ names }) => names)?.names;
+
+/** A cell with a formula that is new. */
+export const withNewFormula = (
   cell: SheetCell,
   workbook: Workbook,
   { loadedName = "" }: SheetModel,
   row: number,
-): SheetCell {
-  const isMoved = workbook.some(({ moves }) => moves?.some(({ count }) => count !== 0));
-  const names = workbook.find((sheet) => sheet.names)?.names;
-  return isMoved ? cell : withPlainFormula(cell, names, { sheet: loadedName, row });
+): SheetCell => withPlainFormula(cell, namesOf(workbook), { sheet: loadedName, row });
+
+/** The names, with the cells that they mean after a move in this sheet. */
+export function moveNames(names: WorkbookNames, sheet: string, move: SheetMove): WorkbookNames {
+  const isMoved = (name: string | null) => name !== null && isSame(name, sheet);
+  const defined = names.defined.map((each) => ({
+    ...each,
+    formula: moveFormula(each.formula, [move], isMoved),
+  }));
+  const tables = names.tables.flatMap((table) =>
+    isMoved(table.sheet) ? moveTable(table, move) : table,
+  );
+  return { defined, tables };
+}
+
+/** None when its header was deleted. A column that was inserted into it has no name yet. */
+function moveTable(table: TableRange, move: SheetMove): TableRange[] {
+  // What is inserted below its totals is no part of a table.
+  const isBelow = move.axis === "row" && table.totalsRows > 0;
+  const ref = moveRanges(table.ref, [isBelow ? { ...move, joins: undefined } : move]);
+  const [from, start] = [table.ref, ref].map((range) =>
+    parseCellAddress(range.split(":")[0] ?? ""),
+  );
+  if (!from || !start) return [];
+  if (table.headerRows > 0 && !moveSpan([from.row, from.row], "row", [move])) return [];
+  const columns: string[] = [];
+  for (const [index, name] of table.columns.entries()) {
+    const at = from.col + index;
+    const place = moveSpan([at, at], "col", [move]);
+    if (place) columns[place[0] - start.col] = name;
+  }
+  return [{ ...table, ref, columns }];
 }
 
 /** The first column in a formula that its table does not have, such as one that stands beside it. */
@@ -119,7 +148,7 @@ function tableReference(table: TableRange, items: string, place: FormulaPlace): 
   if (columns.includes(-1) || areas.length > 1) return undefined;
   const rows = rowsOf(table, areas[0] ?? "#data", from.row, to.row, place);
   if (!rows) return undefined;
-  const wanted = columns.length > 0 ? columns : [0, table.columns.length - 1];
+  const wanted = columns.length > 0 ? columns : [0, to.col - from.col];
   const [first, last] = [Math.min(...wanted), Math.max(...wanted)].map((at) =>
     columnLetters(from.col + at),
   );

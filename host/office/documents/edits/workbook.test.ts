@@ -235,4 +235,12 @@ test("a table takes in a row that is written right below it, and new formulas kn
   expect(written.names?.tables[0]?.ref).toBe("A1:B3");
   const sums = written.worksheets[1]?.rows.map(({ cells }) => cells[0]?.value);
   expect(sums?.slice(0, 2)).toEqual([950, 50]);
+
+  const newRows = [
+    ["Satélite", 50],
+    ["Todo", "=SUM(Costs[Cost])"],
+  ];
+  const added = newRows.map((cells) => ({ after_row: 2, cells }));
+  const [data, sum] = changeWorkbook(original, added).tree.worksheets;
+  expect([data?.rows[3]?.cells[1]?.value, sum?.rows[0]?.cells[0]?.value]).toEqual([950, 950]);
 });

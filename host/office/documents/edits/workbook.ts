@@ -7,7 +7,7 @@ import {
 import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
-import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
+import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import { isTotalAt, moveReference, type Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   type ComputedWorkbook,
@@ -320,11 +320,14 @@ function insertRow(
   // The first row below a header is no header.
   const isFirst = !hasNumber(above) && hasNumber(row);
   const like = isFirst ? row : rowIn(sheet, row);
+  const names = namesOf(computed.workbook);
+  const own = { sheet: sheet.loadedName ?? "", row };
   // A sum of the list is no part of it, but a discount on that sum is.
-  const isTotal = cells.some(
-    (value) =>
-      typeof value === "string" && /^=[^-+*/]+$/.test(value) && isTotalAt(value, "row", row),
-  );
+  const isTotal = cells.some((value) => {
+    if (typeof value !== "string" || !isFormulaText(value)) return false;
+    const formula = (names && withoutNames(toFileFormula(value), names, own)) ?? value;
+    return /^=[^-+*/]+$/.test(formula) && isTotalAt(formula, "row", row);
+  });
   const joins = isTotal ? "none" : isFirst ? undefined : "before";
   const model = isFirst ? row : above;
   const start = cells.findIndex((value) => value !== null);

@@ -1,6 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createSheet } from "#bridge/shared/office/formula/sheet.ts";
-import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import {
@@ -48,12 +47,12 @@ function openCosts() {
   });
 }
 
-test("a formula with a table's own row, typed into an inserted row, takes no value of another row", () => {
+test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
   const session = openCosts();
   insertRow(session, 2, 1);
   session.setText({ row: 2, col: 0 }, "100");
   session.setText({ row: 2, col: 1 }, `=${formula}`);
-  expect(session.values[2]?.[1]).toBe(uncalculated);
+  expect(session.values[2]?.[1]).toBe(200);
 });
 
 test("a table takes in the entries that are written right below it, but not their total", () => {
