@@ -29,6 +29,7 @@ interface PageRequest {
 interface PublicPage {
   /** Where redirects have led: the links of the text are relative to it. */
   source: string;
+  status: number | undefined;
   text: AsyncIterable<string>;
 }
 
@@ -51,8 +52,9 @@ export async function getPublicPage(
     };
     const response = await get(url, options);
     const { location } = response.headers;
-    if (!location || !/^30[12378]$/.test(String(response.statusCode)))
-      return { source: redirects > 0 ? url.href : address, text: readText(response) };
+    const status = response.statusCode;
+    if (!location || !/^30[12378]$/.test(String(status)))
+      return { source: redirects > 0 ? url.href : address, status, text: readText(response) };
     response.destroy();
     if (redirects === maxRedirects) throw new Error("The page redirects too often.");
     url = new URL(location, url);

@@ -104,6 +104,14 @@ describe("the web tools", () => {
     });
   });
 
+  test("web_search tells a search that was refused from one that found nothing", async () => {
+    const search = () => call("web_search", { query: "tea" });
+    server.script(/html/, () => new Response("Are you human?", { status: 202 }));
+    expect(await search()).toMatch(/^Error searching the web for "tea": .+refused/);
+    server.script(/html/, () => new Response("No results."));
+    expect(await search()).toBe('No search results found for "tea".');
+  });
+
   test.each([
     ["web_crawl", "/page", "Title Text &amp; more"],
     ["web_crawl", "/old", "가"],

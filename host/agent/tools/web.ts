@@ -28,7 +28,7 @@ export const webSearchTool = defineTool({
     const url = `${service}/html/?q=${encodeURIComponent(query)}`;
     const headers = { "user-agent": "Mozilla/5.0 (compatible; VelkrinStudio/1.0)" };
     const ownOrigin = new URL(service).origin;
-    const { text } = await fetchText(url, limits.page, call, { headers, ownOrigin });
+    const { status, text } = await fetchText(url, limits.page, call, { headers, ownOrigin });
     const results = Array.from(text.matchAll(resultAnchor), ([, href = "", markup = ""]) => ({
       href: href.replaceAll("&amp;", "&"),
       title: markup.replace(tag, "").trim(),
@@ -36,6 +36,9 @@ export const webSearchTool = defineTool({
     const lines = results
       .filter(({ href, title }) => href && title)
       .map(({ href, title }) => `- ${title}: ${href}`);
+    // Search engines turn programs away, and the model would take that for an answer.
+    if (results.length === 0 && status !== 200)
+      throw new Error(`The search engine has refused to search (HTTP ${status}).`);
     noteNamedAddresses(call.chatId, service, results.map(({ href }) => `href="${href}"`).join(" "));
     return lines.length > 0
       ? markOutsideText(lines.slice(0, maxResults).join("\n"), "a web search")
@@ -101,6 +104,7 @@ async function readPage(address: string, maxLength: number, call: ToolCall): Pro
 interface Page {
   /** Where redirects have led. */
   source: string;
+  status: number | undefined;
   text: string;
 }
 
@@ -125,7 +129,7 @@ async function fetchText(
     text += piece;
     if (text.length > maxLength) break;
   }
-  return { source: page.source, text };
+  return { ...page, text };
 }
 
 function partOf(text: string, maxLength: number, offset = 0): string {
