@@ -57,14 +57,17 @@ async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefin
     ports.map(async (port) => ({ port, rank: await rankOf(urlOf(port)) })),
   );
   const [best] = found
-    .filter(({ rank }) => rank > (orApi ? 0 : 2))
+    .filter(({ rank }) => (orApi ? rank > 0 : rank === ranks.page || rank === ranks.greeting))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }
 
 const urlOf = (port: number) => `http://localhost:${port}/`;
 
-/** 3 for a page, 2 for what does not answer in time, 1 for an API, 0 for nothing to show. */
+/** The higher one is shown. Many an API greets with a word or two, perhaps as HTML, where a page would be. */
+const ranks = { api: 1, greeting: 2, slow: 3, page: 4 };
+
+/** One of `ranks`, or 0 for nothing to show. */
 export async function rankOf(url: string): Promise<number> {
   try {
     const { status, headers, body } = await fetch(url, {
@@ -72,14 +75,19 @@ export async function rankOf(url: string): Promise<number> {
       redirect: "manual",
       signal: AbortSignal.timeout(requestTimeoutMs),
     });
-    await body?.cancel();
+    const reader = body?.getReader();
+    const start = (await reader?.read())?.value;
+    await reader?.cancel();
     // So answer ports for WebSockets alone, as those of a debugger and of Vite's updates.
     if (status === 400 || status === 426) return 0;
-    const isPage =
-      status < 400 && (status >= 300 || /html/.test(headers.get("content-type") ?? ""));
-    return isPage ? 3 : 1;
+    if (status >= 300 && status < 400) return ranks.page;
+    if (status >= 400 || !/html/.test(headers.get("content-type") ?? "")) return ranks.api;
+    const isDocument = /<(?:!doctype|html|head|body|script)\b/i.test(
+      new TextDecoder().decode(start),
+    );
+    return isDocument ? ranks.page : ranks.greeting;
   } catch (error) {
     // A server may compile its page for the first request.
-    return error instanceof DOMException && error.name === "TimeoutError" ? 2 : 0;
+    return error instanceof DOMException && error.name === "TimeoutError" ? ranks.slow : 0;
   }
 }

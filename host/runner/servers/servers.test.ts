@@ -521,11 +521,11 @@ test("of a server with a page for its own settings, the preview shows the first"
 test("the address of an API does not replace that of the page, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
     let isCompiled = false;
-    const serve = (type, next) => {
+    const serve = (text, next) => {
       const server = createServer((_, response) => {
         // The first request has the server compile the page, which takes longer than anybody waits.
-        if (type === "text/html" && !isCompiled) return void (isCompiled = true);
-        response.setHeader("content-type", type).end("All");
+        if (text.endsWith("Shop") && !isCompiled) return void (isCompiled = true);
+        response.setHeader("content-type", text === "{}" ? "application/json" : "text/html").end(text);
         if (!next) console.log("The last one is compared");
       });
       server.listen(0, "127.0.0.1", () => {
@@ -533,7 +533,7 @@ test("the address of an API does not replace that of the page, even one that is 
         next?.();
       });
     };
-    serve("text/html", () => serve("application/json", () => serve("application/json")));`;
+    serve("<head></head>Shop", () => serve("{}", () => serve("The API runs")));`;
   const app = addRunnableApp(
     host,
     { "server.cjs": servers },
@@ -541,8 +541,8 @@ test("the address of an API does not replace that of the page, even one that is 
   );
   await app.start();
   await expect.poll(app.printed).toContain("The last one is compared");
-  const { headers } = await fetch((await app.snapshot()).url!.appUrl);
-  expect(headers.get("content-type")).toBe("text/html");
+  await delay(500);
+  expect(await app.get()).toContain("Shop");
 });
 
 test("a stop is not shown as a failed command", async () => {
