@@ -93,7 +93,7 @@ export async function openFileTemplate(
     placeholders,
     generate: (values) => {
       const shown = showInFormats(values, formats);
-      return changeTexts((texts) => fillParagraphs(texts, shown));
+      return changeTexts(fillFields(shown));
     },
     describeLeftovers: (values) =>
       describeOpen(openPlaceholders(placeholders, (each) => values.has(each))).join("\n"),
@@ -135,13 +135,31 @@ async function openForChanges(kind: OfficeKind, bytes: Uint8Array) {
   return (change: ChangeParagraphs) => generateOfficeWorkbook({ ...changeTexts(change), isSealed });
 }
 
-/** A line that held only placeholders without a value goes, as the second line of an address. */
-function fillParagraphs(texts: readonly string[], values: PlaceholderValues) {
-  const filled = texts.map((text) =>
-    text.replaceAll(ownPlaceholder, (placeholder) => values.get(placeholder) ?? placeholder),
-  );
-  if (filled.every((text, index) => text === texts[index])) return undefined;
-  return filled.flatMap((text, from) =>
-    text.trim() === "" && text !== texts[from] ? [] : { text, from },
-  );
+/**
+ * A line that held only placeholders without a value goes, as the second line of an address. In a table it
+ * stays beside a cell with several lines, which may be the labels of these.
+ */
+function fillFields(values: PlaceholderValues): ChangeParagraphs {
+  const fill = (line: string) =>
+    line.replaceAll(ownPlaceholder, (placeholder) => values.get(placeholder) ?? placeholder);
+  const change = (texts: readonly string[], { keepsLines }: { keepsLines: boolean }) => {
+    const filled = texts.map((text) =>
+      text.split("\n").flatMap((line) => {
+        const newLine = fill(line);
+        return keepsLines || newLine === line || newLine.trim() ? newLine : [];
+      }),
+    );
+    if (filled.every((lines, index) => lines.join("\n") === texts[index])) return undefined;
+    return filled.flatMap((lines, from) =>
+      lines.length > 0 ? { text: lines.join("\n"), from } : [],
+    );
+  };
+  const inRow = (cells: readonly string[]) =>
+    cells.map((_, index): ChangeParagraphs => {
+      const keepsLines = cells.some((text, other) => other !== index && text.includes("\n"));
+      return (texts) => change(texts, { keepsLines });
+    });
+  return Object.assign((texts: readonly string[]) => change(texts, { keepsLines: false }), {
+    inRow,
+  });
 }

@@ -5,7 +5,7 @@ import { formulaOf, withFormulaResults } from "#bridge/shared/office/formula/tre
 import { valueToText } from "#bridge/shared/office/formula/values.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
 import {
   generateOfficeDocument,
   generateOfficePresentation,
@@ -157,6 +157,26 @@ test("the merge fields of an own document are filled, and no longer fields", asy
   const [first] = (await officeParsers.docx(filled)).sections[0]!.children;
   expect(collectOfficeText(first).join("")).toBe("An «Lux» Ann, Köln");
   expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
+});
+
+test("an address without a second line has no gap, and values stay beside their labels", async () => {
+  const lines = (...texts: string[]) =>
+    texts.map((text) => ({ paragraph: { children: [{ text }] } }));
+  const fields = ["«Street»", "«Box»", "«Town»"];
+  const cells = [lines("Street:", "Box:", "Town:"), lines(...fields)];
+  const table = { rows: [{ cells: cells.map((children) => ({ children })) }] };
+  const children = [...lines(fields.join("\n"), ...fields), { table }];
+  const own = await generateOfficeDocument({ sections: [{ children }] });
+  const template = await openFileTemplate("docx", own);
+  const values = Object.entries({ "«Street»": "Weg 1", "«Box»": "", "«Town»": "Bonn" });
+  const filled = await officeParsers.docx(await template.generate(new Map(values)));
+  // An empty line between the values shows as a second blank.
+  expect(officeTextLines(filled.sections[0]!.children)).toEqual([
+    "Weg 1\nBonn",
+    "Weg 1",
+    "Bonn",
+    "Street: Box: Town:  |  Weg 1  Bonn",
+  ]);
 });
 
 test("raw numbers and dates are filled into merge fields in the format of the field", async () => {
