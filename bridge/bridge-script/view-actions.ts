@@ -103,12 +103,46 @@ function findText(parent: ParentNode, text: string): Element | null {
 
 function textOf(root: Document | ShadowRoot): string {
   const parts = "body" in root ? [root.body] : [...root.children];
-  return parts
-    .map((part) =>
-      part && "innerText" in part && part.localName !== "style" ? part.innerText : "",
-    )
-    .join("\n")
-    .trim();
+  const unmark = markLooks(root);
+  const texts = parts.map((part) =>
+    part && "innerText" in part && part.localName !== "style" ? part.innerText : "",
+  );
+  unmark();
+  return texts.join("\n").trim();
+}
+
+const fontSizeOf = (node: Node) =>
+  Number.parseFloat(
+    getComputedStyle(node instanceof Element ? node : node.parentElement!).fontSize,
+  );
+
+/** The cents of "19⁹⁹", or the note at a price. */
+function isRaisedFigure(element: Element): boolean {
+  const { firstChild, previousSibling: before } = element;
+  if (!before || firstChild?.nodeName !== "#text" || !/^\d/.test(firstChild.nodeValue ?? ""))
+    return false;
+  return /\d$/.test(before.textContent ?? "") && fontSizeOf(element) < fontSizeOf(before);
+}
+
+/**
+ * Writes into the page, for as long as its text is read, what only the looks say: that a price or a date counts
+ * no more, and that 1999 is 19.99.
+ */
+function markLooks(root: Document | ShadowRoot): () => void {
+  const marks = [...root.querySelectorAll<HTMLElement>("*")].flatMap((element) => {
+    if (element.isContentEditable) return [];
+    const { textDecorationLine } = getComputedStyle(element);
+    if (textDecorationLine.includes("line-through") && element.textContent.trim())
+      return { element, before: "~~", after: "~~" };
+    return isRaisedFigure(element) ? { element, before: "^", after: "" } : [];
+  });
+  const texts = marks.flatMap(({ element, before, after }) => {
+    const added = [new Text(before), new Text(after)];
+    element.prepend(added[0]!);
+    element.append(added[1]!);
+    return added;
+  });
+  return () => texts.forEach((text) => text.remove());
 }
 
 function describeElement(element: Element): string {

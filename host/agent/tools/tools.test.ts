@@ -16,7 +16,7 @@ const result = (index: number) =>
 const pages: Record<string, () => string | ReadableStream> = {
   "/html/": () => Array.from({ length: 10 }, (_, index) => result(index)).join(""),
   "/page": () =>
-    "<html><style>p {}</style><h1>Title</h1>\n\n<SCRIPT src=x>if (a < b) hide()</script><p>Text &amp; more",
+    '<html><style>p {}</style><h1>Title</h1>\n\n<SCRIPT src=x>if (a < b) hide()</script><p>Text &amp; more <s class="old">then</s>',
   "/old": () => new Blob(['<meta charset="euc-kr">', Buffer.from("b0a1", "hex")]).stream(),
   "/feed": () =>
     new Blob(['<?xml version="1.0" encoding="euc-kr"?>', Buffer.from("b0a1", "hex")]).stream(),
@@ -113,7 +113,7 @@ describe("the web tools", () => {
   });
 
   test.each([
-    ["web_crawl", "/page", "Title Text &amp; more"],
+    ["web_crawl", "/page", "Title Text &amp; more ~~ then ~~"],
     ["web_crawl", "/old", "가"],
     ["web_crawl", "/feed", "가"],
     ["web_fetch", "/missing", "Gone"],
@@ -125,7 +125,9 @@ describe("the web tools", () => {
 
   test("a page tells where redirects have led, for its links", async () => {
     const moved = await call("web_crawl", { url: `${server.url}/web/moved` }, server.url);
-    expect(moved).toBe(markOutsideText("Title Text &amp; more", `${server.url}/web/page`));
+    expect(moved).toBe(
+      markOutsideText("Title Text &amp; more ~~ then ~~", `${server.url}/web/page`),
+    );
   });
 
   test("a long page is read in parts", async () => {

@@ -83,6 +83,8 @@ export const webCrawlTool = defineTool({
     const words = text
       // The page may have been cut inside a script.
       .replace(/<(script|style)\b.*?(<\/\1\s*>|$)/gis, " ")
+      // A price or a date that is struck out counts no more.
+      .replace(/<\/?(?:del|s|strike)(?:\s[^<>]*)?>/gi, " ~~ ")
       .replace(tag, " ")
       .replace(/\s+/g, " ")
       .trim();

@@ -212,6 +212,15 @@ describe("the agent's tool", () => {
     expect(reading).toMatch(/^\[33\] button 1 \(in: August 1 2 3 /m);
   });
 
+  test("reads cents, and what is struck out, as the page shows them", async () => {
+    await run("open_tab", { url: site() });
+    const body = `<p>€ 19<small>99</small></p><p><s>Mon</s> Tue</p><p style="text-decoration:line-through">Wed</p>`;
+    await evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`);
+    const text = "€ 19^99\n\n~~Mon~~ Tue\n\n~~Wed~~";
+    expect(await result("cache_content")).toMatchObject({ text });
+    expect(await evaluate("document.body.innerHTML")).toBe(body);
+  });
+
   test("chooses, scrolls, presses keys and moves through the history", async () => {
     await run("open_tab", { url: site() });
     await run("read_page");
