@@ -131,7 +131,7 @@ test("the model hears that a document shows its HTML as text", async () => {
   expect(await create('One\n\n<div style="page-break-after: always"></div>\n\nTwo')).toMatch(
     remark,
   );
-  expect(await create("Dear <Name>,<br>a < b")).not.toMatch(remark);
+  expect(await create("Dear <Name>,<br>a < b <!-- number: 2.1 -->")).not.toMatch(remark);
 });
 
 test("the model hears which amounts stayed texts", async () => {

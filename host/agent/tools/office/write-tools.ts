@@ -2,6 +2,7 @@
 import type { z } from "zod";
 import { officeKindOf, type OfficeKind } from "#host/office/documents/codec/index.ts";
 import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
+import { withoutSideNotes } from "#host/office/documents/model/side-notes.ts";
 import type { FillableTemplate } from "#host/office/documents/templates/instantiate.ts";
 import { matchTexts, toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
 import { type AgentTool, defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
@@ -69,7 +70,7 @@ const otherMarkup = /<(?:!--|\/?(?:center|div|font|span|su[bp]|u)\b)|\\(?:newpag
 
 /** For the model, whose texts are Markdown: what a file shows in another way than that means it. */
 function describeMarkup(input: object): string {
-  const texts = JSON.stringify(input);
+  const texts = withoutSideNotes(JSON.stringify(input));
   const remarks = [
     picture.test(texts) &&
       "Of your pictures, it shows only the descriptions: the office tools can't add any.",

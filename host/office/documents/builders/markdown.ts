@@ -4,6 +4,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
+import { withoutSideNotes } from "../model/side-notes.ts";
 
 export type MarkdownNode = ReturnType<typeof fromMarkdown>["children"][number];
 
@@ -42,18 +43,15 @@ const plainSigns = [
   // Paths of Windows, unless their backslashes are doubled as Markdown wants it.
   /(?<![\p{L}\d\\])(?:[a-zA-Z]:|\\\\[\w.-]+)\\(?!\\)(?:\\\*|[^\s*|`])*/u,
 ];
-/** As those with which documents are read: none of it is a text. */
-const comment = / ?<!--(?:(?!-->).)*-->$|<!--.*?-->/msu;
 const codeOrPlainSign = new RegExp(
-  ["`[^`]*`", comment.source, ...plainSigns.map(({ source }) => source)].join("|"),
-  "gmsu",
+  ["`[^`]*`", ...plainSigns.map(({ source }) => source)].join("|"),
+  "gmu",
 );
 
 const withPlainSigns = (text: string) =>
-  text.replaceAll(codeOrPlainSign, (part) => {
-    if (part.startsWith("`")) return part;
-    return comment.test(part) ? "" : part.replaceAll(/[\\*_>]/g, String.raw`\$&`);
-  });
+  withoutSideNotes(text).replaceAll(codeOrPlainSign, (part) =>
+    part.startsWith("`") ? part : part.replaceAll(/[\\*_>]/g, String.raw`\$&`),
+  );
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);

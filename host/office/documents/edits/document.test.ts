@@ -139,17 +139,17 @@ async function fileOf(...paragraphs: string[]) {
 
 test("a clause is known by the number that others see before it", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "# Price", "1 Monthly", "2 net", "2 gross");
-  const quote = "  1. Monthly <!-- numbered 2.1 -->";
-  const replace = `${quote}\n  2. No cash <!-- numbered 2.2 -->`;
+  const quote = "  1. Monthly <!-- number: 2.1 -->";
+  const replace = `${quote}\n  2. No cash <!-- number: 2.2 -->`;
   const { text, written } = await change(file, { find: quote, replace });
   expect(text.replaceAll(/\n+/g, "\n")).toBe(
-    `# Scope <!-- numbered § 1 -->
-  1. Cleaning <!-- numbered 1.1 -->
-# Price <!-- numbered § 2 -->
-  1. Monthly <!-- numbered 2.1 -->
-  2. No cash <!-- numbered 2.2 -->
-    1. net <!-- numbered (a) -->
-    2. gross <!-- numbered (b) -->`,
+    `# Scope <!-- number: § 1 -->
+  1. Cleaning <!-- number: 1.1 -->
+# Price <!-- number: § 2 -->
+  1. Monthly <!-- number: 2.1 -->
+  2. No cash <!-- number: 2.2 -->
+    1. net <!-- number: (a) -->
+    2. gross <!-- number: (b) -->`,
   );
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
@@ -177,11 +177,11 @@ test("what is chosen in a form is read, and stays when the words around it chang
     `<w:r><w:t>Shirt:</w:t></w:r>${list}`,
     '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>paid, </w:t><w:sym w:font="Symbol" w:char="F0A3"/><w:t>5 kg</w:t></w:r>',
   );
-  const find = "Nuts:<!-- ticked -->yes<!-- not ticked -->no";
+  const find = "Nuts:<!-- choice: ticked -->yes<!-- choice: not ticked -->no";
   const { text, written } = await change(file, { find, replace: find.replace("Nuts", "Fish") });
   expect(text.split("\n\n")).toEqual([
     find.replace("Nuts", "Fish"),
-    "Shirt:<!-- M -->",
+    "Shirt:<!-- choice: M -->",
     "☑paid, ≤5 kg",
   ]);
   expect(await validationErrors(written, "docx")).toEqual([]);

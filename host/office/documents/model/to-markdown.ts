@@ -15,6 +15,7 @@ import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { sideNote } from "./side-notes.ts";
 
 export function officeTreeToText(tree: DocumentTree | PresentationTree | WorkbookTree): string {
   if ("worksheets" in tree) return workbookToText(tree);
@@ -65,9 +66,9 @@ function blockToMarkdown(block: DocumentBlock): string {
   if (!list) return text + numberRemark(paragraph);
   const indent = "  ".repeat(list.level);
   if (!list.isOrdered) return `${indent}- ${text}`;
-  const number = `${paragraph.number?.count ?? list.start}.`;
-  const remark = paragraph.number?.shown === number ? "" : numberRemark(paragraph);
-  return `${indent}${number} ${text}${remark}`;
+  const number = String(paragraph.number?.count ?? list.start);
+  const [, plain] = /^\(?(\d+)[.)]?$/.exec(paragraph.number?.shown ?? "") ?? [];
+  return `${indent}${number}. ${text}${plain === number ? "" : numberRemark(paragraph)}`;
 }
 
 /**
@@ -75,7 +76,7 @@ function blockToMarkdown(block: DocumentBlock): string {
  * quotes for an edit.
  */
 const numberRemark = ({ number }: Paragraph) =>
-  number?.shown ? ` <!-- numbered ${number.shown} -->` : "";
+  number?.shown ? ` ${sideNote("number", number.shown)}` : "";
 
 function listOf({ numbering, bullet }: Paragraph) {
   if (!numbering && !bullet) return undefined;
@@ -92,7 +93,7 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
     const emphasis = heading ? "" : (run.bold ? "**" : "") + (run.italic ? "*" : "");
     const mark = emphasis + (run.strike ? "~~" : "");
     const last = joined.at(-1);
-    if (run.choice) joined.push({ text: `<!-- ${run.choice} -->${run.text}`, mark: "" });
+    if (run.choice) joined.push({ text: sideNote("choice", run.choice) + run.text, mark: "" });
     else if (last?.mark === mark) last.text += run.text;
     else joined.push({ text: run.text, mark });
     return joined;
