@@ -11,6 +11,7 @@ import { runOnOwnStore } from "#host/base/pnpm-store.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
+import { getNodePath } from "../node/status.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import {
@@ -48,6 +49,9 @@ import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 const logger = createLogger("add_dependency");
 
 const timeoutMs = 10 * 60_000;
+
+/** On a new user's machine, the first app may be written before Node.js is there. */
+const needsNode = "Node.js is not installed yet: add the packages once it is.";
 
 export interface InstallResult {
   installResults: string;
@@ -133,8 +137,9 @@ export async function executeAddDependency(
     return { installResults: outputs.join("\n") + note, warningMessages };
   } catch (error) {
     const installResults = outputs.join("\n");
+    const isStopped = error instanceof CommandExecutionError && readRuntimeMode() === "host";
     throw new ExecuteAddDependencyError({
-      error,
+      error: isStopped && !(await getNodePath()) ? new Error(needsNode) : error,
       warningMessages,
       completedPackages,
       installResults,
