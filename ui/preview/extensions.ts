@@ -18,7 +18,7 @@ export interface PreviewRecorder {
   reloadKey: number;
   requestStartRecording(startPath?: string): void;
   recordNavigation(path: string): void;
-  recordHistoryMove(direction: "back" | "forward"): void;
+  recordHistoryMove(kind: "back" | "forward" | "reload"): void;
   /** The recording bar and its dialogs; rendered in every mode. */
   statusStrip: ReactNode;
   /** Covers the frame while the recorder is busy. */

@@ -126,6 +126,7 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
   }),
   z.object({ kind: z.literal("back") }),
   z.object({ kind: z.literal("forward") }),
+  z.object({ kind: z.literal("reload") }),
 ]);
 export type RecordedAction = z.infer<typeof recordedActionSchema>;
 

@@ -206,7 +206,7 @@ function stepStatements(actions: readonly RecordedAction[]): string[] {
 
 /** Playwright clicks as soon as a page from a server shows, and the scripts that take the click may come later. */
 const withLoading = (statement: string): string[] =>
-  statement.startsWith("await page.goto(")
+  /^await page\.(goto|reload)\(/.test(statement)
     ? [
         statement,
         "// Before its scripts have loaded, a page may take no clicks. Some never stop loading.",

@@ -44,6 +44,10 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
     send({ type: "NAVIGATE", url: new URL(result.path, url.appUrl).href });
     recorder?.recordNavigation(result.path);
   };
+  const reload = () => {
+    send({ type: "RELOAD_REQUESTED" });
+    recorder?.recordHistoryMove("reload");
+  };
   const move = (direction: "back" | "forward") => {
     send({ type: direction === "back" ? "GO_BACK" : "GO_FORWARD" });
     recorder?.recordHistoryMove(direction);
@@ -103,7 +107,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
           label={t("preview.pane.refreshPreview")}
           data-testid="preview-refresh-button"
           disabled={hasNoPage}
-          onClick={() => send({ type: "RELOAD_REQUESTED" })}
+          onClick={reload}
         >
           <RotateCw />
         </IconButton>

@@ -103,10 +103,11 @@ test("each new document is armed, and only well-formed steps of a page are kept"
   report({ kind: "navigate", path: "//evil.test" });
   report({ kind: "click", locator: { kind: "css", value: "a", nth: "0); exit(" } });
   controller.recordHistoryMove("back");
+  controller.recordHistoryMove("reload");
   await controller.stopAndReview();
   report({ kind: "forward" });
   expect(statements().join(" ")).toBe(
-    'await page.goto("/"); await page.goto("/own"); await page.goBack();',
+    'await page.goto("/"); await page.goto("/own"); await page.goBack(); await page.reload();',
   );
 });
 

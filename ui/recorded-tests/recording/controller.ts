@@ -148,7 +148,7 @@ export class RecordingController {
     else console.warn("Recorder ignored a navigation that resolves outside the app");
   }
 
-  recordHistoryMove(kind: "back" | "forward"): void {
+  recordHistoryMove(kind: "back" | "forward" | "reload"): void {
     this.#record({ kind });
   }
 

@@ -25,7 +25,7 @@ export function usePreviewRecorder() {
     reloadKey,
     requestStartRecording: (startPath?: string) => setPendingStart({ appId, startPath }),
     recordNavigation: (path: string) => controller.recordNavigation(path),
-    recordHistoryMove: (direction: "back" | "forward") => controller.recordHistoryMove(direction),
+    recordHistoryMove: (kind: "back" | "forward" | "reload") => controller.recordHistoryMove(kind),
     statusStrip: (
       <>
         {phase !== "idle" && <RecordingToolbar controller={controller} />}
