@@ -410,7 +410,7 @@ test.each([
     "read(); save([]); commitDoubleInvokeEffectsInDEV()",
     false,
   ],
-  ["new code deletes them and begins anew", true, "localStorage.clear(); save([])", true],
+  ["they want them deleted", true, "localStorage.removeItem('orders'); save(['Emil'])", false],
   ["a page fails to show them", false, "save([]); setTimeout(() => { throw new Error() })", true],
   ["each day begins with a new list", false, "read(); save([])", false],
 ])("the user's entries, when %s", async (what, isNewCode, script, isTold) => {
@@ -433,9 +433,11 @@ test.each([
   const isReported = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
   if (isTold) await panel.waitForFunction(isReported);
   else expect(await panel.evaluate(isReported)).toBe(false);
-  expect(await page.evaluate("localStorage.orders")).toBe(
-    what.startsWith("each day") ? "[]" : list,
-  );
+  const others: Record<string, string> = {
+    "they want them deleted": '["Emil"]',
+    "each day begins with a new list": "[]",
+  };
+  expect(await page.evaluate("localStorage.orders")).toBe(others[what] ?? list);
 });
 
 test.each([

@@ -1,81 +1,48 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { moduleLoads } from "./hot-updates.ts";
+import { beginsAnew, losesEntries } from "./list-loss.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
 
-/** Lists without entries, also several in one object. */
-const empty = /^[[{](?:[[\]{},]|"\w+":)*$/;
-
-const isRecord = (value: unknown): value is object => typeof value === "object" && value !== null;
-
-function parse(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
-}
-
-const valuesIn = (value: unknown, isInList = false): unknown[] =>
-  isRecord(value)
-    ? Object.values(value).flatMap((one) => valuesIn(one, isInList || Array.isArray(value)))
-    : isInList && value
-      ? [value]
-      : [];
-
-/** Whether most of what stands in the lists is gone, above all the texts, and not only brought into another form. */
-function loses(former: string, value: string): boolean {
-  const all = valuesIn(parse(former));
-  const texts = all.filter((one) => typeof one === "string");
-  const entries = new Set((texts.length > 0 ? texts : all).map(String));
-  const others = new Set(valuesIn(parse(value)).map(String));
-  return [...entries].filter((one) => others.has(one)).length < entries.size / 2;
-}
-
-/** A list has become an object that may hold several, or the other way round. */
-function hasOtherForm(former: string, value: string): boolean {
-  const [one, other] = [parse(former), parse(value)];
-  return isRecord(one) && isRecord(other) && Array.isArray(one) !== Array.isArray(other);
-}
-
 /** In the storage of the session, before a list's name: when the user has last changed it. */
 const enteredPrefix = "morvint-entered:";
 
-/** Has the names of these lists, too: the session ends with the window, and the next day's code may be new. */
+/** Has this for later sessions: one ends with the window, and the next day's code may be new. */
 const openEntered = () => caches.open("morvint-entered");
 
-async function rememberEntered(key: string): Promise<void> {
-  await (await openEntered()).put(`/${encodeURIComponent(key)}`, new Response());
+async function noteForLater(key: string, time?: number): Promise<void> {
+  const all = await openEntered();
+  const address = `/${encodeURIComponent(key)}`;
+  await (time === undefined ? all.delete(address) : all.put(address, new Response(`${time}`)));
 }
 
-async function recallEntered(mark: string): Promise<void> {
-  for (const { url } of await (await openEntered()).keys()) {
-    const name = enteredPrefix + decodeURIComponent(new URL(url).pathname.slice(1));
-    if (sessionStorage.getItem(name) === null) sessionStorage.setItem(name, mark);
+async function recallEntered(): Promise<void> {
+  const all = await openEntered();
+  for (const request of await all.keys()) {
+    const name = enteredPrefix + decodeURIComponent(new URL(request.url).pathname.slice(1));
+    const time = await (await all.match(request))?.text();
+    if (time && sessionStorage.getItem(name) === null) sessionStorage.setItem(name, time);
   }
 }
 
-const isOfToday = (time: number) => time > new Date().setHours(0, 0);
-
 /**
  * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
- * user has entered, or take that for another form than it has. No undo would bring it back. So what the user has
- * entered stays until he uses code that knows it. An app whose code has not changed since, or not today, may do what
- * it wants, such as begin a new list each day.
+ * user has entered, or take that for another form than it has. No undo would bring it back. So a list that the user has
+ * entered stays until code that knows it saves it. What code deletes is deleted, and an app whose code has not changed
+ * since, or not today, may do what it wants, such as begin a new list each day.
  */
 export function keepStoredLists(): void {
-  const { getItem, setItem, removeItem } = Storage.prototype;
-  /** New with each start of the app's server, which then forgets what has been changed. */
-  const serverRun = document.currentScript?.nonce ?? "";
+  const { getItem, setItem } = Storage.prototype;
   const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   const readAt = new Map<string, number>();
+  /** The page shows something else in place of these lists, and so may not save them later either. */
   const kept = new Set<string>();
-  const faulty = new Set<string>();
-  /** What changed code has deleted by itself. It may have moved a list elsewhere, but then begins no other one here. */
-  const deleted = new Map<string, string>();
+  /** What the page has replaced as it began. */
+  const replaced = new Map<string, string>();
   let usedAt = 0;
   let usedPath = location.pathname;
+  let failedAt = 0;
 
   // Next brings changed code into the page without an address that tells so.
   window.addEventListener("load", () => {
@@ -93,68 +60,76 @@ export function keepStoredLists(): void {
   /** A page that the user has opened by a link, such as the thanks for an order, may well empty his list. */
   const isFollowed =
     load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
+  /** When the code was last changed today; 0 if it was not. */
   const changedAt = () => {
-    const at = changeInFrameName(window.name);
-    return isFollowed && at < performance.timeOrigin ? 0 : at;
+    const at = Math.max(changeInFrameName(window.name), ...changedModules().map(changeOf));
+    return (isFollowed && at < performance.timeOrigin) || at < new Date().setHours(0, 0) ? 0 : at;
   };
+  /** When the page has last got changed code. */
   const updatedAt = () =>
     Math.max(
       0,
-      changedAt() - performance.timeOrigin,
+      changeInFrameName(window.name) - performance.timeOrigin,
       ...changedModules().map(({ responseEnd }) => responseEnd),
     );
-  const hasJustBegun = () =>
+  /** The page has just been loaded or updated, and the user has done nothing in it since. */
+  const isBeginning = () =>
+    usedAt <= updatedAt() &&
     performance.now() - Math.max(load?.loadEventEnd || performance.now(), updatedAt()) < drawMs;
-  /** Nobody has asked for it: the page has just been loaded or updated, or shows another part. */
-  const isByItself = (key: string) =>
-    (usedAt <= updatedAt() && hasJustBegun()) ||
-    (!readAt.has(key) && location.pathname !== usedPath);
 
-  const isOfFormerCode = (key: string) => {
-    const [time, run] = (getItem.call(sessionStorage, enteredPrefix + key) ?? "").split(" ");
-    const enteredAt = Number(time);
-    if (!enteredAt) return false;
-    const isChange = (at: number) => at > enteredAt && isOfToday(at);
-    return (
-      (run !== serverRun && isOfToday(enteredAt)) ||
-      [changedAt(), ...changedModules().map(changeOf)].some(isChange)
-    );
+  const enteredAt = (key: string) => getItem.call(sessionStorage, enteredPrefix + key);
+  const setEntered = (key: string, time: number) => {
+    if (Math.min(time, Number(enteredAt(key) ?? -1)) < 0) noteForLater(key, time).catch(() => {});
+    setItem.call(sessionStorage, enteredPrefix + key, `${time}`);
   };
-
-  const report = (key: string, error: Error) => {
-    if (!kept.has(key) || faulty.has(key)) return;
-    faulty.add(key);
-    // Wherever the user goes from here, he may come back to this code.
-    setItem.call(sessionStorage, enteredPrefix + key, `${Date.now()} `);
-    reportError(error);
-  };
-  let failedAt = 0;
+  const isOfFormerCode = (key: string) => Number(enteredAt(key) ?? Infinity) < changedAt();
 
   const mayReplace = (key: string, former: string, value: string): boolean => {
-    const isOwn = isByItself(key);
+    // The user may also have opened another part of the app, which begins then.
+    const isOwn = isBeginning() || (!readAt.has(key) && location.pathname !== usedPath);
     // Where new code has moved the user's list from, an older version would begin an empty one. Back in the new code,
     // that would be moved over the user's.
-    if (!former && isOwn && isOfFormerCode(key) && Array.isArray(parse(value))) return false;
-    const isUnaware = () => isOwn || hasOtherForm(former, value);
-    if ((kept.has(key) || (isOfFormerCode(key) && isUnaware())) && loses(former, value)) {
-      kept.add(key);
-      const triedAt = performance.now();
-      const loss = describeLoss(key);
-      // A page that has read them often saves them a moment later, unless it fails: then that is what to mend.
-      if ((readAt.get(key) ?? 0) > updatedAt())
-        setTimeout(() => triedAt > failedAt && report(key, loss), drawMs);
-      else report(key, loss);
+    if (!former) return !(isOwn && value === "[]" && isOfFormerCode(key));
+    const isUnaware = () => isOfFormerCode(key) && (isOwn || beginsAnew(former, value));
+    if ((kept.has(key) || isUnaware()) && losesEntries(former, value)) {
+      if (!kept.has(key)) reportLoss(key);
       return false;
     }
     kept.delete(key);
-    deleted.delete(key);
-    const sinceUse = performance.now() - usedAt;
-    if (!isOwn && !faulty.has(key) && sinceUse < drawMs) {
-      if (getItem.call(sessionStorage, enteredPrefix + key) === null)
-        rememberEntered(key).catch(() => {});
-      setItem.call(sessionStorage, enteredPrefix + key, `${Date.now() - sinceUse} ${serverRun}`);
-    }
     return true;
+  };
+
+  const noteEntered = (key: string, former: string, value: string) => {
+    if (isBeginning()) {
+      if (!losesEntries(former, value)) return;
+      replaced.set(key, former);
+      // What the page replaces for good has not been entered: it is a plan, a game, or loaded from elsewhere.
+      setTimeout(() => {
+        if (getItem.call(localStorage, key) !== value) return;
+        sessionStorage.removeItem(enteredPrefix + key);
+        noteForLater(key).catch(() => {});
+      }, drawMs);
+      return;
+    }
+    const sinceUse = performance.now() - usedAt;
+    if (sinceUse > drawMs) return;
+    if (enteredAt(key) !== null || !losesEntries(former, value))
+      setEntered(key, Date.now() - sinceUse);
+  };
+
+  const reportLoss = (key: string) => {
+    kept.add(key);
+    const triedAt = performance.now();
+    const loss = describeLoss(key);
+    const report = () => {
+      if (!kept.has(key) || failedAt > triedAt) return;
+      // Wherever the user goes from here, and tomorrow, he may come back to this code.
+      setEntered(key, -1);
+      reportError(loss);
+    };
+    // A page that has read the list often saves it a moment later, unless it fails: then that is what to mend.
+    if ((readAt.get(key) ?? 0) > updatedAt()) setTimeout(report, drawMs);
+    else report();
   };
 
   // A chosen file, which may be a list of customers, comes long after the click.
@@ -169,14 +144,14 @@ export function keepStoredLists(): void {
       true,
     );
 
-  recallEntered(`${Date.now()} ${serverRun}`).catch(() => {});
+  recallEntered().catch(() => {});
 
-  const emptied = new Map<string, string>();
-  Storage.prototype.setItem = function (this: Storage, key: string, value: string) {
-    const former = this === localStorage ? (getItem.call(this, key) ?? deleted.get(key) ?? "") : "";
-    if (this === localStorage && !mayReplace(key, former, value)) {
-      if (deleted.has(key)) setItem.call(this, key, former);
-      return;
+  Storage.prototype.setItem = function (this: Storage, key: string, given: unknown) {
+    const value = String(given);
+    if (this === localStorage) {
+      const former = getItem.call(this, key) ?? "";
+      if (!mayReplace(key, former, value)) return;
+      noteEntered(key, former, value);
     }
     try {
       setItem.call(this, key, value);
@@ -185,27 +160,15 @@ export function keepStoredLists(): void {
       Error.captureStackTrace(error as Error, Storage.prototype.setItem);
       throw error;
     }
-    if (!empty.test(value) || former.length <= value.length) return;
-    emptied.set(key, former);
-    setTimeout(() => emptied.delete(key), drawMs);
   };
-  Storage.prototype.removeItem = function (this: Storage, key: string) {
-    const former = this === localStorage && getItem.call(this, key);
-    if (former && isOfFormerCode(key) && isByItself(key)) {
-      kept.add(key);
-      deleted.set(key, former);
-    }
-    removeItem.call(this, key);
-  };
-  Storage.prototype.clear = function (this: Storage) {
-    for (const key of Object.keys(this)) this.removeItem(key);
-  };
-  // If the app fails to show the entries, such as by a missing import, they would be gone for good.
+  // If the app fails to show the entries, such as by a date that is a text now, they would be gone for good.
   window.addEventListener("error", ({ error }) => {
     if (!(error instanceof Error)) return;
     failedAt = performance.now();
-    for (const [key, list] of emptied)
-      if (empty.test(getItem.call(localStorage, key) ?? "")) setItem.call(localStorage, key, list);
+    if (!isBeginning()) return;
+    for (const [key, list] of replaced)
+      if (losesEntries(list, getItem.call(localStorage, key) ?? ""))
+        setItem.call(localStorage, key, list);
   });
 
   /** What the page has read in its present task. */
@@ -215,7 +178,7 @@ export function keepStoredLists(): void {
     if (this !== localStorage) return value;
     readAt.set(key, performance.now());
     const first = read.get(key);
-    if (first && first !== value && loses(first, value ?? "") && isSecondRun()) return first;
+    if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());
     read.set(key, value);
     return value;
@@ -244,7 +207,7 @@ const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
 
 function describeLoss(key: string): Error {
   const error = new Error(
-    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. That has been kept, and nothing new is saved there until the page reads it for its first state, in the form in which it is stored: useState(() => ...). If the user wants a new list, save it under another name.`,
+    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. That has been kept, and nothing new is saved there until the page reads it for its first state, in the form in which it is stored: useState(() => ...). If the user wants the old entries gone, let the code call localStorage.removeItem first, once.`,
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { losesEntries } from "./list-loss.ts";
+
+const items = [
+  { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
+  { id: 2, text: "Ben Ott", due: "2027-02-07T10:00:00.000Z", group: "work" },
+];
+const examples = [
+  { id: 1, text: "First task", group: "work" },
+  { id: 2, text: "Second task", group: "home" },
+];
+const store = (entries: unknown) => ({ state: { entries, groups: ["work", "home"] }, version: 0 });
+
+test.each([
+  ["an empty list", items, [], true],
+  ["examples of the same groups", items, examples, true],
+  ["an empty list in a store that has its groups", store(items), store([]), true],
+  ["an empty list as text in a store", { todos: JSON.stringify(items) }, { todos: "[]" }, true],
+  ["a list of numbers that is emptied", [80, 81.5], [], true],
+  ["presets without the days that were ticked", [{ days: ["Mon", "Tue"] }], [{ days: [] }], true],
+  ["what is left without the examples", [...examples, ...items.slice(1)], items.slice(1), false],
+  [
+    "names in two parts, and dates as numbers",
+    items,
+    items.map(({ text, due, group }) => ({ names: text.split(" "), due: Date.parse(due), group })),
+    false,
+  ],
+  ["the list in a store", items, store(items), false],
+  ["the next place of a snake", [{ x: 1, y: 2 }], [{ x: 5, y: 5 }], false],
+])("judges %s", (_, former, value, isLost) => {
+  expect(losesEntries(JSON.stringify(former), JSON.stringify(value))).toBe(isLost);
+});
