@@ -19,7 +19,8 @@ export class NpmRegistry implements LocalService {
   }
 
   respond(request: Request, path: string): Response {
-    const [, name = "", tarballVersion] = /^\/([^/]+)(?:\/-\/(.+)\.tgz)?$/.exec(path) ?? [];
+    const [, encodedName = "", tarballVersion] = /^\/([^/]+)(?:\/-\/(.+)\.tgz)?$/.exec(path) ?? [];
+    const name = decodeURIComponent(encodedName);
     const versions = this.#versions[name];
     if (!versions) return Response.json({ error: "Not found" }, { status: 404 });
     if (tarballVersion) return new Response(pack({ name, version: tarballVersion }));

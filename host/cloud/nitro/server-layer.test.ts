@@ -15,7 +15,12 @@ import { commitServerLayer, setUpNitroServerLayer } from "./server-layer.ts";
 import { addNitroPlugin } from "./vite-config.ts";
 
 const server = serveForTests(
-  new NpmRegistry({ nitro: ["3.0.260903-beta"], jiti: ["2.0.0"], vite: ["5.4.1", "7.1.0"] }),
+  new NpmRegistry({
+    nitro: ["3.0.260903-beta"],
+    jiti: ["2.0.0"],
+    vite: ["5.4.1", "7.1.0"],
+    "@vitejs/plugin-react": ["4.3.1", "5.1.0", "6.0.0"],
+  }),
 );
 const host = startTestHost();
 
@@ -74,13 +79,14 @@ test("type checks cover the new server, no rewrite hides its routes, and a commi
   );
 });
 
-test("an older Vite, with which no server would start, is replaced", async () => {
+test("an older Vite, with which no server would start, is replaced with its plugins", async () => {
   server.reset();
-  const manifest = '{ "devDependencies": { "vite": "^5.4.1" } }';
+  const former = { "@vitejs/plugin-react": "^4.3.1", vite: "^5.4.1" };
+  const manifest = JSON.stringify({ devDependencies: former });
   const { folder } = host.addApp({ ...viteApp, "package.json": manifest });
   await setUpNitroServerLayer(folder, new Rollback());
   const { devDependencies } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
-  expect(devDependencies).toEqual({ vite: "^7.1.0" });
+  expect(devDependencies).toEqual({ "@vitejs/plugin-react": "^5.1.0", vite: "^7.1.0" });
 });
 
 test("an app that has a server gets no second one", async () => {

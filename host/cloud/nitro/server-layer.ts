@@ -24,6 +24,12 @@ const logger = createLogger("nitro_setup");
 const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
 /** With an older Vite, no server starts that has the plugin. */
 const tooOldVite = /^[1-6]\./;
+/** Take Vite 7. With older ones npm refuses a new installation, as for a deployment. */
+const vitePlugins = {
+  "@vitejs/plugin-react": "^5",
+  "@vitejs/plugin-react-swc": "^4",
+  "@vitejs/plugin-vue": "^6",
+};
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
 
 /** The types of the code that runs in Node. */
@@ -87,10 +93,20 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   await patchConfig();
 
   // First the packages: a running dev server reloads its config as soon as that changes.
-  const files = await noteChangedFiles(appPath, ["nitro", "jiti", "vite"]);
+  const files = await noteChangedFiles(appPath, [
+    "nitro",
+    "jiti",
+    "vite",
+    ...Object.keys(vitePlugins),
+  ]);
   rollback.add(`restore the files of ${appPath}`, () => files.putBack());
-  const needsVite = tooOldVite.test(await findViteVersion(appPath));
-  const packages = needsVite ? [...nitroPackages, "vite@^7"] : nitroPackages;
+  const packages = [...nitroPackages];
+  if (tooOldVite.test(await findViteVersion(appPath))) {
+    packages.push("vite@^7");
+    const manifest = (await readProjectText(appPath, "package.json")) ?? "";
+    for (const [name, range] of Object.entries(vitePlugins))
+      if (manifest.includes(`"${name}"`)) packages.push(`${name}@${range}`);
+  }
   const { warningMessages } = await executeAddDependency({ packages, appPath });
 
   const rules = await readRulesWithServerLayer(appPath);
