@@ -45,7 +45,7 @@ export function useRunningApp(
     if (isShown) startAgain();
   }, [isShown]);
 
-  // Starting an app that runs already reloads its preview; waiting for that saves a page load.
+  // An app that has yet to start would look stopped.
   return { loading: loading || startedAppId !== appId };
 }
 

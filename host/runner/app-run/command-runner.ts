@@ -38,7 +38,7 @@ async function start(
   const { invocationRef, requestId, operation } = command;
   const appId = invocationRef.entityKey;
   const output = new AppRunOutputSink(invocationRef, send);
-  // Each window that opens the app asks for a start, which mostly finds the server running.
+  // A start may find the server running, as after one that has waited too long for it.
   if (operation !== "run" || !runtime.isRunning(appId)) {
     const message = startMessages[operation];
     output.enqueue({ type: "info", message, timestamp: command.startedAt });

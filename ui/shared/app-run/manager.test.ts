@@ -61,6 +61,15 @@ test("a restart is sent again when only the pages were updated meanwhile, not wh
   await expect(restart()).rejects.toThrow("App run request rejected: revision-conflict");
 });
 
+test("a start leaves an app alone that has its page, which other windows may show", async () => {
+  manager.subscribeKey(1, () => {});
+  await expect.poll(() => host.countSubscriptions()).toBe(1);
+  const [originalUrl, appUrl] = ["http://localhost:1", "http://localhost:2"];
+  host.setRun({ phase: "ready", url: { appUrl, originalUrl, mode: "host" } });
+  await start();
+  expect(host.intents()).toEqual([]);
+});
+
 test("a stop sends nothing when nothing runs, and a lost connection is no error", async () => {
   await manager.dispatch(1, { type: "STOP", startedAt: 5 });
   expect(host.intents()).toEqual([]);

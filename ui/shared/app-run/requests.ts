@@ -15,11 +15,14 @@ export type AppRunOperation = { startedAt: number } & (
   | { type: "RESTART"; options: RestartOptions }
 );
 
-/** Returns null for a stop when nothing runs. */
+/**
+ * Returns null when there is nothing to do: for a stop when nothing runs, and for a start when the app
+ * has its page. A start would load that anew in every window, and end what the user does there.
+ */
 export function buildIntent(
   operation: AppRunOperation,
   operationId: string,
-  { invocationRef }: AppRunSnapshot,
+  { invocationRef, phase, url }: AppRunSnapshot,
   expectedRevision: number,
 ): AppRunIntent | null {
   const begun = { operationId, startedAt: operation.startedAt };
@@ -27,6 +30,7 @@ export function buildIntent(
     return (
       invocationRef && { type: "STOP_REQUESTED", ...begun, activeInvocationRef: invocationRef }
     );
+  if (operation.type === "START" && phase === "ready" && url) return null;
   const fields = { ...begun, expectedRevision };
   if (operation.type === "RESTART")
     return { type: "RESTART", operation: "restart", options: operation.options, ...fields };
