@@ -10,9 +10,13 @@ SELECT 'tables' AS result_type, json_build_object(
   'columns', COALESCE((
     SELECT json_agg(json_build_object(
       'column_name', column_name,
-      'data_type', CASE data_type WHEN 'USER-DEFINED' THEN udt_name ELSE data_type END,
+      'data_type', CASE WHEN data_type IN ('USER-DEFINED', 'ARRAY') THEN udt_name ELSE data_type END,
       'is_nullable', is_nullable,
-      'column_default', column_default
+      'column_default', COALESCE(
+        column_default,
+        'GENERATED ' || identity_generation || ' AS IDENTITY',
+        'GENERATED ALWAYS AS (' || generation_expression || ')'
+      )
     ) ORDER BY ordinal_position)
     FROM information_schema.columns
     WHERE table_schema = 'public' AND table_name = t.table_name
