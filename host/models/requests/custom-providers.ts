@@ -63,12 +63,14 @@ function deleteProvider(id: string): void {
 
 /** A provider that is added under the same ID may be somebody else's, and must not get the old key. */
 function forgetInSettings(id: string): void {
-  const { providerSettings, selectedModel } = readSettings();
+  const { providerSettings, selectedModel, routerModel } = readSettings();
   const { [id]: forgotten, ...others } = providerSettings;
   if (forgotten) writeSettings({ providerSettings: others });
   // Else every new chat would begin with an error.
   if (selectedModel.provider === id)
     writeSettings({ selectedModel: { name: "auto", provider: "auto" } });
+  // Else every sub-agent that uses it would fail. Without one they take the model of their chat.
+  if (routerModel?.provider === id) writeSettings({ routerModel: undefined });
 }
 
 /** What was to use its models goes on with the default one: a task of the night would only fail. */

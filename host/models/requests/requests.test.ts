@@ -59,7 +59,11 @@ describe("providers and models of the user", () => {
     expect(lists[providerId]).toMatchObject([{ apiName: "m", type: "custom" }]);
 
     const selectedModel = { provider: providerId, name: "m" };
-    writeSettings({ providerSettings: keysFor(providerId, "openai"), selectedModel });
+    writeSettings({
+      providerSettings: keysFor(providerId, "openai"),
+      selectedModel,
+      routerModel: selectedModel,
+    });
     const { id: appId } = host.addApp();
     const modelSelection = { ...selectedModel, effortLevel: "medium" as const };
     const [chatId, other] = [
@@ -74,6 +78,7 @@ describe("providers and models of the user", () => {
     const settings = readSettings();
     expect(Object.keys(settings.providerSettings)).toEqual(["openai"]);
     expect(settings.selectedModel.provider).toBe("auto");
+    expect(settings.routerModel).toBeUndefined();
     await expect(window.request(contracts.editCustomProvider, input)).rejects.toThrow(
       'Provider with ID "mine" not found',
     );
