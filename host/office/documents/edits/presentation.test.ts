@@ -1,3 +1,4 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { slideSizeInEmu } from "#bridge/shared/office/presentation-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
@@ -118,8 +119,15 @@ test("a slide that is written anew under its title keeps its pictures, and for a
   expect(changedParts(original, written)).toEqual(["ppt/slides/slide1.xml"]);
   expect(partsOf(written)["ppt/slides/slide1.xml"]).toContain("<p:pic>");
 
+  // People also write into boxes that they have drawn.
+  const path = "ppt/slides/slide1.xml";
+  const files = unzipSync(await readForeignFile("quarters.pptx"));
+  const drawn = strFromU8(files[path]!).replace("<p:ph/>", "");
+  const withBox = await parseOfficePresentation(zipSync({ ...files, [path]: strToU8(drawn) }));
   const points = { title: content.title, items: ["Less"] };
-  const shorter = changePresentation(tree, [{ slide: 1, content: points }]).tree;
-  const markup = partsOf(await generateOfficePresentation(shorter))["ppt/slides/slide1.xml"];
-  expect(markup).toMatch(/<p:pic>.*Less|Less.*<p:pic>/s);
+  for (const each of [tree, withBox]) {
+    const shorter = changePresentation(each, [{ slide: 1, content: points }]).tree;
+    const parts = partsOf(await generateOfficePresentation(shorter));
+    expect(parts[path]).toMatch(/<p:pic>.*Less|Less.*<p:pic>/s);
+  }
 });

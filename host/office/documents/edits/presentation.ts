@@ -114,11 +114,12 @@ function rewriteSlide(
   content: Record<string, unknown>,
   old: Slide | undefined,
 ): Slide {
-  const fresh = newSlide(tree, index, content);
-  const notes = "notes" in content ? fresh.notes : old?.notes;
   const { title = "", lines = [], rows = [] } = readOutline(content) ?? {};
   const texts = officeTextLines(old);
-  if (!old || !title || !texts.includes(title)) return { ...fresh, notes };
+  const isSame = title !== "" && texts.includes(title);
+  const fresh = newSlide(tree, index, content, isSame ? old : undefined);
+  const notes = "notes" in content ? fresh.notes : old?.notes;
+  if (!old || !isSame) return { ...fresh, notes };
   const hasOtherRows = lines.every((text) => texts.includes(text));
   const withRows = hasOtherRows ? changeTable(tree, old, rows) : undefined;
   if (withRows) return { ...old, children: withRows, notes };
@@ -134,11 +135,13 @@ function changeTable({ size }: PresentationTree, { children }: Slide, rows: stri
   const table: SlideTable = {
     ...old,
     rows: rows.map((cells, row) => {
-      const model = (old.rows[row] ?? old.rows.at(-1))?.cells;
-      return { cells: cells.map((text, column) => ({ text, fill: model?.[column]?.fill })) };
+      const model = (old.rows[row] ?? old.rows.at(-1))?.cells ?? [];
+      const fillOf = (column: number) => (model[column] ?? model.at(-1))?.fill;
+      return { cells: cells.map((text, column) => ({ text, fill: fillOf(column) })) };
     }),
   };
-  if (rows.length !== old.rows.length) {
+  const sizesOf = (all: SlideTable["rows"]) => all.map(({ cells }) => cells.length).join(" ");
+  if (sizesOf(table.rows) !== sizesOf(old.rows)) {
     const grown = (old.height / old.rows.length) * rows.length;
     const room = slideSizeInEmu(size).height * 0.95 - old.y;
     table.height = Math.max(old.height, Math.min(grown, room));
@@ -148,12 +151,16 @@ function changeTable({ size }: PresentationTree, { children }: Slide, rows: stri
   return children.map((each) => ("table" in each ? { table } : each));
 }
 
-/** In the design of the nearest slide that has a title and a text, or at least in the colours of the file. */
-function newSlide(tree: PresentationTree, near: number, content: unknown): Slide {
+/**
+ * In the design of the nearest slide that has a title and a text, or at least in the colours of the file. The one
+ * that it takes the place of may have its text in a box that was drawn.
+ */
+function newSlide(tree: PresentationTree, near: number, content: unknown, old?: Slide): Slide {
   const outline = readOutline(content);
-  const models = tree.slides
+  const nearest = tree.slides
     .map((slide, index) => ({ ...findParts(slide), slide, distance: Math.abs(index - near) }))
     .toSorted((a, b) => a.distance - b.distance);
+  const models = [...(old ? [{ ...findParts(old, true), slide: old }] : []), ...nearest];
   const model = models.find(({ title, body }) => title && body);
   if (!outline || !model?.title || !model.body) {
     const colors = models.flatMap((each) => readHeaderColors(each.slide) ?? []);
@@ -178,7 +185,7 @@ function newSlide(tree: PresentationTree, near: number, content: unknown): Slide
   return { children, notes, like: slide.sourceId ?? slide.like };
 }
 
-function findParts({ children, sourceId, like }: Slide) {
+function findParts({ children, sourceId, like }: Slide, takesBox = false) {
   const shapes = children.flatMap((each) => ("shape" in each ? [each.shape] : []));
   const hasText = ({ textBody }: Shape) =>
     textBody?.paragraphs.some((paragraph) => paragraph.children.length > 0);
@@ -186,7 +193,14 @@ function findParts({ children, sourceId, like }: Slide) {
   const find = (kind: string) =>
     shapes.find((shape) => isParsed && shape.placeholder === kind && hasText(shape));
   const others = shapes.filter(({ placeholder = "" }) => /^(?:dt|ftr|sldNum)$/.test(placeholder));
-  return { title: find("title"), body: find("body"), others: others.map((shape) => ({ shape })) };
+  const [box] = shapes
+    .filter((shape) => takesBox && !shape.placeholder && hasText(shape))
+    .toSorted((a, b) => b.width * b.height - a.width * a.height);
+  return {
+    title: find("title"),
+    body: find("body") ?? box,
+    others: others.map((shape) => ({ shape })),
+  };
 }
 
 function withLines(shape: Shape, lines: string[]): Shape {
