@@ -102,6 +102,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         areaId={id}
         aria-label={kind === "callout" ? t("files.office.callout") : t("files.office.paragraph")}
         areas={session.areas}
+        isAmongRightToLeft={session.isRightToLeft}
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
           headingLooks[look.headingLevel],
@@ -154,6 +155,7 @@ function TableView({ block, session }: BlockProps<TableBlock>) {
                   areaId={cellId(block, row, col)}
                   aria-label={t("files.office.rowColumn", { row: row + 1, column: col + 1 })}
                   areas={session.areas}
+                  isAmongRightToLeft={session.isRightToLeft}
                   initialHtml={cellToHtml(cell)}
                 />
               </td>

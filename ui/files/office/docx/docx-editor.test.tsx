@@ -237,3 +237,22 @@ test("Tab goes through the cells of a new table, and typing replaces their texts
   await userEvent.keyboard("{Tab}July");
   expect(texts()).toEqual([...rows, "July", "", ""]);
 });
+
+test("a Hebrew sentence that begins with a Latin name runs from right to left", async () => {
+  const host = new TestHost();
+  const texts = ["חוזה שכירות", "IBM משלמת ל-Dell"];
+  const data = documentOf(...texts.map((text) => ({ paragraph: { text } })));
+  host.answer(officeContracts.getFileVersion, () => "1");
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  await renderWithToasts(() => <DocxEditor appId={10} filePath="rent.docx" />);
+  const area = page.getByRole("textbox").last();
+  await expect.element(area).toBeVisible();
+  const text = area.element().firstChild!;
+  const placeOf = (name: string) => {
+    const range = document.createRange();
+    range.setStart(text, texts[1]!.indexOf(name));
+    range.setEnd(text, texts[1]!.indexOf(name) + name.length);
+    return range.getBoundingClientRect().left;
+  };
+  expect(placeOf("IBM")).toBeGreaterThan(placeOf("Dell"));
+});

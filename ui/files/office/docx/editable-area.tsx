@@ -1,4 +1,5 @@
 import { type ClipboardEvent, type ComponentProps, useCallback } from "react";
+import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { cn } from "#ui/kit/cn.ts";
 import type { Areas } from "./write-document.ts";
 
@@ -19,6 +20,8 @@ interface EditableAreaProps extends ComponentProps<"div"> {
   areaId: string;
   areas: Areas;
   initialHtml: string;
+  /** Whether most of the document runs from right to left. */
+  isAmongRightToLeft: boolean;
 }
 
 /** The browser owns the content: React writes it once and never again. */
@@ -26,6 +29,7 @@ export function EditableArea({
   areaId,
   areas,
   initialHtml,
+  isAmongRightToLeft,
   className,
   ...props
 }: EditableAreaProps) {
@@ -37,8 +41,13 @@ export function EditableArea({
       if (earlier) area.replaceChildren(...earlier.childNodes);
       else area.innerHTML = initialHtml;
       areas.set(areaId, area);
+      const text = area.textContent;
+      // The browser goes by the first letter, also by that of a Latin name in a Hebrew sentence.
+      if (isRightToLeft(text) || !isRightToLeft(text, isAmongRightToLeft)) return;
+      area.dir = "rtl";
+      area.style.unicodeBidi = "isolate";
     },
-    [areaId, areas, initialHtml],
+    [areaId, areas, initialHtml, isAmongRightToLeft],
   );
   return (
     <div

@@ -1,5 +1,7 @@
 import { flushSync } from "react-dom";
+import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
 import type { DocumentTree, Run } from "#bridge/shared/office/document-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { EditSession } from "../edit-session.ts";
@@ -83,6 +85,8 @@ interface ResumedCaret {
 
 export class DocumentSession extends EditSession<DocumentState> {
   readonly areas: Areas = new Map();
+  /** Whether most of the text runs so. */
+  readonly isRightToLeft: boolean;
   readonly #tree: DocumentTree;
   readonly #onSave: (document: DocumentTree) => Promise<unknown>;
   /** What each area showed before it was edited. */
@@ -96,6 +100,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     const opened: Snapshot = { blocks: readBlocks(tree), contents: new Map() };
     super({ history: startHistory(opened), saved: opened, isSaving: false });
     this.#tree = tree;
+    this.isRightToLeft = isMostlyRightToLeft(collectOfficeText(tree.sections).join(" "));
     this.#onSave = onSave;
   }
 

@@ -9,7 +9,7 @@ import type {
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
-import { isRightToLeft } from "../direction.ts";
+import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";

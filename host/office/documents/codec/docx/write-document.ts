@@ -5,7 +5,7 @@ import type {
   MarginText,
 } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
-import { isMostlyRightToLeft } from "../direction.ts";
+import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
 import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";

@@ -1,5 +1,5 @@
 import type { Fill, Frame, Shape, SlideTable } from "#bridge/shared/office/presentation-tree.ts";
-import { isRightToLeft } from "../direction.ts";
+import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { namespaces } from "../office-package.ts";
 import { colorChannels, hexColor, whole } from "../values.ts";
 import { tag, valueTag } from "../xml-writer.ts";

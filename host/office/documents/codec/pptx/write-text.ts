@@ -3,7 +3,7 @@ import type {
   TextParagraph,
   TextRun,
 } from "#bridge/shared/office/presentation-tree.ts";
-import { isMostlyRightToLeft, isRightToLeft } from "../direction.ts";
+import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { whole } from "../values.ts";
 import { escapeXml, tag, valueTag } from "../xml-writer.ts";
 import { alignmentCodes, solidFill } from "./markup.ts";

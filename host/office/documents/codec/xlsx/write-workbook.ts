@@ -2,7 +2,7 @@ import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { paper } from "../../paper.ts";
-import { isRightToLeft } from "../direction.ts";
+import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
