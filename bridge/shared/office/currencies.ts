@@ -85,8 +85,10 @@ export function currencyFormat(sign: string, cents: number, isBehind: boolean): 
 
 /** As people write them, whom the standard does not know. */
 const everydaySigns: Record<string, string> = {
+  AUD: "AU$",
   BDT: "Tk টাকা",
   BGN: "лв лева",
+  CAD: "C$",
   CHF: "Fr SFr",
   CNY: "元",
   HKD: "元",
@@ -103,6 +105,7 @@ const everydaySigns: Record<string, string> = {
   TZS: "TShs Sh Shs",
   UAH: "грн",
   UGX: "UShs Sh Shs",
+  USD: "US$",
   VND: "đ",
 };
 
