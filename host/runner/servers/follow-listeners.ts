@@ -57,15 +57,21 @@ async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefin
     ports.map(async (port) => ({ port, rank: await rankOf(urlOf(port)) })),
   );
   const [best] = found
-    .filter(({ rank }) => (orApi ? rank > 0 : rank === ranks.page || rank === ranks.greeting))
+    .filter(({ rank }) => rank > 0 && (orApi || (rank !== ranks.api && rank !== ranks.slow)))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }
 
 const urlOf = (port: number) => `http://localhost:${port}/`;
 
-/** The higher one is shown. Many an API greets with a word or two, perhaps as HTML, where a page would be. */
-const ranks = { api: 1, greeting: 2, slow: 3, page: 4 };
+/**
+ * The higher one is shown. Many an API greets with a word or two where a page would be, and others have a page
+ * that tells of themselves. That of an app has scripts from its own server.
+ */
+const ranks = { api: 1, greeting: 2, document: 3, slow: 4, page: 5 };
+
+const isDocument = /<(?:!doctype|html|head|body|script)\b/i;
+const hasOwnScript = /["']\/(?!\/)[^"'\s]*(?:\.[cm]?[jt]sx?\b|@vite\/client)/;
 
 /** One of `ranks`, or 0 for nothing to show. */
 export async function rankOf(url: string): Promise<number> {
@@ -76,16 +82,14 @@ export async function rankOf(url: string): Promise<number> {
       signal: AbortSignal.timeout(requestTimeoutMs),
     });
     const reader = body?.getReader();
-    const start = (await reader?.read())?.value;
+    const text = new TextDecoder().decode((await reader?.read())?.value);
     await reader?.cancel();
     // So answer ports for WebSockets alone, as those of a debugger and of Vite's updates.
     if (status === 400 || status === 426) return 0;
     if (status >= 300 && status < 400) return ranks.page;
     if (status >= 400 || !/html/.test(headers.get("content-type") ?? "")) return ranks.api;
-    const isDocument = /<(?:!doctype|html|head|body|script)\b/i.test(
-      new TextDecoder().decode(start),
-    );
-    return isDocument ? ranks.page : ranks.greeting;
+    if (hasOwnScript.test(text)) return ranks.page;
+    return isDocument.test(text) ? ranks.document : ranks.greeting;
   } catch (error) {
     // A server may compile its page for the first request.
     return error instanceof DOMException && error.name === "TimeoutError" ? ranks.slow : 0;

@@ -518,7 +518,7 @@ test("of a server with a page for its own settings, the preview shows the first"
   expect(await app.get()).toContain("Shop");
 });
 
-test("the address of an API does not replace that of the page, even one that is slow", async () => {
+test("neither an API nor its own page replaces that of the app, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
     let isCompiled = false;
     const serve = (text, next) => {
@@ -533,7 +533,8 @@ test("the address of an API does not replace that of the page, even one that is 
         next?.();
       });
     };
-    serve("<head></head>Shop", () => serve("{}", () => serve("The API runs")));`;
+    const page = '<head><script src="/main.js"></script></head>Shop';
+    serve(page, () => serve("{}", () => serve("<head></head>The API runs")));`;
   const app = addRunnableApp(
     host,
     { "server.cjs": servers },
