@@ -38,7 +38,7 @@ export function NavRow({
         <>
           {icon && <span className={cn(!danger && !active && "text-2")}>{icon}</span>}
           <span className="own-direction min-w-0 flex-1 truncate">{children}</span>
-          {trailing && (
+          {(trailing || trailing === 0) && (
             <span
               className={cn(
                 "flex shrink-0 items-center text-micro font-normal text-3 tabular-nums group-hover:text-2",
