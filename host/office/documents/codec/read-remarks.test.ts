@@ -4,7 +4,7 @@ import { readOfficeText } from "../parsing/parse-office-file.ts";
 import { partsOf, readForeignFile, readWordSample } from "../test-support/office-files.ts";
 import { readRemarks } from "./read-remarks.ts";
 
-test("comments and open changes are told with who made them, and where", async () => {
+test("comments and open changes are told with who made them and where, and what is not read", async () => {
   expect(readRemarks(await readForeignFile("contract.docx"))).toEqual([
     'Unknown Author added "-Vertrag"',
     'Unknown Author deleted "vertrag"',
@@ -13,6 +13,9 @@ test("comments and open changes are told with who made them, and where", async (
   expect(readRemarks(await readWordSample("comments"))).toEqual([
     'Michael Williamson on "Ouch": A tachyon walks into a bar.',
     "Michael Williamson: Fin.",
+  ]);
+  expect(readRemarks(await readWordSample("tiny-picture"))).toEqual([
+    "Pictures, charts and equations that are not read here: 1",
   ]);
   expect(readRemarks(await readForeignFile("costs.xlsx"))).toEqual([
     "Somebody on Kosten 2026!C2: Ab Juli neuer Mietvertrag",

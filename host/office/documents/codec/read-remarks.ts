@@ -28,6 +28,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...trackedChanges(archive, main),
     ...[{ path: main, name: "" }, ...places].flatMap((place) => commentsOf(archive, place, people)),
     ...[{ path: main, name: "" }, ...places].flatMap((place) => diagramsOf(archive, place)),
+    ...unreadIn(archive, main),
     ...places.flatMap((place) => pivotTablesOf(archive, place)),
     ...places.flatMap((place) => textBoxesOf(archive, place)),
     ...places.flatMap((place) => hiddenIn(archive, place)),
@@ -120,6 +121,14 @@ const diagramsOf = (archive: OfficePackage, { path, name }: { path: string; name
       const texts = descendants(archive.xml(target), "pt").map(paragraphsIn).filter(Boolean);
       return `Diagram${name && ` on ${name}`}: ${texts.join(" / ")}`;
     });
+
+/** Many paste a table as a picture. Without a word of it, a model would say that an offer names no price. */
+function unreadIn(archive: OfficePackage, main: string): string[] {
+  const objects = archive.text(main).match(/<(?:pic:pic|c:chart|m:oMath|o:OLEObject)[\s>]/g) ?? [];
+  return objects.length > 0
+    ? [`Pictures, charts and equations that are not read here: ${objects.length}`]
+    : [];
+}
 
 /** The cells of a pivot table hold figures, which do not follow the data by themselves. */
 const pivotTablesOf = (archive: OfficePackage, { path, name }: { path: string; name: string }) =>
