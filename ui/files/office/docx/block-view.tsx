@@ -13,7 +13,7 @@ import { cellToHtml } from "./write-document.ts";
 interface BlockProps<Block = DocxBlock> {
   block: Block;
   /** The number of an item in a numbered list. */
-  itemNumber?: number;
+  itemNumber?: number | string;
   session: DocumentSession;
 }
 
@@ -106,7 +106,8 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
           headingLooks[look.headingLevel],
-          look.bulleted && "list-item",
+          (look.bulleted || itemNumber !== undefined) && "list-item",
+          !look.bulleted && "list-inside",
           look.bulleted && (itemNumber === undefined ? "list-disc" : "list-decimal"),
           kind === "callout" && "rounded-2 border bg-sunken px-3 py-2",
         )}
@@ -115,7 +116,10 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         style={{
           textAlign: look.alignment,
           ...(look.bulleted && { marginInlineStart: `${(level + 1) * 1.5}rem` }),
-          ...(itemNumber !== undefined && { counterSet: `list-item ${itemNumber}` }),
+          ...(typeof itemNumber === "number" && { counterSet: `list-item ${itemNumber}` }),
+          ...(typeof itemNumber === "string" && {
+            listStyleType: JSON.stringify(`${itemNumber}\u2002`),
+          }),
         }}
         onKeyDown={handleKey}
         onPaste={handlePaste}

@@ -110,20 +110,36 @@ export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
   return blocks.length > 0 ? blocks : [createBlock("paragraph", 0)];
 }
 
-/** The numbers of the items in numbered lists, by the ids of their blocks. */
-export function itemNumbersOf(blocks: DocxBlock[]): Map<string, number> {
-  const numbers = new Map<string, number>();
+/**
+ * The numbers of the items in numbered lists, by the ids of their blocks. Those of clauses, such as "2.1", are
+ * texts, and as the file had them when it was opened: behind a new one, they are open up to the next heading.
+ */
+export function itemNumbersOf(blocks: DocxBlock[]): Map<string, number | string> {
+  const numbers = new Map<string, number | string>();
   /** The last number of each level, by list. */
   const lists = new Map<string, number[]>();
+  let hasNewClause = false;
   for (const { id, look, paragraph } of blocks.filter(isTextBlock)) {
+    const clause = clauseNumberOf(look, paragraph);
+    const isNew = clause !== undefined && !paragraph.sourceId;
+    hasNewClause = isNew || (hasNewClause && look.headingLevel === 0);
+    if (clause) numbers.set(id, hasNewClause ? "–" : clause);
     const { reference = "", level = 0, isOrdered, start = 1 } = paragraph.numbering ?? {};
     if (!isOrdered || !look.bulleted) continue;
     const counts = lists.get(reference)?.slice(0, level + 1) ?? [];
     counts[level] = (counts[level] ?? start - 1) + 1;
     lists.set(reference, counts);
-    numbers.set(id, counts[level]);
+    if (!clause) numbers.set(id, counts[level]);
   }
   return numbers;
+}
+
+function clauseNumberOf(look: ParagraphLook, paragraph: Paragraph): string | undefined {
+  const old = lookOf(paragraph);
+  const hasOldLook = look.bulleted === old.bulleted && look.headingLevel === old.headingLevel;
+  const shown = hasOldLook ? paragraph.number?.shown : undefined;
+  const isPlainItem = look.bulleted && /^\d+\.$/.test(shown ?? "");
+  return isPlainItem ? undefined : shown;
 }
 
 export const outlineOf = (blocks: DocxBlock[]) =>

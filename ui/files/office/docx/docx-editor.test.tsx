@@ -5,6 +5,7 @@ import type { DocumentBlock } from "#bridge/shared/office/document-tree.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
+import { itemNumbersOf, readBlocks } from "./blocks.ts";
 import DocxEditor from "./docx-editor.tsx";
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -255,4 +256,16 @@ test("a Hebrew sentence that begins with a Latin name runs from right to left", 
     return range.getBoundingClientRect().left;
   };
   expect(placeOf("IBM")).toBeGreaterThan(placeOf("Dell"));
+});
+
+test("clauses have the numbers of the file, and plain items count on", () => {
+  const clause = { sourceId: "1", heading: "Heading1", number: { count: 2, shown: "§ 2" } };
+  const look = { reference: "a", isOrdered: true };
+  const first = { sourceId: "2", numbering: look, number: { count: 1, shown: "1." } };
+  const below = { sourceId: "3", numbering: look, number: { count: 1, shown: "2.1" } };
+  const added = { ...below, sourceId: undefined };
+  const all = [clause, first, { numbering: look }, below, added, below, clause, below];
+  const children = all.map((paragraph) => ({ paragraph }));
+  const numbers = itemNumbersOf(readBlocks({ sections: [{ children }] }));
+  expect([...numbers.values()]).toEqual(["§ 2", 1, 2, "2.1", "–", "–", "§ 2", "2.1"]);
 });
