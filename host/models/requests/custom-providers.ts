@@ -63,14 +63,16 @@ function deleteProvider(id: string): void {
 
 /** A provider that is added under the same ID may be somebody else's, and must not get the old key. */
 function forgetInSettings(id: string): void {
-  const { providerSettings, selectedModel, routerModel } = readSettings();
+  const settings = readSettings();
+  const { providerSettings, selectedModel } = settings;
   const { [id]: forgotten, ...others } = providerSettings;
   if (forgotten) writeSettings({ providerSettings: others });
   // Else every new chat would begin with an error.
   if (selectedModel.provider === id)
     writeSettings({ selectedModel: { name: "auto", provider: "auto" } });
-  // Else every sub-agent that uses it would fail. Without one they take the model of their chat.
-  if (routerModel?.provider === id) writeSettings({ routerModel: undefined });
+  // Else sub-agents and images would fail. Without a model of their own, others take its place.
+  for (const key of ["routerModel", "selectedImageModel"] as const)
+    if (settings[key]?.provider === id) writeSettings({ [key]: undefined });
 }
 
 /** What was to use its models goes on with the default one: a task of the night would only fail. */

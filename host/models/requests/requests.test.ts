@@ -63,6 +63,7 @@ describe("providers and models of the user", () => {
       providerSettings: keysFor(providerId, "openai"),
       selectedModel,
       routerModel: selectedModel,
+      selectedImageModel: selectedModel,
     });
     const { id: appId } = host.addApp();
     const modelSelection = { ...selectedModel, effortLevel: "medium" as const };
@@ -78,7 +79,7 @@ describe("providers and models of the user", () => {
     const settings = readSettings();
     expect(Object.keys(settings.providerSettings)).toEqual(["openai"]);
     expect(settings.selectedModel.provider).toBe("auto");
-    expect(settings.routerModel).toBeUndefined();
+    expect([settings.routerModel, settings.selectedImageModel]).toEqual([undefined, undefined]);
     await expect(window.request(contracts.editCustomProvider, input)).rejects.toThrow(
       'Provider with ID "mine" not found',
     );
