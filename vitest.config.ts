@@ -30,12 +30,8 @@ const withoutPackageSourceMaps: Plugin = {
 /** Tests that start a browser or kill a process: too many of them at once starve each other. */
 const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
-/**
- * A test often keeps more than one core busy: a journey 1.3, and what starts git or a database as many.
- * With more workers the same tests take longer: memory and program starts wait for each other, and three
- * workers for four cores cost a fifth more of the processor's time.
- */
-const maxWorkers = "50%";
+/** Beside the workers of the screens. With 50%, cores stand idle while tests wait for something. */
+const maxWorkers = "75%";
 
 /**
  * Only a test that hangs may reach these. Beside other work one takes many times as long as alone, and

@@ -20,20 +20,16 @@ const staticChecks: Check[] = [
   { name: "unused code", command: ["knip", "--no-progress"] },
 ];
 
-/** Side by side, since the screens wait for their browser where the others wait for programs to start. */
-const sharesOfTests: Record<string, string[]> = {
-  "tests of the screens": ["--project=ui", "--maxWorkers=25%"],
-  tests: ["--project=host", "--project=application", "--project=plain"],
-};
-
 const started = performance.now();
 // None of these keeps all cores busy, and the first install of the packages waits for the network.
-const [results] = await Promise.all([
+const preparations = Promise.all([
   Promise.all(staticChecks.map(run)),
   build(),
   installTaughtPackages(),
 ]);
-const failed = [...results.flat(), ...(await runTests())];
+const failedTests = await runTests();
+const [results] = await preparations;
+const failed = [...results.flat(), ...failedTests];
 
 const seconds = Math.round((performance.now() - started) / 1000);
 console.log(
@@ -46,11 +42,19 @@ process.exit(failed.length === 0 ? 0 : 1);
 /** Tests that fail beside the others are tried once more alone, so that chance stops nobody's change. */
 async function runTests(): Promise<string[]> {
   const chosen = process.argv.slice(2);
-  const shares = chosen.length > 0 ? { tests: chosen } : sharesOfTests;
-  const records = await Promise.all(
-    Object.entries(shares).map(([name, args]) => runVitest(name, args)),
-  );
-  const record = Object.assign({}, ...records) as FailedTests;
+  const others = ["--project=host", "--project=application", "--project=plain"];
+  // The screens need nothing of what is prepared, and wait for their browser where the others wait for programs.
+  const none: FailedTests = {};
+  const screens =
+    chosen.length > 0
+      ? none
+      : runVitest("tests of the screens", ["--project=ui", "--maxWorkers=25%"]);
+  await preparations;
+  const records = await Promise.all([
+    screens,
+    runVitest("tests", chosen.length > 0 ? chosen : others),
+  ]);
+  const record = Object.fromEntries(records.flatMap((one) => Object.entries(one ?? {})));
   const files = Object.keys(record);
   // More than these don't fail by chance.
   if (records.includes(null) || files.length > 10) return ["tests"];
