@@ -13,6 +13,8 @@ export interface DocumentTree extends WithSource {
 
 export interface MarginText extends WithSourceId {
   kind: "header" | "footer" | "footnote" | "endnote" | "textBox";
+  /** The words before the sign of a note. */
+  after?: string;
   children: DocumentBlock[];
 }
 
@@ -118,6 +120,8 @@ export interface Table extends WithSourceId {
 }
 
 export interface TableRow extends WithSourceId {
+  /** Parsed only: so many columns before its first cell are free. */
+  freeColumns?: number;
   cells: TableCell[];
 }
 

@@ -59,7 +59,8 @@ export interface Shape extends Frame, WithSourceId {
 export interface TextParagraph extends WithSourceId {
   properties?: {
     alignment?: string;
-    bullet?: { type: "char"; char: string };
+    /** A parsed item of a numbered list has its number. */
+    bullet?: { type: "char"; char: string; number?: number };
     indent?: number;
     marginIndent?: number;
     spaceAfter?: number;

@@ -25,11 +25,13 @@ import {
 } from "../formula/sheet.ts";
 
 /**
- * What was typed, without the words that the format adds by itself: among amounts such as "1,320.00 lv.",
- * people type "1,400.00 lv.", which would be a text and missing in a total.
+ * What was typed, without what the format adds by itself: among amounts such as "1,320.00 lv.", people type
+ * "1,400.00 lv.", which would be a text and missing in a total, and among postcodes "01067".
  */
-function withoutWords(typed: string, code: string): string {
+export function withoutWords(typed: string, code = ""): string {
   if (!isNumberFormat(code) || typeof readTypedCell(typed).value === "number") return typed;
+  if (/^0\d+$/.test(typed) && formatForUser(code, Number(typed)) === typed)
+    return String(Number(typed));
   const [, before = "", one = "", after = ""] =
     /^(\D*)(\d.*\d|\d)(\D*)$/.exec(formatForUser(code, 1)) ?? [];
   const number = [before, after]

@@ -15,11 +15,12 @@ test("comments and open changes are told with who made them and where, and what 
     "Michael Williamson: Fin.",
   ]);
   expect(readRemarks(await readWordSample("tiny-picture"))).toEqual([
-    "Pictures, charts and equations that are not read here: 1",
+    "Pictures and equations that are not read here: 1",
   ]);
   expect(readRemarks(await readForeignFile("costs.xlsx"))).toEqual([
     "Somebody on Kosten 2026!C2: Ab Juli neuer Mietvertrag",
     "Somebody on Kosten 2026!C4: Porto laut Deutscher Post",
+    "Chart on Kosten 2026",
   ]);
 });
 
@@ -46,7 +47,7 @@ test("so are the comments on a slide", async () => {
     ["ppt/_rels/presentation.xml.rels", "commentAuthors", authors],
     ["ppt/slides/_rels/slide2.xml.rels", "comments", comments],
   ]);
-  expect(readRemarks(file)).toEqual(["Ann on Slide 2: Zu alt?"]);
+  expect(readRemarks(file)).toContain("Ann on Slide 2: Zu alt?");
 });
 
 test("the texts of a diagram are told, which no shape holds", async () => {
@@ -57,7 +58,7 @@ test("the texts of a diagram are told, which no shape holds", async () => {
   const file = await withParts("quarters.pptx", [
     ["ppt/slides/_rels/slide2.xml.rels", "diagramData", data],
   ]);
-  expect(readRemarks(file)).toEqual(["Diagram on Slide 2: Plan / Build"]);
+  expect(readRemarks(file)).toContain("Diagram on Slide 2: Plan / Build");
 });
 
 test("a text over the cells of a sheet is told, and which slides are not shown", async () => {
@@ -71,7 +72,45 @@ test("a text over the cells of a sheet is told, and which slides are not shown",
   const slide = "ppt/slides/slide2.xml";
   parts[slide] = parts[slide]!.replace("<p:sld ", '<p:sld show="0" ');
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
-  expect(readRemarks(zipSync(Object.fromEntries(entries)))).toEqual(["Slide 2 is hidden"]);
+  expect(readRemarks(zipSync(Object.fromEntries(entries)))).toEqual([
+    "Pictures and equations that are not read here: 1 on Slide 1, 1 on Slide 2, 1 on Slide 3",
+    "Slide 2 is hidden",
+  ]);
+});
+
+test("a chart of a slide is told with its figures", async () => {
+  const list = (name: string, ...values: (string | number)[]) =>
+    `<c:${name}>${values.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("")}</c:${name}>`;
+  const series = ["Rent", "Food"].map(
+    (name, at) =>
+      `<c:ser>${list("tx", name)}${list("cat", 2025, 2026)}${list("val", 900, 950 + at)}</c:ser>`,
+  );
+  const title = "<c:title><a:p><a:r><a:t>In euros</a:t></a:r></a:p></c:title>";
+  const chart = `<c:chartSpace><c:chart>${title}${series.join("")}</c:chart></c:chartSpace>`;
+  const file = await withParts("quarters.pptx", [
+    ["ppt/slides/_rels/slide2.xml.rels", "chart", chart],
+  ]);
+  expect(readRemarks(file)).toContain(
+    'Chart "In euros" on Slide 2: Rent: 2025 900, 2026 950; Food: 2025 900, 2026 951',
+  );
+});
+
+test("what a page shows across its text is told, and what it doesn't show", async () => {
+  const parts = partsOf(await readWordSample("tiny-picture"));
+  const main = "word/document.xml";
+  parts[main] = parts[main]!.replace(
+    "<w:body>",
+    "$&<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>Cost: 40</w:t></w:r><w:r><w:t>Price: 90</w:t></w:r></w:p>",
+  );
+  const rels = "word/_rels/document.xml.rels";
+  const entry = '<Relationship Id="h" Type="http://x/header" Target="h.xml"/>';
+  parts[rels] = parts[rels]!.replace("</Relationships>", `${entry}$&`);
+  parts["word/h.xml"] = '<w:hdr><v:shape><v:textpath string="DRAFT"/></v:shape></w:hdr>';
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  expect(readRemarks(zipSync(Object.fromEntries(entries))).slice(1)).toEqual([
+    'Across the pages: "DRAFT"',
+    'Hidden text: "Cost: 40"',
+  ]);
 });
 
 test("a pivot table is named, since it does not follow its data", async () => {

@@ -6,7 +6,7 @@ import {
   textFormat,
 } from "#bridge/shared/office/formula/number-formats.ts";
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
-import { fitsFormat, inPercent } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { fitsFormat, inPercent, withoutWords } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
 import { withLocalDates } from "#bridge/shared/office/local-forms.ts";
 import { formsOfNumber, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
@@ -55,20 +55,21 @@ function readText(
   grid: SheetModel["grid"],
   column: number,
 ): TypedText {
-  const typed = inPercent(text.trim(), style?.numberFormat);
+  const code = style?.numberFormat;
+  const typed = inPercent(withoutWords(text.trim(), code), code);
   // The first is mostly a heading.
   const [, ...others] = grid.flatMap((cells) => {
     const cell = cells[column];
     return cell && cell.text !== "" && !isFormula(cell) ? [constantOf(cell)] : [];
   });
   const hasNumbers =
-    isNumberFormat(style?.numberFormat ?? "") || others.some((value) => typeof value === "number");
+    isNumberFormat(code ?? "") || others.some((value) => typeof value === "number");
   const texts = others.filter((value) => typeof value === "string");
   const read = isThousandth(typed, others)
     ? { value: Number(typed) }
     : readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined)[0]?.[0];
   const isText =
-    style?.numberFormat === textFormat ||
+    code === textFormat ||
     // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end.
     (!hasNumbers && texts.some(/^\d+$/.test(typed) ? hasDigit : hasShapeOf(typed)));
   return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });

@@ -3,7 +3,12 @@ import { expect, test } from "vitest";
 import type { DocumentBlock, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
-import { partsOf, readForeignFile, validationErrors } from "../test-support/office-files.ts";
+import {
+  partsOf,
+  readWordSample,
+  readForeignFile,
+  validationErrors,
+} from "../test-support/office-files.ts";
 import { changeDocument, type DocumentChange } from "./document.ts";
 
 async function change(file: Uint8Array, ...changes: DocumentChange[]) {
@@ -160,6 +165,21 @@ test("a note at a price is none of its digits, and the price can be changed", as
   const { text, written } = await change(file, { find: "250¹ €", replace: "300¹ €" });
   expect(text).toBe("300¹ €");
   expect(partsOf(written)["word/document.xml"]).toContain("300¹");
+});
+
+test("a note is told with its place, and a row that begins further right keeps its columns", async () => {
+  const cells = (...texts: string[]) =>
+    texts.map((text) => `<w:tc><w:tcPr/><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join("");
+  const grid = `<w:tblGrid>${"<w:gridCol/>".repeat(3)}</w:tblGrid>`;
+  const rows = `<w:tr>${cells("", "May", "June")}</w:tr><w:tr><w:trPr><w:gridBefore w:val="1"/></w:trPr>${cells("5", "6")}</w:tr>`;
+  const parts = partsOf(await readWordSample("footnotes"));
+  const main = "word/document.xml";
+  parts[main] = parts[main]!.replace("<w:body>", `$&<w:tbl><w:tblPr/>${grid}${rows}</w:tbl>`);
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const file = zipSync(Object.fromEntries(entries));
+  const { text } = await change(file, { after_row: "| | 5 | 6 |", cells: ["", "7", "8"] });
+  expect(text).toMatch(/^\| {2}\| May \| June \|\n.*\n\| {2}\| 5 \| 6 \|\n\| {2}\| 7 \| 8 \|\n/);
+  expect(text).toContain('Footnote after "Ouch": A tachyon walks into a bar');
 });
 
 test("what is chosen in a form is read, and stays when the words around it change", async () => {

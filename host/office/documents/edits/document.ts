@@ -67,7 +67,11 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
       like,
       children: [
         {
-          paragraph: { ...paragraph, text: undefined, children: readWords(texts[index] ?? "") },
+          paragraph: {
+            ...paragraph,
+            text: undefined,
+            children: readWords(texts[index + (row.freeColumns ?? 0)] ?? ""),
+          },
         },
       ],
     };

@@ -208,10 +208,24 @@ test("a model reads rates, thousands and units also as the user sees them", () =
     { value: 10, style: { numFmt: '0" boxes"' } },
     { value: 0, style: { numFmt: '"yes";;"no"' } },
     { value: 4.5, style: { numFmt: '0.00 "€"' } },
+    { value: 1067, style: { numFmt: "00000" } },
+    { value: 19, style: { numFmt: "0\\%" } },
+    { value: 40, style: { numFmt: ";;;" } },
+    { value: -7.5, style: { numFmt: '_-* #,##0.00_-;[Red](#,##0.00);_-* "-"??_-;_-@_-' } },
   ];
   expect(officeTreeToText({ worksheets: [{ name: "A", rows: [{ cells }] }] })).toMatch(
-    /A1: 0.9 \(90.0%\) \| B1: 1250000 \(1,250\) \| C1: 1250000 \| D1: 10 \(10 boxes\) \| E1: 0 \(no\) \| F1: 4.5 €$/,
+    /A1: 0.9 \(90.0%\) \| B1: 1250000 \(1,250\) \| C1: 1250000 \| D1: 10 \(10 boxes\) \| E1: 0 \(no\) \| F1: 4.5 € \| G1: 1067 \(01067\) \| H1: 19 \(19%\) \| I1: 40 \(hidden\) \| J1: -7.5$/,
   );
+});
+
+test("a value that a model writes as the cells around it are shown is a number", async () => {
+  const formats = ["00000", '0" boxes"'];
+  const cells = [1067, 10].map((value, at) => ({ value, style: { numFmt: formats[at] } }));
+  const file = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows: [{ cells }] }] });
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [
+    { after_row: 1, cells: ["01099", "12 boxes"] },
+  ]);
+  expect(officeTreeToText(tree)).toMatch(/A2: 1099 \(01099\) \| B2: 12 \(12 boxes\)$/);
 });
 
 test("a table takes in a row that is written right below it, and new formulas know its columns", async () => {

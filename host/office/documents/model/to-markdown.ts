@@ -12,7 +12,7 @@ import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-
 import { areOthers, codesOfSign, signsOf } from "#bridge/shared/office/currency-names.ts";
 import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
-import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { formatKind, isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { sideNote } from "./side-notes.ts";
@@ -31,9 +31,9 @@ const marginNames = {
 } as const;
 
 function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
-  const around = margins.flatMap(({ kind, children }) => {
+  const around = margins.flatMap(({ kind, after, children }) => {
     const text = blocksToMarkdown(children);
-    return text && `${marginNames[kind]}: ${text}`;
+    return text && `${marginNames[kind]}${after ? ` after ${JSON.stringify(after)}` : ""}: ${text}`;
   });
   const body = blocksToMarkdown(sections.flatMap(({ children }) => children));
   return [body, ...around].filter(Boolean).join("\n\n");
@@ -118,15 +118,18 @@ function tableToMarkdown({ rows }: Table): string {
     return alignmentRules.get(alignment);
   });
   return rowsToMarkdown(
-    rows.map(({ cells }) =>
-      cells.flatMap(({ children, columnSpan = 1 }) => [
+    rows.map(({ cells, freeColumns = 0 }) => [
+      ...emptyCells(freeColumns),
+      ...cells.flatMap(({ children, columnSpan = 1 }) => [
         cellText(children),
-        ...Array<string>(Math.max(0, columnSpan - 1)).fill(""),
+        ...emptyCells(columnSpan - 1),
       ]),
-    ),
+    ]),
     rules,
   );
 }
+
+const emptyCells = (count: number) => Array<string>(Math.max(0, count)).fill("");
 
 const alignmentRules = new Map<string | undefined, string>([
   ["center", ":---:"],
@@ -192,7 +195,7 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
       (collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
-    const amount = [value, ...foreignCurrencyOf(cell, tree), ...otherSizeOf(cell, tree)].join(" ");
+    const amount = [value, ...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)].join(" ");
     const shown = isStruckOut(cell, tree) ? `~~${amount}~~` : amount;
     return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(shown)}`;
   });
@@ -210,31 +213,34 @@ function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
   return areOthers(signs.flatMap(codesOfSign), [userForms.currencyCode]) ? signs.slice(0, 1) : [];
 }
 
-/** A comma after the last digit. */
-const showsThousands = /[0#?],+(?![0#?,])/;
+/** A section of a format that shows digits, signs and brackets, and nothing else. */
+const plainSection = /^[-+(]?(?:General|[#?,]*0?(?:\.[0#?]+)?|@)[-)]?$/i;
 
-/** Whether a format adds words to a number, as in '0 "boxes"'. Its currency is none. */
-function hasUnit(format: string): boolean {
-  const added = [...format.matchAll(/"([^"]*)"|\\(.)/g)].map(
-    ([, quoted, single]) => quoted ?? single,
-  );
+/**
+ * Whether a format says more than the number: a unit as in '0 "boxes"', per cent, thousands, the first zeros of a
+ * postcode. Its currency is told apart.
+ */
+function saysMore(format: string): boolean {
   const currencies = signsOf(format).filter((sign) => codesOfSign(sign).length > 0);
-  const words = currencies.reduce((text, sign) => text.replaceAll(sign, " "), added.join(""));
-  return /\p{L}/u.test(words);
+  const signs = format
+    .replaceAll(/\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|[_*]./g, "$1")
+    .replaceAll(/["\\\s]/g, "");
+  return currencies
+    .reduce((rest, sign) => rest.replaceAll(sign.replaceAll(/\s/g, ""), ""), signs)
+    .split(";")
+    .some((section) => !plainSection.test(section));
 }
 
 /**
  * Below "Change in %", 0.9 would be taken for less than one, and below "in thousands", 1250000 for a billion.
- * Nor does 10 say whether it means pieces or boxes.
+ * Nor does 10 say whether it means pieces or boxes, or 1067 that the postcode is 01067.
  */
-function otherSizeOf(cell: SheetCell, tree: WorkbookTree): string[] {
-  const numberFormat = cellFormat(tree, cell) ?? "";
-  if (typeof cell.value !== "number") return [];
-  const isOther =
-    formatKind(numberFormat) === "percent" ||
-    showsThousands.test(numberFormat) ||
-    hasUnit(numberFormat);
-  return isOther ? [`(${shownText({ text: "", style: { numberFormat } }, cell.value)})`] : [];
+function otherLookOf(cell: SheetCell, tree: WorkbookTree): string[] {
+  const numberFormat = cellFormat(tree, cell);
+  if (typeof cell.value !== "number" || !numberFormat || isDateOrTime(numberFormat)) return [];
+  const shown = shownText({ text: "", style: { numberFormat } }, cell.value);
+  if (shown === "") return cell.value === 0 ? [] : ["(hidden)"];
+  return shown !== String(cell.value) && saysMore(numberFormat) ? [`(${shown})`] : [];
 }
 
 /** Half past nine, which is stored as 0.3958. */
@@ -264,7 +270,8 @@ function slideToMarkdown({ children, notes }: Slide, index: number): string {
           .map((run) => run.text)
           .join("")
           .trim();
-        return text && (properties?.bullet ? `- ${text}` : text);
+        const { number } = properties?.bullet ?? {};
+        return text && (properties?.bullet ? `${number ? `${number}.` : "-"} ${text}` : text);
       })
       .filter(Boolean)
       .join("\n");

@@ -20,7 +20,7 @@ async function read(request: ParseRequest): Promise<ParseReply> {
   const { readRemarks } = await import("../codec/read-remarks.ts");
   const remarks = readRemarks(request.bytes);
   const notes = [
-    "Comments, changes that nobody has accepted yet, diagrams, pictures, text boxes, pivot tables and what is hidden:",
+    "Comments, changes that nobody has accepted yet, diagrams, charts, pictures, text boxes, pivot tables and what is struck out or hidden:",
     ...remarks,
   ];
   return {

@@ -12,7 +12,14 @@ import type { WithSourceId } from "#bridge/shared/office/source.ts";
 import { OfficePackage } from "../office-package.ts";
 import { refuseEndless } from "../refuse-endless.ts";
 import { withoutUndefined } from "../values.ts";
-import { child, childrenNamed, descendants, toNumber, type XmlElement } from "../xml-reader.ts";
+import {
+  child,
+  childrenNamed,
+  descendants,
+  prefixedAttribute,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
 import { outerXml } from "../xml-writer.ts";
 import { fillBoundFields } from "./bound-fields.ts";
 import { Definitions } from "./definitions.ts";
@@ -49,6 +56,21 @@ export function readDocument(source: Uint8Array): DocumentTree {
   });
 }
 
+const noteSign = /<\w+:(?:foot|end)noteReference\b/;
+
+function findNoteSigns(paragraph: XmlElement): [string, string][] {
+  if (!noteSign.test(outerXml(paragraph))) return [];
+  return ["footnote", "endnote"].flatMap((kind) =>
+    descendants(paragraph, `${kind}Reference`).map((sign): [string, string] => {
+      const before = descendants(paragraph, "t").filter(({ start }) => start < sign.start);
+      const text = before.map((each) => each.text).join("");
+      return [`${kind} ${prefixedAttribute(sign, "id")}`, text.slice(-maxQuote).trim()];
+    }),
+  );
+}
+
+const maxQuote = 40;
+
 /** A node as it was read, with its element. */
 export interface Origin<Node> {
   element: XmlElement;
@@ -74,6 +96,8 @@ export class ParsedDocument {
   readonly #origins = new Map<string, Origin<object>>();
   readonly #taken = new Set<string>();
   readonly #numbers: ShownNumbers;
+  /** The words before the sign of each note, by its kind and id. */
+  readonly #noteSigns: Map<string, string>;
   /** Elements are known by their place, which is one in each part. */
   #partPrefix = "";
 
@@ -88,6 +112,7 @@ export class ParsedDocument {
     this.body = body;
     this.definitions = new Definitions(archive, this.path);
     this.#numbers = new ShownNumbers(archive, this.path);
+    this.#noteSigns = new Map(descendants(body, "p").flatMap(findNoteSigns));
 
     // The properties of a section stand at its end: in its last paragraph, or last in the body.
     let children: DocumentBlock[] = [];
@@ -120,7 +145,8 @@ export class ParsedDocument {
 
   #readMargin(element: XmlElement, kind: MarginText["kind"]): void {
     const children = element.children.map((each) => this.#readBlock(each));
-    this.margins.push(this.#remember(element, { kind, children }));
+    const after = this.#noteSigns.get(`${kind} ${prefixedAttribute(element, "id")}`);
+    this.margins.push(this.#remember(element, { kind, after, children }));
   }
 
   #readMargins(type: string, path: string): void {
@@ -193,7 +219,10 @@ export class ParsedDocument {
       width: readWidth(child(element, "tblPr", "tblW")),
       columnWidths: columns.map((column) => numberAttribute(column, "w") ?? 0),
       rows: descendants(element, "tr").map((row) =>
-        this.#remember(row, { cells: descendants(row, "tc").map((cell) => this.#readCell(cell)) }),
+        this.#remember(row, {
+          freeColumns: toNumber(valueAt(child(row, "trPr"), "gridBefore")),
+          cells: descendants(row, "tc").map((cell) => this.#readCell(cell)),
+        }),
       ),
     });
   }

@@ -62,7 +62,7 @@ export function readRunFormat(properties: Properties): RunFormat {
     bold: readSwitch(properties, "b"),
     italic: readSwitch(properties, "i"),
     underline: readSwitch(properties, "u"),
-    strike: readSwitch(properties, "strike"),
+    strike: readSwitch(properties, "strike") ?? readSwitch(properties, "dstrike"),
     allCaps: readSwitch(properties, "caps"),
     size: halfPoints && halfPoints / 2,
     color: hexColor(valueAt(properties, "color")),

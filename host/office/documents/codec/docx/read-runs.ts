@@ -30,6 +30,8 @@ const runContainers = new Set([
 
 const characterElements = new Map([
   ["tab", "\t"],
+  // Headers place their middle and right texts with it.
+  ["ptab", "\t"],
   ["cr", "\n"],
   ["noBreakHyphen", "\u2011"],
   ["softHyphen", "\u00ad"],

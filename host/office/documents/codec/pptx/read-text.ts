@@ -58,17 +58,22 @@ export function readParagraphs(
     });
   }
 
+  const lists: OrderedList[] = [];
   return childrenNamed(body, "p").map((paragraph, index) => {
     const own = child(paragraph, "pPr");
     const level = `lvl${(toNumber(own?.attributes.lvl) ?? 0) + 1}pPr`;
     const formats = [own, ...listStyles.map((style) => child(style, level))];
     const defaults = formats.map((format) => child(format, "defRPr"));
     const runs = paragraph.children.filter(textOf).map((run) => readRun(run, defaults));
-    return { properties: readParagraphFormat(formats), children: runs, sourceId: String(index) };
+    const properties = readParagraphFormat(formats, lists);
+    return { properties, children: runs, sourceId: String(index) };
   });
 }
 
-function readParagraphFormat(formats: Cascade): TextParagraph["properties"] {
+type OrderedList = { type?: string; start: number; number: number };
+
+/** `lists` holds the one that each level may continue. */
+function readParagraphFormat(formats: Cascade, lists: OrderedList[]): TextParagraph["properties"] {
   const attribute = (name: string) => firstOf(formats, ({ attributes }) => attributes[name]);
   const points = (name: string) => {
     const hundredths = firstOf(formats, (each) =>
@@ -80,12 +85,25 @@ function readParagraphFormat(formats: Cascade): TextParagraph["properties"] {
     children.find(({ name }) => /^bu(None|Char|AutoNum|Blip)$/.test(name)),
   );
   const char = bullet?.attributes.char ?? "•";
+  const level = toNumber(attribute("lvl")) ?? 0;
+  const list = bullet?.name === "buAutoNum" ? nextInList(bullet, lists[level]) : undefined;
+  lists.splice(level, Infinity, ...(list ? [list] : []));
   return withoutUndefined({
     alignment: nameOfCode(alignmentCodes, attribute("algn")),
-    bullet: bullet && bullet.name !== "buNone" ? { type: "char" as const, char } : undefined,
+    bullet:
+      bullet && bullet.name !== "buNone"
+        ? { type: "char" as const, char, ...(list && { number: list.number }) }
+        : undefined,
     indent: toNumber(attribute("indent")),
     marginIndent: toNumber(attribute("marL")),
     spaceBefore: points("spcBef"),
     spaceAfter: points("spcAft"),
   });
+}
+
+function nextInList({ attributes }: XmlElement, last?: OrderedList): OrderedList {
+  const { type } = attributes;
+  const start = toNumber(attributes.startAt) ?? 1;
+  const goesOn = last?.type === type && last?.start === start;
+  return { type, start, number: goesOn ? last.number + 1 : start };
 }

@@ -1,0 +1,83 @@
+// What people have written beside a text, and what they have changed in it.
+import type { OfficePackage } from "../office-package.ts";
+import { descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import { paragraphsIn, type Place, textIn } from "./places.ts";
+
+const nameOf = (author: string | undefined) => author?.trim() || "Somebody";
+
+const verbs = new Map([
+  ["ins", "added"],
+  ["moveTo", "moved here"],
+  ["del", "deleted"],
+  ["moveFrom", "moved away"],
+]);
+
+export function trackedChanges(archive: OfficePackage, path: string): string[] {
+  // A large document is not parsed for nothing.
+  if (!/<\w+:(?:ins|del|moveTo|moveFrom)\b/.test(archive.text(path))) return [];
+  return [...verbs.keys()]
+    .flatMap((name) => descendants(archive.xml(path), name))
+    .toSorted((a, b) => a.start - b.start)
+    .flatMap((change) => {
+      const text = textIn(change);
+      const author = nameOf(prefixedAttribute(change, "author"));
+      return text ? `${author} ${verbs.get(change.name)} ${JSON.stringify(text)}` : [];
+    });
+}
+
+/** The names of those who comment, by their ids. */
+export function peopleOf(archive: OfficePackage, main: string): Map<string, string> {
+  const lists = archive
+    .relationships(main)
+    .filter(({ type }) => ["person", "commentAuthors", "authors"].includes(type));
+  return new Map(
+    lists.flatMap(({ target }) =>
+      archive.xml(target).children.map(({ attributes: { id = "", name = "", displayName } }) => {
+        return [id, displayName ?? name] as const;
+      }),
+    ),
+  );
+}
+
+export function commentsOf(
+  archive: OfficePackage,
+  { path, name }: Place,
+  people: Map<string, string>,
+): string[] {
+  const parts = archive.relationships(path);
+  const roots = ["threadedComment", "comments"].flatMap((type) =>
+    parts.filter((part) => part.type === type).map(({ target }) => archive.xml(target)),
+  );
+  /** A cell with a thread has a note for old programs, too. */
+  const threads = new Set<string | undefined>();
+  return roots.flatMap((root) => {
+    const authors = descendants(root, "author").map(({ text }) => text);
+    const comments = ["threadedComment", "comment", "cm"].flatMap((each) =>
+      descendants(root, each),
+    );
+    return comments.flatMap((comment) => {
+      const { ref, authorId = "", personId = authorId } = comment.attributes;
+      if (comment.name === "threadedComment") threads.add(ref);
+      else if (ref && threads.has(ref)) return [];
+      const id = prefixedAttribute(comment, "id");
+      const author = nameOf(
+        prefixedAttribute(comment, "author") ?? people.get(personId) ?? authors[Number(authorId)],
+      );
+      const quote = id && commentedText(archive.xml(path), id);
+      const place = [name, ref].filter(Boolean).join("!") || (quote && JSON.stringify(quote));
+      return `${author}${place && ` on ${place}`}: ${paragraphsIn(comment)}`;
+    });
+  });
+}
+
+/** What stands between the two marks of a comment. */
+function commentedText(root: XmlElement, id: string): string {
+  const markOf = (name: string) =>
+    descendants(root, name).find((mark) => prefixedAttribute(mark, "id") === id);
+  const [from, to] = [markOf("commentRangeStart"), markOf("commentRangeEnd")];
+  if (!from || !to) return "";
+  return descendants(root, "t")
+    .filter(({ start }) => start > from.start && start < to.start)
+    .map(({ text }) => text)
+    .join("");
+}
