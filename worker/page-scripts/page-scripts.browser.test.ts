@@ -389,34 +389,13 @@ test("tells that a box of the browser stops the page, while it is open", async (
   await next("morvint-page-responds");
 });
 
-test.each([
-  ["new code saves its first value before it reads them", true, "save([]); save(read())", true],
-  ["new code saves examples over them", true, "save([{ name: 'Example' }])", true],
-  [
-    "new code takes them for another form, and the user adds one",
-    true,
-    "read(); onclick = () => save({ orders: [{ name: 'Emil' }] })",
-    true,
-  ],
-  [
-    "new code saves them a moment after it has begun",
-    true,
-    "const all = read(); save([]); save(all)",
-    false,
-  ],
-  [
-    "React runs the effects twice",
-    false,
-    "read(); save([]); commitDoubleInvokeEffectsInDEV()",
-    false,
-  ],
-  ["they want them deleted", true, "localStorage.removeItem('orders'); save(['Emil'])", false],
-  ["a page fails to show them", false, "save([]); setTimeout(() => { throw new Error() })", true],
-  ["each day begins with a new list", false, "read(); save([])", false],
-])("the user's entries, when %s", async (what, isNewCode, script, isTold) => {
-  const list = '[{"name":"Anna"},{"name":"Ben"}]';
+const people = '[{"name":"Anna"},{"name":"Ben"}]';
+const readOrders = () => page.evaluate("localStorage.orders");
+
+/** Enters a list as a user does, and runs code that has come since. */
+async function enterAndChange(script: string, isNewCode = true): Promise<void> {
   await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '${list}')`);
+  await page.evaluate(`localStorage.setItem("orders", '${people}')`);
   if (isNewCode) await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
   else await page.goto(page.url());
   // The click must come after the script: a browser may take it first.
@@ -430,57 +409,92 @@ test.each([
     });
   })`);
   await page.click("text=First");
-  const isReported = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
-  if (isTold) await panel.waitForFunction(isReported);
-  else expect(await panel.evaluate(isReported)).toBe(false);
-  const others: Record<string, string> = {
-    "they want them deleted": '["Emil"]',
-    "each day begins with a new list": "[]",
-  };
-  expect(await page.evaluate("localStorage.orders")).toBe(others[what] ?? list);
+}
+
+const changeCode = () => page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
+const isLossTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
+
+test.each([
+  ["saves its first value before it reads them", "save([]); save(read())", "[]", people],
+  ["saves examples over them", "save([{ name: 'Example' }])", '[{"name":"Example"}]', people],
+  [
+    "takes them for another form, and the user adds one",
+    "read(); onclick = () => save([{ name: 'Emil' }])",
+    '[{"name":"Emil"}]',
+    people.replace("]", ',{"name":"Emil"}]'),
+  ],
+])(
+  "the user's entries return with the next change from code that %s",
+  async (_, script, saved, later) => {
+    await enterAndChange(script);
+    expect(await readOrders()).toBe(saved);
+    await panel.waitForFunction(isLossTold);
+    await changeCode();
+    await expect.poll(readOrders).toBe(later);
+  },
+);
+
+test.each([
+  [
+    "new code saves them a moment after it has begun",
+    true,
+    "const all = read(); save([]); save(all)",
+    people,
+  ],
+  [
+    "React runs the effects twice",
+    false,
+    "read(); save([]); commitDoubleInvokeEffectsInDEV()",
+    people,
+  ],
+  ["they want them deleted", true, "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
+  ["each day begins with a new list", false, "read(); save([])", "[]"],
+])(
+  "the user's entries are as the page leaves them, when %s",
+  async (_, isNewCode, script, saved) => {
+    await enterAndChange(script, isNewCode);
+    await changeCode();
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    expect(await readOrders()).toBe(saved);
+    expect(await panel.evaluate(isLossTold)).toBe(false);
+  },
+);
+
+test("a page that fails to show the user's entries has not replaced them", async () => {
+  await enterAndChange("save([]); setTimeout(() => { throw new Error() })", false);
+  await panel.waitForFunction(isLossTold);
+  expect(await readOrders()).toBe(people);
 });
 
 test.each([
-  ["Next brings into the page", "$RefreshHelpers$.scheduleUpdate()"],
-  ["comes with a new frame", "name = `morvint-changed-${Date.now()}`"],
-])("keeps the user's entries from code that %s, also once it is loaded anew", async (_, change) => {
+  ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
+  ["deleted", "localStorage.removeItem('orders'); save([])"],
+])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
+  await enterAndChange(script);
+  await changeCode();
+  await page.evaluate("sessionStorage.clear()");
+  await page.goto(page.url());
+  expect(await readOrders()).not.toBe(people);
+  await expect
+    .poll(async () => {
+      await post({ type: "morvint-code-went-back" });
+      return readOrders();
+    })
+    .toBe(people);
+});
+
+test("the user's entries return from code that Next brings into the page", async () => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,
   );
   await page.click("text=First");
-  const empty = `localStorage.setItem("orders", "[]")`;
   await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
-  await page.evaluate(`${change}; ${empty}`);
-  expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
-  await page.goto(page.url());
-  await page.evaluate(empty);
-  expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
-});
-
-test("keeps the user's entries from new code after the window was closed, too", async () => {
-  await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
-  await expect
-    .poll(() => page.evaluate(`caches.open("morvint-entered").then((all) => all.match("/orders"))`))
-    .toBeDefined();
-  await page.evaluate("sessionStorage.clear()");
-  await page.goto(page.url());
-  await expect.poll(() => page.evaluate("sessionStorage.length")).toBe(1);
-  await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
-  await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  expect(await page.evaluate("localStorage.orders")).toBe('["Anna","Ben"]');
-});
-
-test("an older version begins no list where the new one has moved the user's from", async () => {
-  await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
-  await page.evaluate(`localStorage.removeItem("orders")`);
-  await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
-  await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  expect(await page.evaluate("localStorage.orders")).toBeUndefined();
-  await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '["Emil"]')`);
-  expect(await page.evaluate("localStorage.orders")).toBe('["Emil"]');
+  await page.evaluate(`$RefreshHelpers$.scheduleUpdate(); localStorage.setItem("orders", "[]")`);
+  expect(await readOrders()).toBe("[]");
+  await page.evaluate(
+    "new Promise((resolve) => setTimeout(resolve, 5)).then(() => $RefreshHelpers$.scheduleUpdate())",
+  );
+  await expect.poll(readOrders).toBe('["Anna","Ben"]');
 });
 
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {

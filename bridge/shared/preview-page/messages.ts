@@ -183,6 +183,8 @@ export type RecorderCommand =
 export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
+  /** An undo, a redo or an older version has replaced the code. */
+  | { type: "morvint-code-went-back" }
   | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }

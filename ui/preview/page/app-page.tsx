@@ -4,6 +4,7 @@ import { frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { LoadingBar } from "#ui/kit/loading-bar.tsx";
+import { codeChangedAt } from "#ui/shared/preview/frame/code-changes.ts";
 import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -112,8 +113,7 @@ function NextFrame(props: NextFrameProps) {
 function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const { t } = useTranslator("home");
   const [src] = useState(initialSrc);
-  const frames = usePreviewIframeManager();
-  const [name] = useState(() => frameNameOf(frames.changedAt(appId)));
+  const [name] = useState(() => frameNameOf(codeChangedAt(appId)));
   const frame = useRef<HTMLIFrameElement>(null);
   const setFrameElement = useSetAtom(previewIframeElementAtom);
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);

@@ -11,6 +11,7 @@ import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
+import { usePreviewIframeManager } from "../preview/frame/provider.ts";
 import { useScreenshotManager } from "../preview/screenshot/provider.ts";
 
 const events = createEventClient(versionPreviewEvents);
@@ -31,6 +32,7 @@ export function useOperationResults(): void {
   const queryClient = useQueryClient();
   const { selectChat } = useSelectChat();
   const { requestCapture } = useScreenshotManager();
+  const frames = usePreviewIframeManager();
   useEffect(() => {
     async function reloadChat(chatId: number) {
       try {
@@ -54,7 +56,9 @@ export function useOperationResults(): void {
       if (createdChatId !== null) void openChat(appId, createdChatId);
       // A look at a version tells neither.
       const isReplaced = affectedChatId !== null || notification?.kind === "success";
-      if (isReplaced) requestCapture(appId, "commit");
+      if (!isReplaced) return;
+      requestCapture(appId, "commit");
+      frames.post(appId, { type: "morvint-code-went-back" });
     });
-  }, [store, router, queryClient, selectChat, requestCapture]);
+  }, [store, router, queryClient, selectChat, requestCapture, frames]);
 }

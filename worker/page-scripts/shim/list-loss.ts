@@ -41,3 +41,22 @@ export function losesEntries(former: string, value: string): boolean {
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
   entriesIn(value).length === 1 && entriesIn(former).length > 1;
+
+/** The stored entries, with those that were added where they were missing. */
+export function joinEntries(former: string, value: string): string {
+  const join = (old: unknown, added: unknown): unknown => {
+    if (Array.isArray(old) && Array.isArray(added)) {
+      const known = new Set(old.map((entry) => JSON.stringify(entry)));
+      return [...old, ...added.filter((entry) => !known.has(JSON.stringify(entry)))];
+    }
+    if (!isRecord(old) || !isRecord(added) || Array.isArray(old) !== Array.isArray(added))
+      return added;
+    const parts = Object.entries(added).map(([name, part]) => [
+      name,
+      name in old ? join(old[name as keyof typeof old], part) : part,
+    ]);
+    return { ...old, ...Object.fromEntries(parts) };
+  };
+  const [old, added] = [open(former), open(value)];
+  return Array.isArray(old) === Array.isArray(added) ? JSON.stringify(join(old, added)) : former;
+}

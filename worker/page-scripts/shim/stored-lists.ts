@@ -1,9 +1,14 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
+import { onPanelMessages } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { beginsAnew, losesEntries } from "./list-loss.ts";
+import { forgetEntries, keepEntries, keptEntries, whenSaved } from "./kept-entries.ts";
+import { beginsAnew, joinEntries, losesEntries } from "./list-loss.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
+
+/** The scripts of one change come one after another. */
+const updateMs = 300;
 
 /** In the storage of the session, before a list's name: when the user has last changed it. */
 const enteredPrefix = "morvint-entered:";
@@ -28,21 +33,20 @@ async function recallEntered(): Promise<void> {
 
 /**
  * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
- * user has entered, or take that for another form than it has. No undo would bring it back. So a list that the user has
- * entered stays until code that knows it saves it. What code deletes is deleted, and an app whose code has not changed
- * since, or not today, may do what it wants, such as begin a new list each day.
+ * user has entered, or take that for another form than it has. Nobody can tell this from a page that empties a list
+ * with good reason, as the thanks for an order does. So the page may save what it wants, and what the user had entered
+ * is kept beside it. Once the code has changed again, lost entries are there again, and after an undo all is as the
+ * former code has left it.
  */
 export function keepStoredLists(): void {
-  const { getItem, setItem } = Storage.prototype;
+  const { getItem, setItem, removeItem, clear } = Storage.prototype;
   const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-  const readAt = new Map<string, number>();
-  /** The page shows something else in place of these lists, and so may not save them later either. */
-  const kept = new Set<string>();
   /** What the page has replaced as it began. */
   const replaced = new Map<string, string>();
   let usedAt = 0;
   let usedPath = location.pathname;
   let failedAt = 0;
+  let isLeaving = false;
 
   // Next brings changed code into the page without an address that tells so.
   window.addEventListener("load", () => {
@@ -54,17 +58,13 @@ export function keepStoredLists(): void {
     helpers.scheduleUpdate = () => {
       window.name = frameNameOf(Date.now());
       scheduleUpdate();
+      noteUpdate();
     };
   });
 
-  /** A page that the user has opened by a link, such as the thanks for an order, may well empty his list. */
-  const isFollowed =
-    load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
-  /** When the code was last changed today; 0 if it was not. */
-  const changedAt = () => {
-    const at = Math.max(changeInFrameName(window.name), ...changedModules().map(changeOf));
-    return (isFollowed && at < performance.timeOrigin) || at < new Date().setHours(0, 0) ? 0 : at;
-  };
+  /** When the code was last changed; 0 if it was not. */
+  const changedAt = () =>
+    Math.max(changeInFrameName(window.name), ...changedModules().map(changeOf), 0);
   /** When the page has last got changed code. */
   const updatedAt = () =>
     Math.max(
@@ -84,22 +84,23 @@ export function keepStoredLists(): void {
   };
   const isOfFormerCode = (key: string) => Number(enteredAt(key) ?? Infinity) < changedAt();
 
-  const mayReplace = (key: string, former: string, value: string): boolean => {
+  /** Keeps what new code replaces by itself, and returns whether it does. */
+  const keepReplaced = (key: string, former: string, value: string | null): boolean => {
+    if (!(former || keptEntries().has(key)) || !isOfFormerCode(key)) return false;
+    const isLost = losesEntries(former, value ?? "");
     // The user may also have opened another part of the app, which begins then.
-    const isOwn = isBeginning() || (!readAt.has(key) && location.pathname !== usedPath);
-    // Where new code has moved the user's list from, an older version would begin an empty one. Back in the new code,
-    // that would be moved over the user's.
-    if (!former) return !(isOwn && value === "[]" && isOfFormerCode(key));
-    const isUnaware = () => isOfFormerCode(key) && (isOwn || beginsAnew(former, value));
-    if ((kept.has(key) || isUnaware()) && losesEntries(former, value)) {
-      if (!kept.has(key)) reportLoss(key);
-      return false;
-    }
-    kept.delete(key);
+    const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
+    if (!isOwn && !(isLost && beginsAnew(former, value ?? ""))) return false;
+    // Some apps begin a new list each day.
+    const isMeant = value === null || changedAt() < new Date().setHours(0, 0);
+    keepEntries(key, { value: former, by: isOwn ? value : undefined, isMeant });
+    if (isLost && !isMeant) setTimeout(reportLoss, drawMs, key, describeLoss(key), Date.now());
     return true;
   };
 
   const noteEntered = (key: string, former: string, value: string) => {
+    const kept = keptEntries().get(key);
+    if (kept && !losesEntries(kept.value, former)) forgetEntries(key);
     if (isBeginning()) {
       if (!losesEntries(former, value)) return;
       replaced.set(key, former);
@@ -117,20 +118,41 @@ export function keepStoredLists(): void {
       setEntered(key, Date.now() - sinceUse);
   };
 
-  const reportLoss = (key: string) => {
-    kept.add(key);
-    const triedAt = performance.now();
-    const loss = describeLoss(key);
-    const report = () => {
-      if (!kept.has(key) || failedAt > triedAt) return;
-      // Wherever the user goes from here, and tomorrow, he may come back to this code.
-      setEntered(key, -1);
-      reportError(loss);
-    };
-    // A page that has read the list often saves it a moment later, unless it fails: then that is what to mend.
-    if ((readAt.get(key) ?? 0) > updatedAt()) setTimeout(report, drawMs);
-    else report();
+  /** Of a page that the user has opened by a link, nobody knows: it may be the thanks for an order. */
+  const isFollowed =
+    load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
+  // A page that has read the list often saves it a moment later, unless it fails: then that is what to mend.
+  const reportLoss = (key: string, loss: Error, at: number) => {
+    const kept = keptEntries().get(key);
+    const isLost = kept && losesEntries(kept.value, getItem.call(localStorage, key) ?? "");
+    if (isLost && !isFollowed && failedAt + performance.timeOrigin < at) reportError(loss);
   };
+
+  /** Gives the page what it had before the code that replaced it; after an undo, in its former form, too. */
+  const returnEntries = (isUndone: boolean) => {
+    for (const [key, { value, by, isMeant, at }] of keptEntries()) {
+      const current = getItem.call(localStorage, key);
+      const isLost = !isMeant && at < changedAt() && losesEntries(value, current ?? "");
+      if (!isLost && !(isUndone && current === by)) continue;
+      isLeaving = true;
+      setItem.call(
+        localStorage,
+        key,
+        current === by || current === null ? value : joinEntries(value, current),
+      );
+      setEntered(key, -1);
+      forgetEntries(key);
+    }
+    if (isLeaving) void whenSaved().finally(() => location.reload());
+  };
+  let check: ReturnType<typeof setTimeout>;
+  const noteUpdate = () => {
+    clearTimeout(check);
+    check = setTimeout(returnEntries, updateMs, false);
+  };
+  void whenSaved().then(noteUpdate);
+  new PerformanceObserver(noteUpdate).observe({ type: "resource" });
+  onPanelMessages({ "morvint-code-went-back": () => returnEntries(true) });
 
   // A chosen file, which may be a list of customers, comes long after the click.
   for (const type of ["pointerdown", "keydown", "drop", "change"])
@@ -144,14 +166,19 @@ export function keepStoredLists(): void {
       true,
     );
 
-  recallEntered().catch(() => {});
+  let isRecalled = false;
+  const recalled = recallEntered()
+    .catch(() => {})
+    .finally(() => (isRecalled = true));
 
   Storage.prototype.setItem = function (this: Storage, key: string, given: unknown) {
     const value = String(given);
     if (this === localStorage) {
+      if (isLeaving) return;
       const former = getItem.call(this, key) ?? "";
-      if (!mayReplace(key, former, value)) return;
-      noteEntered(key, former, value);
+      const note = () => keepReplaced(key, former, value) || noteEntered(key, former, value);
+      // What the page does at once in a new session.
+      if (former !== value) void (isRecalled ? note() : recalled.then(note));
     }
     try {
       setItem.call(this, key, value);
@@ -160,6 +187,18 @@ export function keepStoredLists(): void {
       Error.captureStackTrace(error as Error, Storage.prototype.setItem);
       throw error;
     }
+  };
+  // What code deletes is deleted, and only an undo brings it back.
+  const noteDeleted = (key: string) => {
+    if (!keepReplaced(key, getItem.call(localStorage, key) ?? "", null)) forgetEntries(key);
+  };
+  Storage.prototype.removeItem = function (this: Storage, key: string) {
+    if (this === localStorage) noteDeleted(key);
+    removeItem.call(this, key);
+  };
+  Storage.prototype.clear = function (this: Storage) {
+    if (this === localStorage) Object.keys(localStorage).forEach(noteDeleted);
+    clear.call(this);
   };
   // If the app fails to show the entries, such as by a date that is a text now, they would be gone for good.
   window.addEventListener("error", ({ error }) => {
@@ -176,7 +215,6 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
-    readAt.set(key, performance.now());
     const first = read.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());
@@ -207,7 +245,7 @@ const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
 
 function describeLoss(key: string): Error {
   const error = new Error(
-    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. That has been kept, and nothing new is saved there until the page reads it for its first state, in the form in which it is stored: useState(() => ...). If the user wants the old entries gone, let the code call localStorage.removeItem first, once.`,
+    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. The old entries are kept, and are there again once the code has changed: let the page read the list for its first state, in the form in which it is stored: useState(() => ...). If the user wants them gone, let the code call localStorage.removeItem first, once.`,
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;

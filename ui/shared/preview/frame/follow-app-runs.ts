@@ -1,5 +1,6 @@
 import { type AppRunSnapshot, noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import type { AppRunRemoteManager } from "../../app-run/manager.ts";
+import { noteCodeChange } from "./code-changes.ts";
 import type { PreviewIframeManager } from "./manager.ts";
 
 /**
@@ -18,6 +19,7 @@ export function followAppRuns(
     const grows = (count: "fileChanges" | "hotUpdates" | "previewReloadEpoch") =>
       run[count] > former[count];
     const isUpdated = grows("hotUpdates") || grows("fileChanges");
+    if (isUpdated) noteCodeChange(appId);
     if (grows("hotUpdates")) frames.send(appId, { type: "APP_UPDATED" });
     if (grows("fileChanges")) frames.send(appId, { type: "APP_CHANGED" });
     // A reload by the user has a phase of its own.

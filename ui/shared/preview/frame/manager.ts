@@ -27,7 +27,6 @@ export class PreviewIframeManager {
       new PreviewIframeController(appId, (command) => this.#execute(appId, command)),
   );
   readonly #updatedAt = new Map<number, number>();
-  readonly #changedAt = new Map<number, number>();
   #disposed = false;
 
   constructor(store: Pick<WindowStateStore, "get" | "set">) {
@@ -37,7 +36,6 @@ export class PreviewIframeManager {
   send(appId: number, event: PreviewIframeEvent): void {
     if (event.type === "APP_UPDATED" || event.type === "APP_CHANGED") {
       this.#updatedAt.set(appId, performance.now());
-      this.#changedAt.set(appId, Date.now());
     }
     // The next reload has a reason of its own. The page may take one change in place, and be loaded anew
     // for another that came with it, such as a file that was deleted.
@@ -49,11 +47,6 @@ export class PreviewIframeManager {
   /** Endless once a page has loaded since. */
   msSinceUpdate(appId: number): number {
     return performance.now() - (this.#updatedAt.get(appId) ?? -Infinity);
-  }
-
-  /** The time of the last change since the window was opened; 0 without any. */
-  changedAt(appId: number): number {
-    return this.#changedAt.get(appId) ?? 0;
   }
 
   getSnapshot(appId: number): PreviewIframeState {
