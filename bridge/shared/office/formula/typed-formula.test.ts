@@ -11,6 +11,18 @@ test.each([
   ["fr-FR", "=COLONNES(A1:C1)+COLONNE(A1)", "=COLUMNS(A1:C1)+COLUMN(A1)"],
   ["nl-BE", '=ALS(WAAR;SOMMEN.ALS(D:D;B:B;"Gent");NB())', '=IF(TRUE,SUMIFS(D:D,B:B,"Gent"),NA())'],
   ["fr-BE", "=NB(A1:A9)", "=COUNT(A1:A9)"],
+  [
+    "pt-PT",
+    '=SE.ERRO(SOMA.SE(A:A;"x";B:B);PROCURAR("a";C1))+SUBSTITUIR(C1;1;2;"")',
+    '=IFERROR(SUMIF(A:A,"x",B:B),SEARCH("a",C1))+REPLACE(C1,1,2,"")',
+  ],
+  [
+    "pt-BR",
+    '=SOMASE(A:A;"x";B:B)+PROCURAR("a";C1)+SUBSTITUIR(C1;"b";"")',
+    '=SUMIF(A:A,"x",B:B)+FIND("a",C1)+SUBSTITUTE(C1,"b","")',
+  ],
+  ["nb-NO", "=NÅ()-NA()", "=NOW()-NA()"],
+  ["da-DK", "=SUM.HVISER(A:A;B:B;1)+NV(0,05;12;100)", "=SUMIFS(A:A,B:B,1)+PV(0.05,12,100)"],
   ["kk-KZ", "=Сумм(A1:A9)+НАЙТИ(B1;C1)+СЧЁТ(D:D)", "=SUM(A1:A9)+FIND(B1,C1)+COUNT(D:D)"],
   [
     "hu-HU",
