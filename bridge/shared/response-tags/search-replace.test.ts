@@ -42,6 +42,7 @@ test.each([
     "one\n  2\n3 1",
   ],
   ["accepts another last line", `${withoutEnd("two", "2")}>>>>>>>\n`, "one\n  2\nthree one"],
+  ["takes no second divider for text", block("two", "2\n======="), "one\n  2\nthree one"],
   ["accepts five signs", "<<<<<SEARCH\ntwo\n=====\n2\n>>>>>REPLACE", "one\n  2\nthree one"],
 ])("%s", (_title, body, content) => {
   expect(applySearchReplaceBlocks(file, body)).toEqual({ success: true, content, error: "" });

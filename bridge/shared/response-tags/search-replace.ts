@@ -52,9 +52,18 @@ function scanBlocks(body: string): BlockReader[] {
       const [search, replace] = cutAtDivider(closed ?? block, length, file);
       if (search === undefined || replace === undefined) return null;
       const text = closed === undefined ? endOfUnclosed(replace) : replace;
-      return text === undefined ? null : { search, replace: fromFirstLine(text) };
+      return text === undefined
+        ? null
+        : { search, replace: fromFirstLine(withoutSecondDivider(text)) };
     };
   });
+}
+
+/** Models write the divider once more at the end. A line below a heading is about as long as that. */
+function withoutSecondDivider(text: string): string {
+  const [, heading = "", line = ""] = /(?:^|\n)(.*)\n(={5,})[^\S\n]*$/.exec(text) ?? [];
+  const isUnderline = Math.abs(heading.trim().length - line.length) < 2;
+  return isUnderline ? text : text.slice(0, text.lastIndexOf("\n"));
 }
 
 /** Models forget the last line, or write another. Undefined where more may be missing. */
