@@ -11,6 +11,7 @@ test.each([
 
 test("an own copy is recognised after the system changed its line ends, and its formulas move", () => {
   const copied = {
+    session: {},
     cells: [[{ text: "=A1" }], [{ text: "x" }]],
     results: [["1"], ["x"]],
     origin: { row: 1, col: 1 },

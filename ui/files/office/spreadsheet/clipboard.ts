@@ -5,6 +5,8 @@ import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 
 /** The last copy, with the formulas and styles that the system's clipboard does not get. */
 export interface CopiedCells {
+  /** Of the editor that they are from. */
+  session: object;
   cells: Grid;
   /** What would be typed to get the values of the cells. */
   results: string[][];

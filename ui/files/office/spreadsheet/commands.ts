@@ -85,6 +85,9 @@ function copiedText(cell: SheetCell, value: FormulaValue): string {
     : shown;
 }
 
+/** In whichever file of this window. */
+let lastCopied: CopiedCells | null = null;
+
 export function copy(session: Session): void {
   const { range } = session;
   const values = sliceRange(session.values, range);
@@ -94,7 +97,7 @@ export function copy(session: Session): void {
   const text = gridToTsv(textsBy(copiedText));
   const results = textsBy(({ style }, value) => editTextOf(value, style?.numberFormat));
   const leftBehind = { workbook: session.workbook, sheetId: session.sheet.id };
-  session.set({ copied: { cells, results, origin: firstOfRange(range), text, leftBehind } });
+  lastCopied = { session, cells, results, origin: firstOfRange(range), text, leftBehind };
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }
@@ -103,9 +106,8 @@ export function cut(session: Session): void {
   copy(session);
   session.updateGrid(mapRange(session.grid, session.range, () => blankCell));
   const { workbook, sheet } = session;
-  const { copied } = session.state;
   const leftBehind = { workbook, sheetId: sheet.id };
-  session.set({ copied: copied && { ...copied, leftBehind, isCut: true } });
+  lastCopied &&= { ...lastCopied, leftBehind, isCut: true };
 }
 
 /** Undefined when their sheet was deleted. */
@@ -127,7 +129,7 @@ function pasteCut(session: Session, { isCut, ...copied }: CopiedCells): boolean 
   const pasted = rangeBetween(origin, { row: origin.row + end.row, col: origin.col + end.col });
   const leftBehind = { workbook: session.workbook, sheetId: sheet.id };
   const cells = sliceRange(session.grid, pasted);
-  session.set({ copied: { ...copied, origin, cells, leftBehind } });
+  lastCopied = { ...copied, origin, cells, leftBehind };
   return true;
 }
 
@@ -154,8 +156,10 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const { range } = session;
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
-  let { copied } = session.state;
-  if (copied && isHeldBy(text, copied) && !areResults && pasteCut(session, copied)) return;
+  let copied = lastCopied && isHeldBy(text, lastCopied) ? lastCopied : null;
+  // The shown text of 33.74 % is not all of it. Formulas would read the cells of this file.
+  const isElsewhere = copied !== null && copied.session !== session;
+  if (copied && !areResults && pasteCut(session, copied)) return;
   const taken = copied && takenCells(session, copied);
   if (copied && taken) {
     const { cells, origin } = followCopied(taken, session.workbook);
@@ -171,15 +175,20 @@ export async function paste(session: Session, areResults = false): Promise<void>
     // In another currency, it would stay a text.
     return typeof readTypedText(own).value === "number" ? own : field;
   };
+  const valueAt = (at: CellPosition, source: SheetCell, result: string): SheetCell => {
+    if (areResults) return session.typed(cellAt(grid, at), result, at);
+    const value = isFormulaText(source.text) ? result : source.text;
+    return session.typed({ text: "", style: source.style }, value, at);
+  };
   const blockAt = (start: CellPosition, among: Grid): PlacedCell[] =>
-    areResults && copied && isHeldBy(text, copied)
-      ? copied.results.flatMap((line, row) =>
-          line.map((result, col) => {
+    copied && (areResults || (isElsewhere && session.options.allowFormatting))
+      ? copied.cells.flatMap((line, row) =>
+          line.map((source, col) => {
             const at = { row: start.row + row, col: start.col + col };
-            return { ...at, cell: session.typed(cellAt(grid, at), result, at) };
+            return { ...at, cell: valueAt(at, source, copied.results[row]![col]!) };
           }),
         )
-      : cellsToPaste(text, copied, start, (typed, at) =>
+      : cellsToPaste(text, isElsewhere ? null : copied, start, (typed, at) =>
           session.typed(cellAt(grid, at), asTyped(typed), at, among),
         );
   const read = (among: Grid) => {

@@ -11,6 +11,7 @@ import {
   paste,
   renameSheet,
   replaceAll,
+  setStyle,
   sortByColumn,
 } from "./commands.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
@@ -170,6 +171,29 @@ test("an amount is copied so that each program in the country reads it", () => {
   session.setText({ row: 0, col: 0 }, "1 769,85 €");
   copy(session);
   expect(writeText).toHaveBeenCalledWith("1769,85 €");
+});
+
+test("cells of another file are pasted with their whole values, not as they are shown", async () => {
+  const clipboard = { text: "", writeText: async (text: string) => void (clipboard.text = text) };
+  const readText = async () => clipboard.text;
+  vi.stubGlobal("navigator", { clipboard: { ...clipboard, readText } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const [rates, invoice] = [openCosts(), openCosts()];
+  const cells = { "7.4604": "0.00", "=1/8": "0%", "'0049": undefined, "2026-10-05": "mmm yy" };
+  for (const [col, [text, numberFormat]] of Object.entries(cells).entries()) {
+    rates.setText({ row: 5, col }, text);
+    rates.select({ row: 5, col });
+    if (numberFormat) setStyle(rates, { numberFormat });
+  }
+  rates.select({ row: 5, col: 0 }, { row: 5, col: 3 });
+  copy(rates);
+  expect(clipboard.text).toBe("7.46\t13%\t0049\tOct 26");
+  invoice.select({ row: 7, col: 1 });
+  await paste(invoice);
+  expect(invoice.values[7]?.slice(1, 5)).toEqual([7.4604, 0.125, "0049", 46_300]);
+  invoice.select({ row: 7, col: 1 }, { row: 7, col: 4 });
+  copy(invoice);
+  expect(clipboard.text).toBe("7.46\t13%\t0049\tOct 26");
 });
 
 test("replaces a Turkish word in any case, and none that only looks like it", () => {

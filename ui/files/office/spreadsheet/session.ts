@@ -29,7 +29,6 @@ import {
 } from "#bridge/shared/office/formula/sheet.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
-import type { CopiedCells } from "./clipboard.ts";
 import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import { labelsOf, textToEdit, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -82,7 +81,6 @@ interface SpreadsheetState {
   /** By the id of the sheet. */
   selections: Record<string, Selection>;
   edit: CellEdit | null;
-  copied: CopiedCells | null;
   fillTarget: CellRange | null;
   /** By the id of the sheet. Not part of the history, and not saved. */
   columnWidths: Record<string, readonly number[]>;
@@ -135,7 +133,6 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       activeIndex: 0,
       selections: {},
       edit: null,
-      copied: null,
       fillTarget: null,
       columnWidths: options.columnWidths ?? {},
       popup: null,
