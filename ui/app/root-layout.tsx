@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
 import { useChatEventNotifications } from "#ui/composer/notifications/use-chat-event-notifications.ts";
 import { usePlannerReminders } from "#ui/composer/notifications/use-planner-reminders.ts";
-import { useUnsavedEditsGuard } from "#ui/files/editor/edit-states.ts";
+import { useUnsavedEditsGuard, useUnseenEditsNotice } from "#ui/files/editor/edit-states.ts";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipLayer } from "#ui/kit/tooltip.tsx";
 import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
@@ -52,6 +52,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   usePreviewServices();
   useTestServices();
   useUnsavedEditsGuard();
+  useUnseenEditsNotice();
   useFocusFallback();
   useKeptFocus();
   useRestingCaret();

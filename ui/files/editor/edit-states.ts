@@ -1,7 +1,11 @@
-import { atom, useAtomValue, useSetAtom } from "jotai";
+import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useMemo } from "react";
 import { withEntry, withMember, withoutEntry } from "#ui/base/state/collections.ts";
 import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { encodePath } from "../paths.ts";
 
 export interface AppFile {
@@ -78,4 +82,22 @@ export function useUnsavedEditsGuard(): void {
     addEventListener("beforeunload", ask);
     return () => removeEventListener("beforeunload", ask);
   }, [hasEdits]);
+}
+
+/** A user who asks about the figures on his screen would get an answer from those in the file. */
+export function useUnseenEditsNotice(): void {
+  const store = useStore();
+  const chatStreams = useChatStreamManager();
+  useEffect(
+    () =>
+      chatStreams.subscribeSubmit(() => {
+        const appId = store.get(selectedAppIdAtom);
+        const unseen = [...store.get(editStatesAtom).values()].filter(
+          (file) => file.appId === appId && file.isDirty,
+        );
+        const files = unseen.map(({ filePath }) => filePath).join(", ");
+        if (files) showWarning(phrase("home:files.editor.unseenEdits", { files }));
+      }),
+    [store, chatStreams],
+  );
 }

@@ -4,6 +4,7 @@ import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { useUnsavedFilePaths } from "../editor/edit-states.ts";
 import { showFailure } from "../path-actions.ts";
 import { joinRelativePath, parentFolderPath } from "../paths.ts";
 import {
@@ -63,12 +64,20 @@ export function useFileManager({
     onMoved(isGone);
   };
 
+  const unsaved = useUnsavedFilePaths(appId);
+  /** The moved or copied file would lack the edits, which belong to the old path. */
+  const assertSaved = (path: string) => {
+    const name = [...unsaved].find((file) => `${file}/`.startsWith(`${path}/`));
+    if (name) throw new Error(t("files.manager.saveFirst", { name }));
+  };
+
   const naming = useMutation({
     async mutationFn({ request, name }: { request: NameRequest; name: string }) {
       const path = joinRelativePath(request.folder, name);
       if (request.kind === "rename" && request.path === path) return;
       if (existingPaths.includes(path)) throw new Error(t("files.manager.alreadyExists", { name }));
       if (request.kind === "rename") {
+        assertSaved(request.path);
         const entries = [{ from: request.path, to: path, overwrite: false }];
         assertDone(
           await ipcClient.fileManager.movePaths({ appId, entries }),
@@ -101,7 +110,10 @@ export function useFileManager({
   });
 
   const transfer = useMutation({
-    mutationFn: (transfers: FileTransfer[]) => runTransfers(appId, transfers),
+    async mutationFn(transfers: FileTransfer[]) {
+      for (const { kind, from } of transfers) if (kind !== "import") assertSaved(from);
+      return runTransfers(appId, transfers);
+    },
     onSuccess({ done, failure, warnings }) {
       const imported = done.filter(({ kind }) => kind === "import").length;
       const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
@@ -111,6 +123,7 @@ export function useFileManager({
       else if (imported > 0) showSuccess(t("files.manager.imported", { count: imported }));
       else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));
     },
+    onError: showFailure,
   });
 
   const startTransfers = (batch: FileTransfer[]) => {

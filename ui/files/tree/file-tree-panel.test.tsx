@@ -10,7 +10,7 @@ import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import "#ui/styles/base.css";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
-import { editStatesAtom, savedState } from "../editor/edit-states.ts";
+import { editStatesAtom, publishEditStateAtom, savedState } from "../editor/edit-states.ts";
 import { monaco } from "../monaco/monaco.ts";
 import { FileTreePanel } from "./file-tree-panel.tsx";
 import { withFileMention } from "./mention-button.tsx";
@@ -192,7 +192,13 @@ test("a refused name keeps its dialog open; renaming the open file closes it, an
   await expect.element(page.getByText('"b.ts" already exists')).toBeVisible();
   await submit("dist");
   await expect.element(page.getByText("Rename failed")).toBeVisible();
+  const setEdited = (isDirty: boolean) =>
+    store.set(publishEditStateAtom, { appId, filePath: "a.ts" }, { ...savedState, isDirty });
+  setEdited(true);
+  await submit("c.ts");
+  await expect.element(page.getByText('Save or discard your edits to "a.ts" first')).toBeVisible();
   expect(store.get(selectedCodeFileAtom)).not.toBeNull();
+  setEdited(false);
   await submit(" c.ts ");
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   expect(store.get(selectedCodeFileAtom)).toBeNull();

@@ -25,6 +25,7 @@ export class ChatStreamManager {
   readonly #streams = new Map<number, ChatStream>();
   /** What an answer will look like while it is being written; empty most of the time. */
   readonly previews = new KeyedStringStore();
+  readonly #submitListeners = new Set<() => void>();
   readonly #finishedListeners = new Set<(turn: FinishedChatStream) => void>();
   #runtimeDeps: ChatStreamRuntimeDeps | null = null;
 
@@ -40,6 +41,13 @@ export class ChatStreamManager {
 
   submit(request: ChatSubmitRequest): void {
     this.ensure(request.chatId).submit(request);
+    for (const listener of this.#submitListeners) listener();
+  }
+
+  /** Is notified of every prompt that this window sends. */
+  subscribeSubmit(listener: () => void): () => void {
+    this.#submitListeners.add(listener);
+    return () => void this.#submitListeners.delete(listener);
   }
 
   ensure(chatId: number): ChatStream {
@@ -92,6 +100,7 @@ export class ChatStreamManager {
   dispose(): void {
     for (const stream of this.#streams.values()) stream.dispose();
     this.#streams.clear();
+    this.#submitListeners.clear();
     this.#finishedListeners.clear();
     this.previews.dispose();
   }

@@ -76,7 +76,10 @@ export const files = {
   },
   codeView: { resizeFileTree: "Resize file tree" },
   diff: { changesOf: "Changes of {{filePath}}", before: "{{filePath}} before" },
-  editor: { error: "Error: {{message}}" },
+  editor: {
+    error: "Error: {{message}}",
+    unseenEdits: "The model reads {{files}} as last saved, without your newest edits.",
+  },
   file: "File",
   document: "Document",
   image: "Image",
@@ -112,6 +115,7 @@ export const files = {
     imported_one: "Imported {{count}} item",
     imported_other: "Imported {{count}} items",
     alreadyExists: '"{{name}}" already exists',
+    saveFirst: 'Save or discard your edits to "{{name}}" first',
   },
   office: {
     embeddedDocumentObject: "[Embedded document object]",

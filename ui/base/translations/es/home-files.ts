@@ -76,7 +76,10 @@ export const files: Translation<typeof english> = {
   },
   codeView: { resizeFileTree: "Cambiar el tamaño del árbol de archivos" },
   diff: { changesOf: "Cambios de {{filePath}}", before: "{{filePath}} antes" },
-  editor: { error: "Error: {{message}}" },
+  editor: {
+    error: "Error: {{message}}",
+    unseenEdits: "El modelo lee {{files}} como se guardó por última vez, sin tus últimos cambios.",
+  },
   file: "Archivo",
   document: "Documento",
   image: "Imagen",
@@ -112,6 +115,7 @@ export const files: Translation<typeof english> = {
     imported_one: "{{count}} elemento importado",
     imported_other: "{{count}} elementos importados",
     alreadyExists: '"{{name}}" ya existe',
+    saveFirst: 'Primero guarda o descarta tus cambios en "{{name}}"',
   },
   office: {
     embeddedDocumentObject: "[Objeto de documento incrustado]",

@@ -75,7 +75,11 @@ export const files: Translation<typeof english> = {
   },
   codeView: { resizeFileTree: "파일 트리 크기 조정" },
   diff: { changesOf: "{{filePath}}의 변경 사항", before: "변경 전 {{filePath}}" },
-  editor: { error: "오류: {{message}}" },
+  editor: {
+    error: "오류: {{message}}",
+    unseenEdits:
+      "모델은 {{files}}의 마지막으로 저장된 내용을 읽으며, 그 후의 편집 내용은 보지 못합니다.",
+  },
   file: "파일",
   document: "문서",
   image: "이미지",
@@ -109,6 +113,7 @@ export const files: Translation<typeof english> = {
     imported_one: "항목 {{count}}개를 가져왔습니다",
     imported_other: "항목 {{count}}개를 가져왔습니다",
     alreadyExists: '"{{name}}"이(가) 이미 있습니다',
+    saveFirst: '먼저 "{{name}}"의 편집 내용을 저장하거나 버리세요',
   },
   office: {
     embeddedDocumentObject: "[포함된 문서 개체]",

@@ -75,7 +75,10 @@ export const files: Translation<typeof english> = {
   },
   codeView: { resizeFileTree: "Redimensionar a árvore de arquivos" },
   diff: { changesOf: "Alterações em {{filePath}}", before: "{{filePath}} antes" },
-  editor: { error: "Erro: {{message}}" },
+  editor: {
+    error: "Erro: {{message}}",
+    unseenEdits: "O modelo lê {{files}} como foi salvo pela última vez, sem suas últimas edições.",
+  },
   file: "Arquivo",
   document: "Documento",
   image: "Imagem",
@@ -111,6 +114,7 @@ export const files: Translation<typeof english> = {
     imported_one: "{{count}} item importado",
     imported_other: "{{count}} itens importados",
     alreadyExists: '"{{name}}" já existe',
+    saveFirst: 'Primeiro salve ou descarte suas edições em "{{name}}"',
   },
   office: {
     embeddedDocumentObject: "[Objeto de documento incorporado]",

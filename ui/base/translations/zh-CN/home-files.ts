@@ -72,7 +72,10 @@ export const files: Translation<typeof english> = {
   },
   codeView: { resizeFileTree: "调整文件树大小" },
   diff: { changesOf: "{{filePath}} 的更改", before: "更改前的 {{filePath}}" },
-  editor: { error: "错误：{{message}}" },
+  editor: {
+    error: "错误：{{message}}",
+    unseenEdits: "模型读取的是 {{files}} 上次保存的内容，不包含您最新的编辑。",
+  },
   file: "文件",
   document: "文档",
   image: "图片",
@@ -106,6 +109,7 @@ export const files: Translation<typeof english> = {
     imported_one: "已导入 {{count}} 个项目",
     imported_other: "已导入 {{count}} 个项目",
     alreadyExists: "“{{name}}”已存在",
+    saveFirst: "请先保存或放弃对“{{name}}”的编辑",
   },
   office: {
     embeddedDocumentObject: "[嵌入的文档对象]",
