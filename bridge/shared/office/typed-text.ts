@@ -103,6 +103,8 @@ const withCommonYear = (text: string) =>
     String((eras[era] ?? 0) + (Number(year) || 1)),
   );
 
+const writesSlashes = /^(?:tr|nb|nn|no|hr)\b/;
+
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [written = "", ...times] = withCommonYear(text.replaceAll(/\s/g, " ")).split(
@@ -113,9 +115,15 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const isInWords = /\p{L}/u.test(typed);
   // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
   const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
-  const isHyphened = hasShortMonth || /^\d\d?-\d\d?-\d{4}$/.test(typed);
+  // In Denmark and Norway, people write 5/4-2027, and in some countries 5/4/2027 beside 5.4.2027.
+  const hasSlash = !forms.startsWithMonth && /^\d\d?\/\d\d?-\d{4}$/.test(typed);
+  const isHyphened = hasShortMonth || hasSlash || /^\d\d?-\d\d?-\d{4}$/.test(typed);
   const isIso = /^\d{4}-/.test(typed);
-  const otherSign = isHyphened ? "-" : forms.otherDateSign;
+  const otherSign = isHyphened
+    ? /[-/]/g
+    : writesSlashes.test(forms.locale)
+      ? "/"
+      : forms.otherDateSign;
   const day =
     isIso || (isInWords && !isHyphened)
       ? typed
