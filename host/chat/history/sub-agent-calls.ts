@@ -1,4 +1,4 @@
-import { and, asc, eq, gt, inArray, max } from "drizzle-orm";
+import { and, asc, eq, inArray } from "drizzle-orm";
 import { isRecord } from "#bridge/shared/json.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import {
@@ -7,8 +7,8 @@ import {
   db,
   type MessageRow,
   messages,
-  undoneTurns,
 } from "#host/core/database/index.ts";
+import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
 import { cutOutcome } from "./answer-tags.ts";
 
@@ -79,22 +79,6 @@ function shareRoom(lengths: number[]): number {
 const lastingNote =
   /The user has taken back your last answer\. No undo reaches.*?(?=\n<\/system-reminder>)/gs;
 
-const findNewest = (chatId: number): number =>
-  db
-    .select({ id: max(messages.id) })
-    .from(messages)
-    .where(eq(messages.chatId, chatId))
-    .get()?.id ?? 0;
-
-/** What was undone, or left behind by a fork, since the last prompt. */
-const listTakenBack = (chatId: number): MessageRow[] =>
-  db
-    .select({ turn: undoneTurns.messages })
-    .from(undoneTurns)
-    .where(and(eq(undoneTurns.chatId, chatId), gt(undoneTurns.firstMessageId, findNewest(chatId))))
-    .all()
-    .flatMap(({ turn }) => turn);
-
 /**
  * What plugins and sites have done for the answers that the next prompt replaces, as after an undo. A prompt
  * that is sent again brings what `additions` tells.
@@ -108,9 +92,11 @@ export function describeLastingCalls(
   return describeCallsFor([...listTakenBack(chatId), ...replaced], additions);
 }
 
-/** The messages that tell of such calls, of those that a fork of the chat leaves behind. */
+/** The messages of which the next prompt tells something, of those that a fork of the chat leaves behind. */
 export const listLasting = (chatId: number, leftBehind: MessageRow[]): MessageRow[] =>
-  [...leftBehind, ...listTakenBack(chatId)].filter((message) => describeCallsFor([message]));
+  [...leftBehind, ...listTakenBack(chatId)].filter(
+    (message) => message.knownFiles || describeCallsFor([message]),
+  );
 
 function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
   const requestIds = takenBack.flatMap(({ requestId }) => requestId ?? []);

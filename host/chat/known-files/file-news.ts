@@ -37,10 +37,24 @@ export async function readPresentTexts(
   ]);
 }
 
-/** What others have done with the files that a model knows; null when they are as it knows them. */
+/**
+ * What others have done with the files that a model knows, and what has become of those that its answers had
+ * left before the user undid them; null when there is nothing to tell.
+ */
 export async function findFileNews(
   folder: string,
+  { known, undone }: Record<"known" | "undone", FileNews["texts"]>,
+): Promise<FileNews | null> {
+  const news = await compareFiles(folder, known, changedByOthers);
+  const { note } = (await compareFiles(folder, undone, changedBack)) ?? {};
+  if (!note) return news;
+  return { texts: {}, ...news, note: [news?.note, note].filter(Boolean).join("\n\n") };
+}
+
+async function compareFiles(
+  folder: string,
   known: FileNews["texts"],
+  intro: string,
 ): Promise<FileNews | null> {
   const texts: FileNews["texts"] = {};
   const differences: string[] = [];
@@ -76,8 +90,10 @@ export async function findFileNews(
   return parts.length > 0 ? { texts, onlyHeard, note: [intro, ...parts].join("\n\n") } : { texts };
 }
 
-const intro =
+const changedByOthers =
   "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs may be listed, too.";
+const changedBack =
+  "The user has undone an answer of yours, which changed these files back. What they had entered in the app by then still has the form that the answer gave it, so read that form, too.";
 
 const listNames = (paths: string[]) =>
   paths.length > maxNames

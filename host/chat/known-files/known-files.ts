@@ -3,6 +3,7 @@ import { type EntryChange, isFile, isFolder } from "#host/apps/changes/entries.t
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
+import { listTakenBack } from "../records/taken-back.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { findFileNews } from "./file-news.ts";
 import { findGaps, followLines, joinLines, type LineRange } from "./read-lines.ts";
@@ -160,19 +161,23 @@ interface TurnPrompt {
 }
 
 /**
- * What the model of a turn knows of the files. The turn's prompt tells it what others have changed since
- * its last answer. All is kept with the messages, so what an undo takes out of a chat is not known.
+ * What the model of a turn knows of the files. The turn's prompt tells it what others, or an undo, have
+ * changed since its last answer. All is kept with the messages, so what an undo takes out of a chat is not known.
  */
 export async function openKnownFiles(
   { chatId, userMessageId, inFolder }: TurnPrompt,
   store: (learned: FileNews) => void,
 ): Promise<KnownFiles> {
   const earlier = loadFileNews(chatId);
-  const { texts } = new KnownFiles(earlier);
-  const news = await inFolder((folder) => findFileNews(folder, texts)).catch((error: unknown) => {
-    log.warn("Failed to look for files that others have changed:", error);
-    return null;
-  });
+  const { texts: known } = new KnownFiles(earlier);
+  const takenBack = listTakenBack(chatId, userMessageId);
+  const { texts: undone } = new KnownFiles(takenBack.flatMap(({ knownFiles }) => knownFiles ?? []));
+  const news = await inFolder((folder) => findFileNews(folder, { known, undone })).catch(
+    (error: unknown) => {
+      log.warn("Failed to look for files that others have changed:", error);
+      return null;
+    },
+  );
   if (news) updateMessage(userMessageId, { knownFiles: news });
   return new KnownFiles(news ? [...earlier, news] : earlier, store);
 }

@@ -225,6 +225,26 @@ test("a prompt after an undo tells what plugins and sites have done for the answ
   expect(last.split("No undo reaches")).toHaveLength(2);
 });
 
+test("a prompt after an undo, or in a fork, tells in which form the answer that is gone had stored entries", async () => {
+  const { chat, undo, ask, agentWrites, preview } = await setUp({ "trips.ts": "price\n" });
+  const newest = () => JSON.stringify(model.requests.at(-1)!.messages.at(-1));
+  await agentWrites("trips.ts", "riel\ndollars\n");
+  await undo();
+  await ask("Where is my money?");
+  expect(newest()).toContain("trips.ts\\n@@ line 1\\n-riel\\n-dollars\\n+price");
+  await ask("Thanks");
+  expect(newest()).not.toContain("undone an answer");
+
+  await agentWrites("trips.ts", "euros\n");
+  const { messages } = await chat.load();
+  const place = { chatId: chat.id, messageId: messages.at(-2)!.id, restoreCodebase: true };
+  const { createdChatId } = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place });
+  const fork = await TestChat.open(host.window, createdChatId!);
+  model.reply("Here.");
+  await fork.send("Where?", { requestedChatMode: "local-agent" });
+  expect(newest()).toMatch(/undone an answer.*-euros/);
+});
+
 test("a chat that loses its summary with a turn is compacted again", async () => {
   const { chat, undo, redo, send } = await setUp();
   writeSettings({ compactionConfig: { tokenThreshold: 500 } });
