@@ -26,7 +26,8 @@ export const navigation = {
     previewOf: "Preview of {{name}}",
     copy: 'Copy "{{name}}"',
     createCopyApp: "Create a copy of this app.",
-    noteDoesNotCopy: "Note: this does not copy over the Supabase project or GitHub project.",
+    noteDoesNotCopy:
+      "Note: this does not copy over the Supabase project or GitHub project, nor what the app keeps in the browser, such as your entries.",
     newProjectName: "New project name",
     enterNewAppName: "Enter new app name",
     sharesDatabase:
@@ -36,7 +37,7 @@ export const navigation = {
     copyAppWithoutHistory: "Copy app without history",
     usefulIfCurrentApp: "Useful if the current app has a Git-related issue.",
     removeAppMetadataChat:
-      "This will remove the app, metadata, and chat history from Morvint Studio. Your project folder and files on disk will be preserved.",
+      "This will remove the app, metadata, and chat history from Morvint Studio. Your project folder and files on disk will be preserved. What the app keeps in the browser, such as your entries, is lost.",
     actionIrreversibleAllApp:
       "This action is irreversible. All app files, directories, and chat history will be permanently deleted from your computer.",
     actionIrreversibleProjectChat:
@@ -84,7 +85,7 @@ export const navigation = {
     noCollectionsYetCreate: "No collections yet. Create one to organize your apps.",
 
     removeSelectedAppsTheir:
-      "This will remove the selected apps and their chat histories from Morvint Studio, while keeping their project directories intact on disk.",
+      "This will remove the selected apps and their chat histories from Morvint Studio, while keeping their project directories intact on disk. What the apps keep in the browser, such as your entries, is lost.",
     actionIrreversibleAllApp:
       "This action is irreversible. All app files, local directories, and chat histories will be permanently deleted.",
 

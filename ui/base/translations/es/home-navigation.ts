@@ -29,7 +29,8 @@ export const navigation: Translation<typeof english> = {
     previewOf: "Vista previa de {{name}}",
     copy: 'Copiar "{{name}}"',
     createCopyApp: "Crea una copia de esta app.",
-    noteDoesNotCopy: "Nota: no se copian el proyecto de Supabase ni el de GitHub.",
+    noteDoesNotCopy:
+      "Nota: no se copian el proyecto de Supabase ni el de GitHub, ni lo que la app conserva en el navegador, como tus entradas.",
     newProjectName: "Nombre del proyecto nuevo",
     enterNewAppName: "Escribe el nombre nuevo de la app",
     sharesDatabase:
@@ -39,7 +40,7 @@ export const navigation: Translation<typeof english> = {
     copyAppWithoutHistory: "Copiar la app sin su historial",
     usefulIfCurrentApp: "Útil si la app actual tiene un problema con Git.",
     removeAppMetadataChat:
-      "Se quitarán de Morvint Studio la app, sus metadatos y el historial de chats. La carpeta del proyecto y los archivos del disco se conservan.",
+      "Se quitarán de Morvint Studio la app, sus metadatos y el historial de chats. La carpeta del proyecto y los archivos del disco se conservan. Se pierde lo que la app conserva en el navegador, como tus entradas.",
     actionIrreversibleAllApp:
       "Esta acción es irreversible. Todos los archivos, directorios y chats de la app se eliminarán de tu ordenador de forma permanente.",
     actionIrreversibleProjectChat:
@@ -85,7 +86,7 @@ export const navigation: Translation<typeof english> = {
     noCollectionsMatchSearch: "Ninguna colección coincide con tu búsqueda.",
     noCollectionsYetCreate: "Aún no hay colecciones. Crea una para organizar tus apps.",
     removeSelectedAppsTheir:
-      "Se quitarán de Morvint Studio las apps seleccionadas y sus chats; los directorios de los proyectos seguirán intactos en el disco.",
+      "Se quitarán de Morvint Studio las apps seleccionadas y sus chats; los directorios de los proyectos seguirán intactos en el disco. Se pierde lo que las apps conservan en el navegador, como tus entradas.",
     actionIrreversibleAllApp:
       "Esta acción es irreversible. Todos los archivos, directorios locales y chats de las apps se eliminarán de forma permanente.",
     foldersChoseChatProjects:

@@ -29,7 +29,8 @@ export const navigation: Translation<typeof english> = {
     previewOf: "{{name}} 미리보기",
     copy: '"{{name}}" 복사',
     createCopyApp: "이 앱의 복사본을 만듭니다.",
-    noteDoesNotCopy: "참고: Supabase 프로젝트나 GitHub 프로젝트는 복사되지 않습니다.",
+    noteDoesNotCopy:
+      "참고: Supabase 프로젝트나 GitHub 프로젝트는 복사되지 않으며, 입력 내용처럼 앱이 브라우저에 보관하는 데이터도 복사되지 않습니다.",
     newProjectName: "새 프로젝트 이름",
     enterNewAppName: "새 앱 이름을 입력하세요",
     sharesDatabase:
@@ -39,7 +40,7 @@ export const navigation: Translation<typeof english> = {
     copyAppWithoutHistory: "기록 없이 앱 복사",
     usefulIfCurrentApp: "현재 앱에 Git 관련 문제가 있을 때 유용합니다.",
     removeAppMetadataChat:
-      "Morvint Studio에서 앱, 메타데이터, 채팅 기록이 제거됩니다. 프로젝트 폴더와 디스크의 파일은 보존됩니다.",
+      "Morvint Studio에서 앱, 메타데이터, 채팅 기록이 제거됩니다. 프로젝트 폴더와 디스크의 파일은 보존됩니다. 입력 내용처럼 앱이 브라우저에 보관하는 데이터는 사라집니다.",
     actionIrreversibleAllApp:
       "이 작업은 되돌릴 수 없습니다. 앱의 모든 파일, 디렉터리, 채팅 기록이 컴퓨터에서 영구적으로 삭제됩니다.",
     actionIrreversibleProjectChat:
@@ -84,7 +85,7 @@ export const navigation: Translation<typeof english> = {
     noCollectionsMatchSearch: "검색과 일치하는 컬렉션이 없습니다.",
     noCollectionsYetCreate: "아직 컬렉션이 없습니다. 앱을 정리할 컬렉션을 만드세요.",
     removeSelectedAppsTheir:
-      "선택한 앱과 채팅 기록이 Morvint Studio에서 제거됩니다. 디스크의 프로젝트 디렉터리는 그대로 남습니다.",
+      "선택한 앱과 채팅 기록이 Morvint Studio에서 제거됩니다. 디스크의 프로젝트 디렉터리는 그대로 남습니다. 입력 내용처럼 앱이 브라우저에 보관하는 데이터는 사라집니다.",
     actionIrreversibleAllApp:
       "이 작업은 되돌릴 수 없습니다. 모든 앱 파일, 로컬 디렉터리, 채팅 기록이 영구적으로 삭제됩니다.",
     foldersChoseChatProjects: "채팅 프로젝트용으로 직접 선택한 폴더는 그대로 남습니다.",

@@ -29,7 +29,8 @@ export const navigation: Translation<typeof english> = {
     previewOf: "Prévia de {{name}}",
     copy: 'Copiar "{{name}}"',
     createCopyApp: "Crie uma cópia deste app.",
-    noteDoesNotCopy: "Observação: isto não copia o projeto do Supabase nem o do GitHub.",
+    noteDoesNotCopy:
+      "Observação: isto não copia o projeto do Supabase nem o do GitHub, nem o que o app guarda no navegador, como suas entradas.",
     newProjectName: "Nome do novo projeto",
     enterNewAppName: "Digite o novo nome do app",
     sharesDatabase:
@@ -39,7 +40,7 @@ export const navigation: Translation<typeof english> = {
     copyAppWithoutHistory: "Copiar app sem histórico",
     usefulIfCurrentApp: "Útil se o app atual tiver um problema com o Git.",
     removeAppMetadataChat:
-      "Isto removerá o app, os metadados e o histórico de chats do Morvint Studio. A pasta do projeto e os arquivos no disco serão preservados.",
+      "Isto removerá o app, os metadados e o histórico de chats do Morvint Studio. A pasta do projeto e os arquivos no disco serão preservados. O que o app guarda no navegador, como suas entradas, será perdido.",
     actionIrreversibleAllApp:
       "Esta ação é irreversível. Todos os arquivos, diretórios e o histórico de chats do app serão excluídos permanentemente do seu computador.",
     actionIrreversibleProjectChat:
@@ -85,7 +86,7 @@ export const navigation: Translation<typeof english> = {
     noCollectionsMatchSearch: "Nenhuma coleção corresponde à sua pesquisa.",
     noCollectionsYetCreate: "Nenhuma coleção ainda. Crie uma para organizar seus apps.",
     removeSelectedAppsTheir:
-      "Isto removerá do Morvint Studio os apps selecionados e seus históricos de chat, mantendo intactos os diretórios dos projetos no disco.",
+      "Isto removerá do Morvint Studio os apps selecionados e seus históricos de chat, mantendo intactos os diretórios dos projetos no disco. O que os apps guardam no navegador, como suas entradas, será perdido.",
     actionIrreversibleAllApp:
       "Esta ação é irreversível. Todos os arquivos dos apps, diretórios locais e históricos de chat serão excluídos permanentemente.",
     foldersChoseChatProjects: "As pastas que você escolheu para projetos de chat ficam como estão.",

@@ -29,7 +29,8 @@ export const navigation: Translation<typeof english> = {
     previewOf: "{{name}} 的预览",
     copy: "复制“{{name}}”",
     createCopyApp: "创建此应用的副本。",
-    noteDoesNotCopy: "注意：不会复制 Supabase 项目或 GitHub 项目。",
+    noteDoesNotCopy:
+      "注意：不会复制 Supabase 项目或 GitHub 项目，也不会复制应用保存在浏览器中的内容，例如您的输入。",
     newProjectName: "新项目名称",
     enterNewAppName: "输入新的应用名称",
     sharesDatabase:
@@ -39,7 +40,7 @@ export const navigation: Translation<typeof english> = {
     copyAppWithoutHistory: "复制应用但不含历史记录",
     usefulIfCurrentApp: "当前应用存在 Git 相关问题时很有用。",
     removeAppMetadataChat:
-      "这将从 Morvint Studio 中移除该应用、元数据和聊天记录。您的项目文件夹和磁盘上的文件会保留。",
+      "这将从 Morvint Studio 中移除该应用、元数据和聊天记录。您的项目文件夹和磁盘上的文件会保留。应用保存在浏览器中的内容（例如您的输入）将会丢失。",
     actionIrreversibleAllApp:
       "此操作不可撤销。所有应用文件、目录和聊天记录将从您的电脑中永久删除。",
     actionIrreversibleProjectChat:
@@ -84,7 +85,7 @@ export const navigation: Translation<typeof english> = {
     noCollectionsMatchSearch: "没有与搜索匹配的收藏集。",
     noCollectionsYetCreate: "还没有收藏集。创建一个来整理您的应用。",
     removeSelectedAppsTheir:
-      "这将从 Morvint Studio 中移除所选应用及其聊天记录，磁盘上的项目目录保持不变。",
+      "这将从 Morvint Studio 中移除所选应用及其聊天记录，磁盘上的项目目录保持不变。应用保存在浏览器中的内容（例如您的输入）将会丢失。",
     actionIrreversibleAllApp: "此操作不可撤销。所有应用文件、本地目录和聊天记录将被永久删除。",
     foldersChoseChatProjects: "您为聊天项目选择的文件夹会保持原样。",
     keepProjectFilesOn: "保留磁盘上的项目文件",
