@@ -18,7 +18,7 @@ export function findOwners(oldTexts: string[], newText: string): number[] {
   let heir = 0;
   for (const { value, added, removed } of changes) {
     const { length } = value.join("");
-    if (removed) heir = oldOwners[at] ?? heir;
+    if (removed) heir = oldOwners[at + startOfWords(value)] ?? heir;
     else {
       for (let index = 0; index < length; index++)
         owners.push(added ? heir : (oldOwners[at + index] ?? heir));
@@ -27,6 +27,15 @@ export function findOwners(oldTexts: string[], newText: string): number[] {
     if (!added) at += length;
   }
   return owners;
+}
+
+/**
+ * Signs before the first word do not count: LibreOffice saves the ones around an Arabic «Name» as runs of
+ * their own, in another font and size.
+ */
+function startOfWords(removed: string[]): number {
+  const first = removed.findIndex((word) => /[\p{L}\p{N}]/u.test(word));
+  return removed.slice(0, Math.max(0, first)).join("").length;
 }
 
 type Change = { value: string[]; added: boolean; removed: boolean };
@@ -60,4 +69,7 @@ function joinAdditions(changes: Change[]): Change[] {
 }
 
 /** Scripts without blanks between their words are compared character by character. */
-const splitWords = (text: string): string[] => text.match(/[\p{Lu}\p{Ll}\p{M}\p{N}]+|./gsu) ?? [];
+const splitWords = (text: string): string[] =>
+  text.match(
+    /(?:(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}])[\p{L}\p{M}\p{N}])+|./gsu,
+  ) ?? [];
