@@ -182,6 +182,22 @@ test("a note is told with its place, and a row that begins further right keeps i
   expect(text).toContain('Footnote after "Ouch": A tachyon walks into a bar');
 });
 
+test("an Arabic text has the looks that its file gives to its script, and a new one below it too", async () => {
+  const look = '<w:rFonts w:cs="Amiri"/><w:szCs w:val="32"/><w:rtl/>';
+  const run = (text: string, more = "") =>
+    `<w:r><w:rPr>${more}${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const file = await fileOf(run("المبلغ ") + run("نهائي", "<w:bCs/>"));
+  const quote = "المبلغ **نهائي**";
+  const { text, written } = await change(file, {
+    find: quote,
+    replace: `${quote}\n\nالقهوة مشمولة`,
+  });
+  expect(text).toBe(`${quote}\n\nالقهوة مشمولة`);
+  const added = partsOf(written)["word/document.xml"]!.split("<w:p>").at(-1);
+  expect(added).toMatch(/w:cs="Amiri".*<w:szCs w:val="32"\/>.*القهوة/s);
+  expect(added).not.toContain("<w:bCs/>");
+});
+
 test("what is chosen in a form is read, and stays when the words around it change", async () => {
   const field = (state: string, kind: string) =>
     `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${state}</w:ffData></w:fldChar></w:r><w:r><w:instrText>${kind}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;

@@ -55,12 +55,15 @@ function readBorders(element: Properties): Record<string, Border> | undefined {
   return Object.fromEntries(edges);
 }
 
+/** A text from right to left has looks of its own, beside those that a Latin one in its place would have. */
 export function readRunFormat(properties: Properties): RunFormat {
-  const halfPoints = toNumber(valueAt(properties, "sz"));
-  const name = prefixedAttribute(child(properties, "rFonts"), "ascii");
+  const isComplex = readSwitch(properties, "rtl") ?? readSwitch(properties, "cs");
+  const script = isComplex ? "Cs" : "";
+  const halfPoints = toNumber(valueAt(properties, `sz${script}`));
+  const name = prefixedAttribute(child(properties, "rFonts"), isComplex ? "cs" : "ascii");
   return withoutUndefined({
-    bold: readSwitch(properties, "b"),
-    italic: readSwitch(properties, "i"),
+    bold: readSwitch(properties, `b${script}`),
+    italic: readSwitch(properties, `i${script}`),
     underline: readSwitch(properties, "u"),
     strike: readSwitch(properties, "strike") ?? readSwitch(properties, "dstrike"),
     allCaps: readSwitch(properties, "caps"),
