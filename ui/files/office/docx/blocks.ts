@@ -89,7 +89,11 @@ export const emptyRowLike = ({ sourceId: like, cells }: TableRow): TableRow => (
 });
 
 // Not translated: it goes into the file.
-export function createBlock(kind: InsertedKind, sectionIndex: number): DocxBlock {
+export function createBlock(
+  kind: InsertedKind,
+  sectionIndex: number,
+  paragraph: Paragraph = { text: "" },
+): DocxBlock {
   const placed = { id: nextBlockId(), sectionIndex };
   if (kind === "divider") return { ...placed, kind };
   if (kind === "table")
@@ -100,7 +104,7 @@ export function createBlock(kind: InsertedKind, sectionIndex: number): DocxBlock
         rows: [newRow("Header"), newRow("Item")],
       },
     };
-  return { ...placed, kind, paragraph: { text: "" }, look: lookOf({}) };
+  return { ...placed, kind, paragraph, look: lookOf({}) };
 }
 
 export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
@@ -108,6 +112,20 @@ export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
     children.map((child) => toBlock(child, index)),
   );
   return blocks.length > 0 ? blocks : [createBlock("paragraph", 0)];
+}
+
+/** The look of most of the text: that of its longest plain paragraph. */
+export function bodyOf(blocks: DocxBlock[]): Paragraph {
+  const plain = blocks
+    .filter(isTextBlock)
+    .filter(({ look }) => look.headingLevel === 0 && !look.bulleted)
+    .map(({ paragraph }) => ({ paragraph, length: textOf(paragraph).length }));
+  const longest = plain.reduce((most, one) => (one.length > most.length ? one : most), {
+    paragraph: {},
+    length: 0,
+  });
+  const { style, spacing, children } = longest.paragraph;
+  return { ...(style && { style }), ...(spacing && { spacing }), ...(children && { children }) };
 }
 
 /**

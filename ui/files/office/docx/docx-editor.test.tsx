@@ -185,6 +185,31 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   await shows("Write in red?", "Second");
 });
 
+test("a new paragraph has the looks of the text, and a new heading those of its style", async () => {
+  await page.viewport(900, 700);
+  const host = new TestHost();
+  let written: unknown;
+  const spacing = { after: 140 };
+  const title = { paragraph: { style: "Title", children: [{ text: "Offer", size: 28 }] } };
+  const body = { paragraph: { spacing, children: [{ text: "Dear Ms Lee,", size: 16 }] } };
+  host.answer(officeContracts.getFileVersion, () => "1");
+  const data = documentOf(title, body);
+  host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
+  host.answer(officeContracts.writeDocxFile, ({ document }) => {
+    written = document;
+    return { version: "1" };
+  });
+  await renderWithToasts(() => <DocxEditor appId={11} filePath="offer.docx" />);
+  await page.getByText("Offer").click();
+  await userEvent.keyboard("{End}{Enter}Riyadh{Enter}Halls");
+  await page.getByRole("combobox", { name: "Paragraph style" }).click();
+  await page.getByRole("option", { name: "Heading 2" }).click();
+  await button("Save").click();
+  const city = { paragraph: { spacing, children: [{ text: "Riyadh", size: 16 }] } };
+  const halls = { paragraph: { heading: "Heading2", children: [{ text: "Halls" }] } };
+  await expect.poll(() => written).toEqual(documentOf(title, city, halls, body));
+});
+
 test("Tab in a text stays there, and below the table of a file it makes a row that looks like the last", async () => {
   await page.viewport(900, 700);
   const host = new TestHost();

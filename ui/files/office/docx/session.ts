@@ -1,6 +1,6 @@
 import { flushSync } from "react-dom";
 import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
-import type { DocumentTree, Run } from "#bridge/shared/office/document-tree.ts";
+import type { DocumentTree, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -19,6 +19,7 @@ import {
   showContent,
 } from "./area-content.ts";
 import {
+  bodyOf,
   cellId,
   createBlock,
   type DocxBlock,
@@ -89,6 +90,8 @@ export class DocumentSession extends EditSession<DocumentState> {
   readonly isRightToLeft: boolean;
   readonly #tree: DocumentTree;
   readonly #onSave: (document: DocumentTree) => Promise<unknown>;
+  /** New text takes its font, size and distances: the page shows none of them, so nobody would miss them. */
+  #body: Paragraph | undefined;
   /** What each area showed before it was edited. */
   readonly #originals = new Map<string, Node>();
   #caret: Caret | undefined;
@@ -184,11 +187,16 @@ export class DocumentSession extends EditSession<DocumentState> {
     return history.past.at(-1) === present ? left.before : present.after;
   }
 
+  #createBlock(kind: InsertedKind, sectionIndex: number, runs: Run[] = []): DocxBlock {
+    this.#body ??= bodyOf(this.blocks);
+    return createBlock(kind, sectionIndex, likeParagraph(this.#body, runs));
+  }
+
   /** Inserts after the block that holds the area, else at the end. */
   insert(kind: InsertedKind, areaId?: string): void {
     const { blocks } = this;
     const index = blocks.findIndex((one) => holdsArea(one, areaId)) + 1 || blocks.length;
-    const block = createBlock(kind, blocks[index - 1]?.sectionIndex ?? 0);
+    const block = this.#createBlock(kind, blocks[index - 1]?.sectionIndex ?? 0);
     this.#commit(blocks.toSpliced(index, 0, block), { areaId: block.id });
   }
 
@@ -222,11 +230,12 @@ export class DocumentSession extends EditSession<DocumentState> {
       // What follows a heading or a text is plain; a list goes on.
       const isPlain =
         headingLevel > 0 ? line !== "" || runs.length === 0 : runs.length === 0 && !bulleted;
-      const created = createBlock("paragraph", block.sectionIndex);
+      const created = this.#createBlock("paragraph", block.sectionIndex, runs);
       const { sourceId, restOf = sourceId } = block.paragraph;
       const origin = isLast && behind.length > 0 && { restOf };
-      return isPlain || !isTextBlock(created)
-        ? { ...created, ...(runs.length > 0 && { paragraph: { children: runs, ...origin } }) }
+      if (!isTextBlock(created)) return created;
+      return isPlain
+        ? { ...created, paragraph: { ...created.paragraph, ...origin } }
         : {
             ...created,
             look: block.look,

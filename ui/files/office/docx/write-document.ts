@@ -17,8 +17,11 @@ const writtenAlignments = { left: "left", center: "center", right: "right", just
 function writeParagraph({ paragraph, look }: TextBlock, area?: HTMLElement): Paragraph {
   const loaded = lookOf(paragraph);
   const { headingLevel, alignment, bulleted } = look;
+  const isNewHeading = headingLevel > loaded.headingLevel && !paragraph.sourceId;
+  // It has the looks of its style, and none of the text around.
+  const base = isNewHeading && area ? { restOf: paragraph.restOf } : paragraph;
   return {
-    ...(area ? withRuns(paragraph, readRuns(area.childNodes)) : paragraph),
+    ...(area ? withRuns(base, readRuns(area.childNodes)) : base),
     ...(headingLevel !== loaded.headingLevel && {
       heading: headingLevel ? `Heading${headingLevel}` : undefined,
       style: undefined,
