@@ -116,6 +116,8 @@ export interface Table extends WithSourceId {
   width?: Width;
   borders?: Partial<Record<Side | "insideHorizontal" | "insideVertical", Border>>;
   columnWidths?: number[];
+  /** Parsed only: the first column stands at the right. */
+  isMirrored?: boolean;
   rows: TableRow[];
 }
 

@@ -148,8 +148,13 @@ function TableView({ block, session }: BlockProps<TableBlock>) {
     next.focus();
     getSelection()?.selectAllChildren(next);
   }
+  const { sourceId, isMirrored } = block.table;
   return (
-    <table className="my-2 w-full table-fixed text-ui" onKeyDown={selectNextCell}>
+    <table
+      dir={(sourceId ? isMirrored : session.isRightToLeft) ? "rtl" : undefined}
+      className="my-2 w-full table-fixed text-ui"
+      onKeyDown={selectNextCell}
+    >
       <tbody>
         {block.table.rows.map(({ cells }, row) => (
           <tr key={row} className="first:bg-select first:font-medium not-first:odd:bg-sunken">

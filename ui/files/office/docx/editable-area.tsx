@@ -57,7 +57,7 @@ export function EditableArea({
       contentEditable
       data-area={areaId}
       className={cn(
-        "rounded-1 px-1 wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]",
+        "rounded-1 px-1 wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext] [&>div]:[unicode-bidi:plaintext]",
         className,
       )}
       onPaste={pasteAsText}

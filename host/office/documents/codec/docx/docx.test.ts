@@ -294,6 +294,7 @@ test("Hebrew runs from right to left, in tables too, and is aligned to the side 
   const written = await generateOfficeDocument({ sections: [{ children }] });
 
   const tree = await parseOfficeDocument(written);
+  expect(tree.sections[0]?.children.at(-1)).toMatchObject({ table: { isMirrored: true } });
   const alignments = () => paragraphsOf(tree).map(({ alignment }) => alignment);
   expect(alignments()).toEqual(["right", "left", "right", "right", "right", "right"]);
   const xml = partsOf(written)["word/document.xml"] ?? "";

@@ -218,6 +218,7 @@ export class ParsedDocument {
     return this.#remember<Table>(element, {
       width: readWidth(child(element, "tblPr", "tblW")),
       columnWidths: columns.map((column) => numberAttribute(column, "w") ?? 0),
+      isMirrored: readSwitch(child(element, "tblPr"), "bidiVisual"),
       rows: descendants(element, "tr").map((row) =>
         this.#remember(row, {
           freeColumns: toNumber(valueAt(child(row, "trPr"), "gridBefore")),
