@@ -11,6 +11,7 @@ const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged
   const dialect = csvDialect(file.filePath, text);
   const sheet = readCsvSheet(text, dialect);
   return new SpreadsheetSession({
+    file,
     initialSheets: [sheet],
     allowMultipleSheets: false,
     allowFormatting: false,

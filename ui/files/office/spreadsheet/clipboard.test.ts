@@ -11,12 +11,9 @@ test.each([
 
 test("an own copy is recognised after the system changed its line ends, and its formulas move", () => {
   const copied = {
-    session: {},
     cells: [[{ text: "=A1" }], [{ text: "x" }]],
-    results: [["1"], ["x"]],
     origin: { row: 1, col: 1 },
     text: "1\nx",
-    leftBehind: { workbook: [], sheetId: "" },
   };
   const pasted = (text: string) =>
     cellsToPaste(text, copied, { row: 3, col: 2 }, (typed) => ({ text: typed })).map(

@@ -2,11 +2,11 @@ import { joinFields } from "../delimited-text.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import type { Grid, PlacedCell, SheetCell, Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import type { SpreadsheetSession } from "./session.ts";
 
 /** The last copy, with the formulas and styles that the system's clipboard does not get. */
 export interface CopiedCells {
-  /** Of the editor that they are from. */
-  session: object;
+  from: SpreadsheetSession;
   cells: Grid;
   /** What would be typed to get the values of the cells. */
   results: string[][];
@@ -39,13 +39,13 @@ export function parseTsv(text: string): string[][] {
   return rows;
 }
 
-export const isHeldBy = (clipboardText: string, copied: CopiedCells): boolean =>
+export const isHeldBy = (clipboardText: string, copied: Pick<CopiedCells, "text">): boolean =>
   clipboardText === "" || withLineFeeds(clipboardText) === withLineFeeds(copied.text);
 
 /** The editor's own copy while the clipboard still holds its text, else the clipboard's text. */
 export function cellsToPaste(
   text: string,
-  copied: CopiedCells | null,
+  copied: Pick<CopiedCells, "cells" | "origin" | "text"> | null,
   at: CellPosition,
   typedCell: (text: string, at: CellPosition) => SheetCell,
 ): PlacedCell[] {

@@ -26,6 +26,7 @@ import {
 import {
   changeReferences,
   editTextOf,
+  shiftCell,
   shownText,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
@@ -97,7 +98,7 @@ export function copy(session: Session): void {
   const text = gridToTsv(textsBy(copiedText));
   const results = textsBy(({ style }, value) => editTextOf(value, style?.numberFormat));
   const leftBehind = { workbook: session.workbook, sheetId: session.sheet.id };
-  lastCopied = { session, cells, results, origin: firstOfRange(range), text, leftBehind };
+  lastCopied = { from: session, cells, results, origin: firstOfRange(range), text, leftBehind };
   // Without the system's clipboard, pasting within the editor still works.
   navigator.clipboard.writeText(text).catch(() => {});
 }
@@ -157,8 +158,8 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const text = await navigator.clipboard.readText().catch(() => "");
   const { grid } = session;
   let copied = lastCopied && isHeldBy(text, lastCopied) ? lastCopied : null;
-  // The shown text of 33.74 % is not all of it. Formulas would read the cells of this file.
-  const isElsewhere = copied !== null && copied.session !== session;
+  // The shown text of 33.74 % is not all of it.
+  const isElsewhere = copied !== null && copied.from !== session;
   if (copied && !areResults && pasteCut(session, copied)) return;
   const taken = copied && takenCells(session, copied);
   if (copied && taken) {
@@ -175,17 +176,23 @@ export async function paste(session: Session, areResults = false): Promise<void>
     // In another currency, it would stay a text.
     return typeof readTypedText(own).value === "number" ? own : field;
   };
-  const valueAt = (at: CellPosition, source: SheetCell, result: string): SheetCell => {
-    if (areResults) return session.typed(cellAt(grid, at), result, at);
-    const value = isFormulaText(source.text) ? result : source.text;
-    return session.typed({ text: "", style: source.style }, value, at);
+  /** A formula would read other cells in another file. */
+  const textAt = (start: CellPosition, { text: own, plain }: SheetCell, result: string): string => {
+    if (!copied || !isFormulaText(own)) return own;
+    if (!session.hasFile(copied.from.options.file)) return result;
+    const { row, col } = copied.origin;
+    return textToEdit(shiftCell({ text: own, plain }, start.row - row, start.col - col));
   };
   const blockAt = (start: CellPosition, among: Grid): PlacedCell[] =>
     copied && (areResults || (isElsewhere && session.options.allowFormatting))
       ? copied.cells.flatMap((line, row) =>
           line.map((source, col) => {
             const at = { row: start.row + row, col: start.col + col };
-            return { ...at, cell: valueAt(at, source, copied.results[row]![col]!) };
+            const result = copied.results[row]![col]!;
+            const cell = areResults
+              ? session.typed(cellAt(grid, at), result, at)
+              : session.typed({ text: "", style: source.style }, textAt(start, source, result), at);
+            return { ...at, cell };
           }),
         )
       : cellsToPaste(text, isElsewhere ? null : copied, start, (typed, at) =>

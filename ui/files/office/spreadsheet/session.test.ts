@@ -23,7 +23,7 @@ import { SpreadsheetSession } from "./session.ts";
 const formula = "Costs[[#This Row],[Price]]*2";
 
 /** Two prices in a table, each with its double. */
-function openCosts() {
+function openCosts(filePath = "costs.xlsx") {
   const titles = [
     { reference: "A1", value: "Price" },
     { reference: "B1", value: "Twice" },
@@ -41,6 +41,7 @@ function openCosts() {
     names: { defined: [], tables: [{ ...table, columns: ["Price", "Twice"] }] },
   };
   return new SpreadsheetSession({
+    file: { appId: 1, filePath },
     initialSheets: readSheets(tree),
     allowFormatting: true,
     allowMultipleSheets: true,
@@ -173,27 +174,32 @@ test("an amount is copied so that each program in the country reads it", () => {
   expect(writeText).toHaveBeenCalledWith("1769,85 €");
 });
 
-test("cells of another file are pasted with their whole values, not as they are shown", async () => {
+test("cells of another file are pasted with their whole values, and keep their formulas in their own", async () => {
   const clipboard = { text: "", writeText: async (text: string) => void (clipboard.text = text) };
   const readText = async () => clipboard.text;
   vi.stubGlobal("navigator", { clipboard: { ...clipboard, readText } });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const [rates, invoice] = [openCosts(), openCosts()];
-  const cells = { "7.4604": "0.00", "=1/8": "0%", "'0049": undefined, "2026-10-05": "mmm yy" };
+  const costs = openCosts();
+  const cells = { "7.4604": "0.00", "=A6/8": "0%", "'0049": undefined, "2026-10-05": "mmm yy" };
   for (const [col, [text, numberFormat]] of Object.entries(cells).entries()) {
-    rates.setText({ row: 5, col }, text);
-    rates.select({ row: 5, col });
-    if (numberFormat) setStyle(rates, { numberFormat });
+    costs.setText({ row: 5, col }, text);
+    costs.select({ row: 5, col });
+    if (numberFormat) setStyle(costs, { numberFormat });
   }
-  rates.select({ row: 5, col: 0 }, { row: 5, col: 3 });
-  copy(rates);
-  expect(clipboard.text).toBe("7.46\t13%\t0049\tOct 26");
-  invoice.select({ row: 7, col: 1 });
-  await paste(invoice);
-  expect(invoice.values[7]?.slice(1, 5)).toEqual([7.4604, 0.125, "0049", 46_300]);
+  costs.select({ row: 5, col: 0 }, { row: 5, col: 3 });
+  copy(costs);
+  const shown = "7.46\t93%\t0049\tOct 26";
+  expect(clipboard.text).toBe(shown);
+  const [invoice, costsAgain] = [openCosts("invoice.xlsx"), openCosts()];
+  for (const session of [invoice, costsAgain]) {
+    session.select({ row: 7, col: 1 });
+    await paste(session);
+    expect(session.values[7]?.slice(1, 5)).toEqual([7.4604, 0.932_55, "0049", 46_300]);
+  }
+  expect([invoice, costsAgain].map(({ grid }) => grid[7]?.[2]?.text)).toEqual(["93.255%", "=B8/8"]);
   invoice.select({ row: 7, col: 1 }, { row: 7, col: 4 });
   copy(invoice);
-  expect(clipboard.text).toBe("7.46\t13%\t0049\tOct 26");
+  expect(clipboard.text).toBe(shown);
 });
 
 test("replaces a Turkish word in any case, and none that only looks like it", () => {

@@ -29,12 +29,15 @@ import {
 } from "#bridge/shared/office/formula/sheet.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
+import type { AppFile } from "../../editor/edit-states.ts";
 import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import { labelsOf, textToEdit, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
 interface SpreadsheetOptions {
+  /** Whoever looks at another file and comes back gets a new session for the same one. */
+  file?: AppFile;
   initialSheets: Workbook;
   allowMultipleSheets: boolean;
   allowFormatting: boolean;
@@ -160,6 +163,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const { saved, edit } = this.state;
     const isEdited = edit !== null && edit.value !== (edit.taken ?? textToEdit(this.cell));
     return this.workbook !== saved || isEdited || this.isPickingElsewhere;
+  }
+
+  hasFile({ appId, filePath }: Partial<AppFile> = {}): boolean {
+    const { file } = this.options;
+    return file !== undefined && file.appId === appId && file.filePath === filePath;
   }
 
   get workbook(): Workbook {

@@ -11,6 +11,7 @@ const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessCh
   const tree = await parseOfficeFile("xlsx", file);
   const sheets = readSheets(tree);
   return new SpreadsheetSession({
+    file,
     initialSheets: sheets,
     allowMultipleSheets: true,
     allowFormatting: true,
