@@ -1,11 +1,16 @@
 import { escapeRegExp } from "./escaping.ts";
+import { withLatinDigits } from "./latin-digits.ts";
 import { composeLetters, patternOfLetter } from "./letter-forms.ts";
 
 /** Letters that are no others with an accent, but that people leave away in the same manner. */
 const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d", ё: "е" };
 
 /** Arabic ones that people write for one another, as in شركة and شركه, also with the keyboard of a neighbour. */
-for (const [letter = "", plain = ""] of ["ةه", "ىي", "یي", "کك"]) plainLetters[letter] = plain;
+for (const [letter = "", plain = ""] of ["ةه", "ىي", "یي", "کك", "٪%", "٫.", "٬,"])
+  plainLetters[letter] = plain;
+
+/** A keyboard may have other digits than the text: Arabic, Persian, Hindi, Bengali and Thai ones, and Arabic signs. */
+const digits = "\u0660-\u066c۰-۹०-९০-৯๐-๙";
 
 /** At which no line breaks, as between the thousands of 1 234 567,50 Ft. No keyboard has them. */
 const blanks = "\u00a0\u2009\u202f";
@@ -19,7 +24,7 @@ for (const apostrophe of apostrophes) plainLetters[apostrophe] = "'";
 const accented = "À-ɏ\u0370-ϿЁё\u0622-\u0626\u0629\u0649\u06a9\u06ccḀ-\u1fff";
 /** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
 const wide = "\u3000\uff01-\uff5e";
-const withOtherForms = new RegExp(`[${accented}${wide}${blanks}${apostrophes}]`, "g");
+const withOtherForms = new RegExp(`[${accented}${digits}${wide}${blanks}${apostrophes}]`, "g");
 
 /** By each letter with an accent, or in wide form, the plain one, and the other way round. */
 const plainOf = new Map<string, string>();
@@ -34,7 +39,7 @@ for (const [first, end] of [
     if (letter.search(withOtherForms) < 0) continue;
     const small = letter.toLowerCase();
     const marked = small.normalize(code < 0x3000 ? "NFD" : "NFKD");
-    const plain = plainLetters[small] ?? marked.replaceAll(/\p{M}/gu, "");
+    const plain = plainLetters[small] ?? withLatinDigits(marked).replaceAll(/\p{M}/gu, "");
     if (plain.length !== 1 || plain === small) continue;
     plainOf.set(letter, plain);
     othersOf.set(plain, (othersOf.get(plain) ?? "") + letter);

@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
 import type { DeviceGrant, PairingRequest } from "#bridge/contracts/morvint.ts";
+import { withLatinDigits } from "#bridge/shared/latin-digits.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
@@ -30,7 +31,7 @@ function PairingRow({ pairing: { pairingId, controllerDevice } }: { pairing: Pai
   const fieldId = useId();
   const [code, setCode] = useState("");
   // Devices show it in groups.
-  const verificationCode = code.replaceAll(/\s/g, "");
+  const verificationCode = withLatinDigits(code).replaceAll(/\s/g, "");
   const approve = useHostAction(
     () => ipcClient.morvint.approvePairing({ pairingId, verificationCode }),
     {
