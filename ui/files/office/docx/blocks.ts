@@ -72,8 +72,10 @@ function toBlock(child: DocumentBlock, sectionIndex: number): DocxBlock {
   return { ...placed, kind: "other", raw: child, hidden: child.other.hidden ?? false };
 }
 
-const newRow = (label: string) => ({
-  cells: [1, 2, 3].map((number) => ({ children: [{ paragraph: { text: `${label} ${number}` } }] })),
+const newRow = (label: string, { children }: Paragraph) => ({
+  cells: [1, 2, 3].map((number) => ({
+    children: [{ paragraph: likeParagraph({ children }, [{ text: `${label} ${number}` }]) }],
+  })),
 });
 
 export const emptyRowLike = ({ sourceId: like, cells }: TableRow): TableRow => ({
@@ -101,7 +103,7 @@ export function createBlock(
       ...placed,
       kind,
       table: {
-        rows: [newRow("Header"), newRow("Item")],
+        rows: [newRow("Header", paragraph), newRow("Item", paragraph)],
       },
     };
   return { ...placed, kind, paragraph, look: lookOf({}) };

@@ -204,10 +204,19 @@ test("a new paragraph has the looks of the text, and a new heading those of its 
   await userEvent.keyboard("{End}{Enter}Riyadh{Enter}Halls");
   await page.getByRole("combobox", { name: "Paragraph style" }).click();
   await page.getByRole("option", { name: "Heading 2" }).click();
+  await button("Insert Table").click();
   await button("Save").click();
   const city = { paragraph: { spacing, children: [{ text: "Riyadh", size: 16 }] } };
   const halls = { paragraph: { heading: "Heading2", children: [{ text: "Halls" }] } };
-  await expect.poll(() => written).toEqual(documentOf(title, city, halls, body));
+  const cellOf = (text: string) => ({
+    children: [{ paragraph: { children: [{ text, size: 16 }] } }],
+  });
+  const rows = ["Header", "Item"].map((name) => ({
+    cells: [1, 2, 3].map((number) => cellOf(`${name} ${number}`)),
+  }));
+  await expect
+    .poll(() => written)
+    .toEqual(documentOf(title, city, halls, { table: { rows } }, body));
 });
 
 test("Tab in a text stays there, and below the table of a file it makes a row that looks like the last", async () => {
