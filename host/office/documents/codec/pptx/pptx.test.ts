@@ -176,5 +176,6 @@ test("Arabic slides run from right to left", async () => {
   const xml = partsOf(written)["ppt/slides/slide1.xml"];
   expect(xml).toContain('algn="r" rtl="1"');
   expect(xml).toMatch(/<a:tblPr[^>]* rtl="1"/);
+  expect(xml).toMatch(/<a:pPr algn="r"\/>(?:(?!<a:p>).)*<a:t>5</);
   expect(await validationErrors(written, "pptx")).toEqual([]);
 });

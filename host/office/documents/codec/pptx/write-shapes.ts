@@ -105,8 +105,8 @@ export function writeTable(table: SlideTable, id: number): string {
         { h: rowHeight },
         widths.map((_, column) =>
           table.isThemed
-            ? writePlainCell(cells[column]?.text, size)
-            : writeCell(cells[column] ?? {}, { size, bold: row === 0 }),
+            ? writePlainCell(cells[column]?.text, size, isMirrored)
+            : writeCell(cells[column] ?? {}, { size, bold: row === 0 }, isMirrored),
         ),
       ),
     ),
@@ -131,17 +131,18 @@ function fittingSize({ rows, height }: SlideTable, widths: number[]): number {
 /** The style that a new table has by itself. Office programs know it by this number. */
 const themedStyle = tag("a:tableStyleId", {}, "{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}");
 
-const writePlainCell = (text = "", size: number) =>
+const writePlainCell = (text = "", size: number, isMirrored: boolean) =>
   tag(
     "a:tc",
     {},
-    writeTextBody("a:txBody", tag("a:bodyPr"), [{ children: [{ text, size }] }]),
+    writeTextBody("a:txBody", tag("a:bodyPr"), [{ children: [{ text, size }] }], isMirrored),
     tag("a:tcPr", { anchor: "ctr" }),
   );
 
 function writeCell(
   { text = "", fill }: { text?: string; fill?: Fill },
   format: { size: number; bold: boolean },
+  isMirrored: boolean,
 ): string {
   // Cells have no text colour of their own.
   const color = isDark(fill?.color) ? "FFFFFF" : "1E293B";
@@ -149,7 +150,7 @@ function writeCell(
   return tag(
     "a:tc",
     {},
-    writeTextBody("a:txBody", tag("a:bodyPr"), [{ children }]),
+    writeTextBody("a:txBody", tag("a:bodyPr"), [{ children }], isMirrored),
     tag(
       "a:tcPr",
       { marL: 137_160, marR: 137_160, anchor: "ctr" },

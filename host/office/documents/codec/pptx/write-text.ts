@@ -36,8 +36,11 @@ export function writeTextParagraph(
   isAmongRightToLeft = false,
 ): string {
   const { properties = {}, children = [] } = paragraph;
-  const isMirrored = isRightToLeft(textOf(paragraph), isAmongRightToLeft);
-  const { alignment = isMirrored ? "right" : "", bullet, indent, marginIndent } = properties;
+  const text = textOf(paragraph);
+  const isMirrored = isRightToLeft(text, isAmongRightToLeft);
+  // Among texts that begin at the right, so do figures.
+  const isAtRight = isMirrored || (isAmongRightToLeft && !/\p{L}/u.test(text));
+  const { alignment = isAtRight ? "right" : "", bullet, indent, marginIndent } = properties;
   const { spaceBefore, spaceAfter } = properties;
   const format = tag(
     "a:pPr",
@@ -57,8 +60,12 @@ export function writeTextParagraph(
   return tag("a:p", {}, format, children.map(writeRun));
 }
 
-export function writeTextBody(name: string, bodyProperties: string, paragraphs: TextParagraph[]) {
-  const isMirrored = isMostlyRightToLeft(paragraphs.map(textOf).join(" "));
+export function writeTextBody(
+  name: string,
+  bodyProperties: string,
+  paragraphs: TextParagraph[],
+  isMirrored = isMostlyRightToLeft(paragraphs.map(textOf).join(" ")),
+) {
   // A text body needs at least one paragraph.
   const content =
     paragraphs.map((paragraph) => writeTextParagraph(paragraph, isMirrored)).join("") || tag("a:p");
