@@ -9,10 +9,10 @@ const english = { locale: "en", hasPairs: false };
 
 const buddhistCalendar = /\[\$-(?:[\da-f]{0,2}0)?7[\da-f]{4}\]/i;
 
-/** Replaces what stands for a part of the date, such as "yyyy", and no text beside it. */
+/** Replaces what stands for a part of the date, such as "yyyy", and no text or time beside it. */
 const replaceParts = (code: string, letters: string, replace: (part: string) => string) =>
   code.replaceAll(
-    new RegExp(`"[^"]*"|[\\\\_*].|\\[[^\\]]*\\]|([${letters}])\\1*`, "gi"),
+    new RegExp(`"[^"]*"|[\\\\_*].|\\[[^\\]]*\\]|am/pm|h+\\W*m+|m+\\W*s+|([${letters}])\\1*`, "gi"),
     (whole, letter?: string) => (letter ? replace(whole) : whole),
   );
 
@@ -59,6 +59,42 @@ function withEra(code: string, value: number | string, locale: string): string {
   });
 }
 
+const hijriCalendar = /\[\$-[\da-f]{0,2}(0?6|17)([\da-f]{4})\]/i;
+
+const hijriFormats = new Map<string, Intl.DateTimeFormat>();
+
+function hijriFormat(tag: string, month: "numeric" | "short" | "long"): Intl.DateTimeFormat {
+  const key = tag + month;
+  const known = hijriFormats.get(key);
+  if (known) return known;
+  const parts = { day: "numeric", month, year: "numeric", timeZone: "UTC" } as const;
+  const created = new Intl.DateTimeFormat(tag, parts);
+  hijriFormats.set(key, created);
+  return created;
+}
+
+/** The library has the Arabic names of Hijri months in a wrong order, and no calendar of Umm al-Qura. */
+function withHijriDate(code: string, value: number | string, locale: string): string {
+  const [, calendar = "", country = ""] = hijriCalendar.exec(code) ?? [];
+  const isHijri = calendar || /^(?:\[[^\]]*\])*b2/i.test(code);
+  if (typeof value !== "number" || !isHijri || !formatKind(code).startsWith("date")) return code;
+  const language = country.endsWith("01") ? "ar" : locale;
+  const tag = `${language}-u-ca-${calendar === "17" ? "islamic-umalqura" : "islamic-tbla"}-nu-latn`;
+  const read = (type: string, month: "numeric" | "short" | "long" = "numeric") =>
+    hijriFormat(tag, month)
+      .formatToParts(serialEpoch + Math.floor(value) * msPerDay)
+      .find((part) => part.type === type)?.value ?? "";
+  const plain = code.replace(hijriCalendar, "[$-$2]").replace(/b2/i, "");
+  return replaceParts(plain, "dmy/", (part) => {
+    const { length } = part;
+    if (/d{3}/i.test(part)) return part;
+    if (part.startsWith("/")) return `"${part}"`;
+    if (/y/i.test(part)) return `"${read("year").slice(length > 2 ? 0 : -2)}"`;
+    if (/m{3}/i.test(part)) return `"${read("month", length === 3 ? "short" : "long")}"`;
+    return `"${read(/d/i.test(part) ? "day" : "month").padStart(length, "0")}"`;
+  });
+}
+
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
 export function formatWithCode(
   code: string,
@@ -66,7 +102,7 @@ export function formatWithCode(
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
 ): string {
   if (!isValidFormat(code)) return raise(formulaErrors.value);
-  const dated = withEra(withCalendar(code), value, locale);
+  const dated = withHijriDate(withEra(withCalendar(code), value, locale), value, locale);
   const shown = format(withoutCountry(withEscapes(dated, locale)), value, {
     locale,
     grouping: hasPairs ? [3, 2] : [3, 3],
