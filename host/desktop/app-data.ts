@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
-import { type BrowserOptions, startBrowser } from "./browser/browser-process.ts";
+import { assertRoomFor, type BrowserOptions, startBrowser } from "./browser/browser-process.ts";
 import { pageOrigin } from "./server/access.ts";
 import { http } from "./server/node-http.ts";
 
@@ -44,6 +44,7 @@ export async function uniteAppData(
   if (existsSync(marker)) return true;
   try {
     if (existsSync(join(profile, "Default"))) {
+      assertRoomFor(profile);
       // Grows by a character with each attempt, also with one that the user has cut short.
       const attempts = join(profile, "app-data-attempts");
       if ((statSync(attempts, { throwIfNoEntry: false })?.size ?? 0) >= maxAttempts) return false;

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, rmSync, statfsSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { isDiskFull } from "#host/base/disk-space.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { BackupManager } from "#host/core/backups.ts";
@@ -17,12 +18,10 @@ const logger = createLogger("main");
 /** After this time people look for a sign that the application starts. */
 const patienceMs = 1_000;
 
-/** What the files beside an open database, and a small migration, take at least. */
-const neededBytes = 1_000_000;
-
 /** Backs up after an upgrade and opens the database. Returns false after it has said why it can't. */
 export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Promise<boolean> {
   removeUnfinishedWrites();
+  if (await findsNoRoom(dialogs)) return false;
   const dbFile = getDatabasePath();
   const foreignLog = findFailure(() => removeForeignLog(dbFile));
   const backups = new BackupManager({
@@ -44,13 +43,7 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
   const failure = foreignLog ?? findFailure(initializeDatabase);
   endNotice();
   // An earlier copy would not help, and whoever puts it in place loses what he has done since.
-  if (failure !== null && isDiskFull()) {
-    await dialogs.error(
-      "The disk is full",
-      `Morvint Studio can't open its database without free space. Delete something that you don't need, and start Morvint Studio again. Your chats are still in ${dbFile}`,
-    );
-    return false;
-  }
+  if (failure !== null && (await findsNoRoom(dialogs))) return false;
   if (failure !== null) {
     await dialogs.error(
       "Database Migration Failed",
@@ -102,10 +95,14 @@ function showNoticeSoon(dialogs: Pick<Dialogs, "message">): () => void {
   };
 }
 
-/** SQLite itself tells a full disk from a broken one only now and then. */
-function isDiskFull(): boolean {
-  const { bavail, bsize } = statfsSync(getUserDataPath());
-  return bavail * bsize < neededBytes;
+/** SQLite itself tells a full disk from a broken one only now and then, and the browser never does. */
+async function findsNoRoom(dialogs: Pick<Dialogs, "error">): Promise<boolean> {
+  if (!isDiskFull(getUserDataPath())) return false;
+  await dialogs.error(
+    "The disk is full",
+    `Morvint Studio can't open your data without free space. Delete something that you don't need, and start Morvint Studio again. Your chats are still in ${getDatabasePath()}`,
+  );
+  return true;
 }
 
 /** Returns what went wrong. */

@@ -1,4 +1,6 @@
-import { constants } from "node:os";
+import { mkdtempSync, rmSync } from "node:fs";
+import { constants, tmpdir } from "node:os";
+import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { Emitter } from "../emitter.ts";
 import type { BrowserCommands } from "../types.ts";
@@ -7,6 +9,7 @@ import {
   type BrowserExit,
   type BrowserOptions,
   type BrowserProcess,
+  NoRoomForBrowserError,
   startBrowser,
 } from "./browser-process.ts";
 
@@ -50,6 +53,8 @@ export class BrowserKeeper implements BrowserCommands {
   #running: Promise<RunningBrowser>;
   #deaths: number[] = [];
   #isStopped = false;
+  /** Set while the browser can show messages only, in a profile without the user's data. */
+  #noRoom: { error: NoRoomForBrowserError; profile: string } | null = null;
 
   constructor(options: KeeperOptions) {
     this.#options = options;
@@ -58,9 +63,10 @@ export class BrowserKeeper implements BrowserCommands {
     this.#running.catch(() => {});
   }
 
-  /** Fails when the first browser did not start. */
+  /** Fails when the first browser did not start, or found no room for the user's data. */
   async started(): Promise<void> {
     await this.#running;
+    if (this.#noRoom) throw this.#noRoom.error;
   }
 
   readonly send: BrowserCommands["send"] = async (method, ...params) => {
@@ -78,12 +84,19 @@ export class BrowserKeeper implements BrowserCommands {
     this.#isStopped = true;
     const running = await this.#running.catch(() => null);
     await running?.process.stop();
+    if (this.#noRoom) rmSync(this.#noRoom.profile, { recursive: true, force: true, maxRetries: 3 });
   }
 
   async #startFirst(): Promise<RunningBrowser> {
     try {
       return await this.#start();
     } catch (error) {
+      if (error instanceof NoRoomForBrowserError) {
+        const profile = mkdtempSync(join(tmpdir(), "morvint-studio-messages-"));
+        this.#noRoom = { error, profile };
+        this.#options = { ...this.#options, profile };
+        return await this.#start();
+      }
       const { findOther } = this.#options;
       if (!findOther || this.#isStopped) throw error;
       logger.warn("Another browser takes the place of the one that did not start:", error);

@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { readlink, rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
+import { isDiskFull } from "#host/base/disk-space.ts";
 import { assertRecentBrowser } from "../browser-path.ts";
 import { openAppWindow } from "./app-window.ts";
 import { ProtocolClient } from "./protocol-client.ts";
@@ -84,8 +86,29 @@ async function releaseFromOtherComputer(profile: string): Promise<void> {
   await rm(lock, { force: true });
 }
 
+/** The browser would have lost what its profile holds. */
+export class NoRoomForBrowserError extends Error {
+  override name = "NoRoomForBrowserError";
+
+  constructor() {
+    super(
+      "The disk is full. Delete something that you don't need, and start Morvint Studio again.",
+    );
+  }
+}
+
+/**
+ * A browser that finds no room to open its storage deletes that and begins anew: all that the user has entered
+ * in his apps would be gone.
+ */
+export function assertRoomFor(profile: string): void {
+  if (existsSync(join(profile, "Default")) && isDiskFull(profile))
+    throw new NoRoomForBrowserError();
+}
+
 /** Starts the browser without a window; it ends with this process, however that ends. */
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
+  assertRoomFor(options.profile);
   await releaseFromOtherComputer(options.profile);
   const deadline = performance.now() + profileTimeout;
   for (;;) {
