@@ -1,6 +1,6 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
-import { isFormula, shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import { isFormula, readTypedCell, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { hasDotlessI } from "#bridge/shared/office/formula/letter-case.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
@@ -51,7 +51,10 @@ export function findCells(grid: Grid, values: ValueGrid, text: string): CellPosi
   return found;
 }
 
-/** The text that the cell gets. A result is not replaced: its formula stays. */
+/**
+ * The text that the cell gets. A result is not replaced: its formula stays. Nor is what only the number format
+ * shows, as the unit of "9.93 m", or a price of 4.1255 shown as 4.13 would be rounded.
+ */
 export function replaceInCell(
   cell: SheetCell,
   value: FormulaValue,
@@ -60,8 +63,9 @@ export function replaceInCell(
 ): string {
   const pattern = searchPattern(find, "g");
   const text = textToEdit(cell);
-  const isTyped = isFormula(cell) || text.search(pattern) >= 0;
-  return (isTyped ? text : shownText(cell, value)).replace(pattern, () => replacement);
+  if (isFormula(cell) || text.search(pattern) >= 0) return text.replace(pattern, () => replacement);
+  const shown = shownText(cell, value);
+  return readTypedCell(shown).value === value ? shown.replace(pattern, () => replacement) : text;
 }
 
 /** The figures of the status bar by their labels; none for a single text. */

@@ -202,6 +202,24 @@ test("cells of another file are pasted with their whole values, and keep their f
   expect(clipboard.text).toBe(shown);
 });
 
+test("a replacement neither rounds a figure nor makes a text of it", () => {
+  const session = openCosts();
+  const cells = [
+    ["4.1255", '0.00 "kg"'],
+    ["9.93", '0.00" m"'],
+    ["1250", "#,##0.00"],
+  ] as const;
+  for (const [col, [text, numberFormat]] of cells.entries()) {
+    session.setText({ row: 5, col }, text);
+    session.select({ row: 5, col });
+    setStyle(session, { numberFormat });
+  }
+  replaceAll(session, "kg", "lb");
+  replaceAll(session, " m", " yd");
+  replaceAll(session, "1,250.00", "1,300.50");
+  expect(session.values[5]?.slice(0, 3)).toEqual([4.1255, 9.93, 1300.5]);
+});
+
 test("replaces a Turkish word in any case, and none that only looks like it", () => {
   const { locale } = userForms;
   setUserCountry("tr-TR");
