@@ -37,12 +37,30 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
   );
 }
 
+const withoutSigns = (text: string) => anyCase(text).replaceAll(/[\s.,]/g, "");
+
+const halvesOfDay = new Map<string, string[]>();
+
+/** As "am" and "pm", where people count the hours so. */
+function halvesOf(locale: string): string[] {
+  const known = halvesOfDay.get(locale);
+  if (known) return known;
+  const time = new Intl.DateTimeFormat(locale, { hour: "numeric", timeZone: "UTC" });
+  const written = [1, 13].map((hour) =>
+    time.formatToParts(Date.UTC(2026, 0, 1, hour)).find(({ type }) => type === "dayPeriod"),
+  );
+  const halves = written.map((half) => withoutSigns(half?.value ?? ""));
+  halvesOfDay.set(locale, locale.startsWith("en") ? ["am", "pm"] : halves);
+  return halvesOf(locale);
+}
+
 function readTime(text: string, { locale }: CountryForms): TypedText | undefined {
   const [whole, hourText, minutes, seconds, half] =
-    /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?([ap])m)?$/i.exec(text) ?? [];
+    /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?(\p{L}.*))?$/u.exec(text) ?? [];
   const hour = Number(hourText);
-  if (!whole || (half && (hour > 12 || hour === 0 || !locale.startsWith("en")))) return undefined;
-  const hours = half ? (hour % 12) + (half.toLowerCase() === "p" ? 12 : 0) : hour;
+  const place = half ? halvesOf(locale).indexOf(withoutSigns(half)) : 0;
+  if (!whole || place < 0 || (half && (hour > 12 || hour === 0))) return undefined;
+  const hours = half ? (hour % 12) + 12 * place : hour;
   const value = (hours * 3600 + Number(minutes) * 60 + Number(seconds ?? 0)) / 86_400;
   // More than a day is a duration, such as the hours of a week.
   const hourCode = hour > 23 ? "[h]" : hourText?.startsWith("0") ? "hh" : "h";
@@ -54,7 +72,6 @@ const buddhistYear = /(?<!\d)2[4-6]\d\d$/;
 
 /** Stand for the day and the year of any date. */
 const placeholders: Partial<Record<string, string>> = { day: "<d>", year: "<y>" };
-const withoutSigns = (text: string) => anyCase(text).replaceAll(/[\s.,]/g, "");
 
 const writtenDates = new Map<string, ReadonlyMap<string, number>>();
 
