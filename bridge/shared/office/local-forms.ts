@@ -23,8 +23,10 @@ export interface CountryForms {
   groupSigns: string;
   /** As in %20. */
   percentIsFirst: boolean;
-  /** Between the arguments of a formula, and the fields of a CSV file. */
+  /** Between the arguments of a formula. */
   listSign: "," | ";";
+  /** Between the fields of a CSV file. Arab countries have a semicolon there beside a decimal point. */
+  fieldSign: "," | ";";
   /** After the thousands come pairs, as in 12,34,567. */
   hasPairs: boolean;
   /** Between day, month and year. */
@@ -97,13 +99,15 @@ function formsFrom(facts: LocaleFacts): CountryForms {
     `dd${dateSep}mm${dateSep}yyyy`,
     `yyyy${dateSep}mm${dateSep}dd${dateEnd === dateSep ? dateEnd : ""}`,
   ][dateOrder];
+  const listSign = decimal === "," || currency.symbol === "CHF" ? ";" : ",";
   return {
     locale,
     ...signs,
     groupSigns,
     hasDecimalComma,
     percentIsFirst: facts.percentIsFirst,
-    listSign: decimal === "," || currency.symbol === "CHF" ? ";" : ",",
+    listSign,
+    fieldSign: /^ar\b/.test(locale) ? ";" : listSign,
     hasPairs: /^\d\d\D\d\d\D/.test(number.map(({ value }) => value).join("")),
     dateSign: dateSep,
     otherDateSign: signBetween(date) ?? dateSep,

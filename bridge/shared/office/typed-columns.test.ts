@@ -66,6 +66,7 @@ test.each([
   ["de-CH", "-1200,00"],
   ["en-US", "-1200.00"],
   ["en-US", "-1200,00"],
+  ["ar-SA", "-1,200"],
 ])("in %s, a file with semicolons may hold %s", (locale, amount) => {
   setUserCountry(locale);
   const typed = readTypedColumns([["31.05.2026"], [amount]], formsOfCsv(";"));

@@ -104,7 +104,7 @@ const formsWith = (decimalSign: string): CountryForms =>
 /** A comma is no decimal sign where it stands between the fields, and else mostly is one. */
 export function formsOfCsv(delimiter: string | undefined): CountryForms {
   if (delimiter === ",") return formsWith(".");
-  return delimiter === ";" && userForms.listSign === "," ? formsWith(",") : userForms;
+  return delimiter === ";" && userForms.fieldSign === "," ? formsWith(",") : userForms;
 }
 
 /** With a point before decimals where a column tells so, and none has a comma there. */

@@ -64,7 +64,7 @@ function kindOf(field: string): FieldKind {
 export function csvDialect(filePath: string, text: string): CsvDialect {
   const delimiter = /\.tsv$/i.test(filePath)
     ? "\t"
-    : (findCsvDelimiter(text) ?? userForms.listSign);
+    : (findCsvDelimiter(text) ?? userForms.fieldSign);
   const counts = { empty: 0, code: 0, number: 0, text: 0 };
   const rows = parseCsvRows(text, {
     delimiter,
