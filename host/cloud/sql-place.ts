@@ -1,4 +1,7 @@
 import type { SqlPlace } from "#bridge/shared/data-return.ts";
+import { envLocalName, parseEnvFile } from "#host/apps/env-file.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import type { AppRecord, MessageRow } from "#host/core/database/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "./app-links.ts";
 import { branchTypeOfBranch } from "./neon/branches.ts";
@@ -14,6 +17,19 @@ export function sqlPlaceOf(app: AppRecord): SqlPlace | null {
   if (!project) return null;
   const isProduction = !app.supabaseParentProjectId;
   return { service: "Supabase", database: project.supabaseProjectId, isProduction };
+}
+
+const databaseUrl = /^(?:postgres|mysql|mariadb|mongodb|sqlserver|libsql|redis)[a-z+]*:\/\//;
+
+/** Also one that the user has set up himself. That of SQLite is a file of the project. */
+export async function hasDatabase(app: AppRecord): Promise<boolean> {
+  if (sqlPlaceOf(app)) return true;
+  const folder = resolveAppDirectory(app);
+  const read = (name: string) => readProjectText(folder, name).catch(() => null);
+  const texts = await Promise.all([".env", envLocalName].map(read));
+  return texts.some((text) =>
+    parseEnvFile(text ?? "").some(({ value }) => databaseUrl.test(value)),
+  );
 }
 
 /**

@@ -1,6 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
-import { isSentInBrowser, type SubAgentCall } from "#host/chat/history/sub-agent-calls.ts";
+import { isLastingCall, type SubAgentCall } from "#host/chat/history/sub-agent-calls.ts";
 import type { AgentTool, AgentToolSet, ToolExecutor } from "../tool-set/tool.ts";
 import { previewOf } from "./subtask.ts";
 import { recordCall } from "./task-records.ts";
@@ -19,7 +19,7 @@ export function createCallRecorder(taskId: string, toolbox: readonly AgentTool[]
   const record =
     (tool: string, execute: ToolExecutor, ofPlugin: boolean): ToolExecutor =>
     async (input, callOptions) => {
-      const isLasting = ofPlugin || isSentInBrowser(tool, input);
+      const isLasting = ofPlugin || isLastingCall(tool, input);
       if (reading.has(tool) && !isLasting) return execute(input, callOptions);
       const { toolCallId = "", abortSignal } = callOptions;
       // Whole files can be read.

@@ -17,7 +17,7 @@ export interface SubAgentCall {
   tool: string;
   input: unknown;
   outputPreview?: string;
-  /** What a plugin or a site was told to do, no undo takes back. */
+  /** What a plugin or a site was told to do, or a command did beside the files, no undo takes back. */
   isLasting?: true;
 }
 
@@ -28,12 +28,18 @@ const maxToldLength = 20_000;
 const sendingOperations =
   /^(?:click|input|send_keys|select_dropdown_option|answer_dialog|execute_js|run_recipe)/;
 
-/** Whether a call may send something to a site. Looking at its pages changes nothing. */
-export const isSentInBrowser = (tool: string, input: unknown): boolean =>
-  tool === "browser_automation" &&
-  isRecord(input) &&
-  typeof input.tool === "string" &&
-  sendingOperations.test(input.tool);
+const isCommand = ({ tool }: Pick<SubAgentCall, "tool">) => tool === "execute_command";
+
+/**
+ * Whether a call may do what no undo takes back. A command may change a database. In a browser, looking at
+ * pages changes nothing.
+ */
+export const isLastingCall = (tool: string, input: unknown): boolean =>
+  isCommand({ tool }) ||
+  (tool === "browser_automation" &&
+    isRecord(input) &&
+    typeof input.tool === "string" &&
+    sendingOperations.test(input.tool));
 
 /** Also those of a run that a stop, a failing model or a kill has ended. */
 export const readCallsOfSubAgent = (taskId: string): SubAgentCall[] =>
@@ -80,8 +86,8 @@ const lastingNote =
   /The user has taken back your last answer\. No undo reaches.*?(?=\n<\/system-reminder>)/gs;
 
 /**
- * What plugins and sites have done for the answers that the next prompt replaces, as after an undo. A prompt
- * that is sent again brings what `additions` tells.
+ * What plugins, sites and commands have done for the answers that the next prompt replaces, as after an
+ * undo. A prompt that is sent again brings what `additions` tells.
  */
 export function describeLastingCalls(
   chatId: number,
@@ -98,7 +104,7 @@ export const listLasting = (chatId: number, leftBehind: MessageRow[]): MessageRo
     (message) => message.knownFiles || describeCallsFor([message]),
   );
 
-function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
+function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {
   const requestIds = takenBack.flatMap(({ requestId }) => requestId ?? []);
   const ofSubAgents = db
     .select({ id: agentTasks.id })
@@ -107,19 +113,32 @@ function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
     .all()
     .flatMap(({ id }) => readCallsOfSubAgent(id))
     .filter(({ isLasting }) => isLasting);
-  const calls = [...takenBack.flatMap(({ content }) => readSentInBrowser(content)), ...ofSubAgents];
+  return [...takenBack.flatMap(({ content }) => readLastingCalls(content)), ...ofSubAgents];
+}
+
+/** The command lines that these answers have run. */
+export const listCommands = (answers: MessageRow[]): string[] =>
+  findLastingCalls(answers)
+    .filter(isCommand)
+    .map(({ input }) => {
+      const { command, args } = input as { command: string; args?: string[] };
+      return cutOutcome([command, ...(args ?? [])].join(" "));
+    });
+
+function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
+  const calls = findLastingCalls(takenBack);
   // An undone prompt may itself have followed an undo.
   const notes = takenBack
     .flatMap(({ role, content }) => (role === "user" ? (content.match(lastingNote) ?? []) : []))
     .filter((note) => !additions.includes(note));
   if (calls.length > 0)
     notes.push(
-      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it: ${tellNewest(listCalls(calls))}`,
+      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what its commands did beside the project's files, as in a database: ${tellNewest(listCalls(calls))}`,
     );
   return notes.join("\n\n");
 }
 
-function readSentInBrowser(answer: string): SubAgentCall[] {
+function readLastingCalls(answer: string): SubAgentCall[] {
   const steps = readAnswerSteps(answer);
   const resultOf = pairCalls(steps);
   let page: string[] = [];
@@ -128,7 +147,7 @@ function readSentInBrowser(answer: string): SubAgentCall[] {
     const { tool, input } = step;
     const result = resultOf.get(step);
     if (input.tool === "read_page") page = result?.output.split("\n") ?? [];
-    if (!isSentInBrowser(tool, input) || result?.failure === "skipped") return [];
+    if (!isLastingCall(tool, input) || result?.failure === "skipped") return [];
     // A call names an element only by its number on the page that was read before.
     const { index } = isRecord(input.args) ? input.args : {};
     const element = page.find((line) => line.startsWith(`[${Number(index)}] `));

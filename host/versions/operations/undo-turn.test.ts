@@ -245,6 +245,19 @@ test("a prompt after an undo, or in a fork, tells in which form the answer that 
   expect(newest()).toMatch(/undone an answer.*-euros/);
 });
 
+test("an undo tells the user and the model what a command may have left in a database", async () => {
+  const url = "DATABASE_URL=postgres://ann@db.test/shop\n";
+  const { undo, send } = await setUp({ ".env": url });
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  const command = { command: "sh", args: ["-c", "echo 3 rows imported"] };
+  model.reply({ tools: { execute_command: command } }, "Done.");
+  await send("Import the customers", "local-agent");
+  expect((await undo()).message).toContain("that stays: sh -c echo 3 rows imported");
+  model.reply("They are there already.");
+  await send("Import the customers", "local-agent");
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*3 rows imported/);
+});
+
 test("a chat that loses its summary with a turn is compacted again", async () => {
   const { chat, undo, redo, send } = await setUp();
   writeSettings({ compactionConfig: { tokenThreshold: 500 } });
