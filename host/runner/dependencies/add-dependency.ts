@@ -129,7 +129,7 @@ export async function executeAddDependency(
     // pnpm does not build an installed package just because it is allowed now.
     if (allowedPackages.length > 0 && readRuntimeMode() === "host") {
       const words = manager === "npm" ? npmRebuildArgs : ["rebuild"];
-      const rebuild = { command: manager, args: [...words, ...allowedPackages] };
+      const rebuild = { command: manager, args: [...words, ...ownFlags, ...allowedPackages] };
       await runInApp(rebuild, false).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );

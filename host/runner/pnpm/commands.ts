@@ -70,7 +70,8 @@ export function buildUpdatePackagesCommand(
 
 /**
  * A shell line that installs the packages, and then builds these, which pnpm would skip: the
- * project itself need not say that they may. A failed build never fails the line.
+ * project itself need not say that they may. A failed build never fails the line. Both steps get the
+ * flags: without that for the layout of `node_modules`, the second finds no package and says nothing.
  */
 export function pnpmInstallAndBuildCommand(
   packageNames: readonly string[],
@@ -81,6 +82,12 @@ export function pnpmInstallAndBuildCommand(
   // Only plain names get into the line.
   const names = packageNames.filter(isPackageName).join(" ");
   if (!names) return install;
-  const rebuild = `${pnpm} ${ignorePinFlag} --config.dangerouslyAllowAllBuilds=true rebuild ${names}`;
-  return `${install} && (${rebuild} || echo pnpm rebuild skipped)`;
+  const build = [
+    pnpm,
+    ignorePinFlag,
+    "--config.dangerouslyAllowAllBuilds=true",
+    "rebuild",
+    ...flags,
+  ];
+  return `${install} && (${build.join(" ")} ${names} || echo pnpm rebuild skipped)`;
 }

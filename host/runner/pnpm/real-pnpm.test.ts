@@ -164,13 +164,17 @@ test("nothing is missing after an install, also where a folder of the app is one
   expect(await lacksPackages(app.folder)).toBe(false);
 });
 
-test("the packages of an app that does not speak of pnpm stay where npm can add to them", async () => {
-  const manifest = files["package.json"]!.replace(
-    '"packageManager":"pnpm@8.15.0"',
-    '"private":true',
-  );
-  const app = addRunnableApp(host, { ...files, "package.json": manifest }, {});
+test("the packages of an app that does not speak of pnpm are built, and stay where npm can add to them", async () => {
+  const known = { name: "bcrypt", version: "1.0.0", scripts: { install: "touch built" } };
+  writeFiles(host.home, { "known/package/package.json": JSON.stringify(known) });
+  await spawnBuffered({ command: "tar -czf it.tgz package", cwd: join(host.home, "known") });
+  const manifest = {
+    scripts: { dev: "node server.cjs" },
+    dependencies: { bcrypt: `file:${join(host.home, "known/it.tgz")}` },
+  };
+  const app = addRunnableApp(host, { ...files, "package.json": JSON.stringify(manifest) }, {});
   await app.start();
+  expect(existsSync(join(app.folder, "node_modules/bcrypt/built"))).toBe(true);
   expect(app.git("status", "--porcelain")).not.toContain("pnpm-");
   expect(app.read("node_modules/.modules.yaml")).toMatch(/nodeLinker"?: "?hoisted/);
 

@@ -68,7 +68,7 @@ export interface DevCommand {
 }
 
 /** Whatever else is installed later still has to be old enough. */
-const onlyLockedPackages = ["--frozen-lockfile", "--config.minimumReleaseAge=0"];
+const onlyLockedPackages = ["--config.frozenLockfile=true", "--config.minimumReleaseAge=0"];
 
 const hostOptions: Partial<Record<AppFrameworkType, string>> = {
   nextjs: "--hostname",
