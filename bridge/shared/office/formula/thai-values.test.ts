@@ -39,6 +39,7 @@ test.each([
   ["dd/mm/yyyy", 46_387, "31/12/2026"],
   ["dd/mm/bbbb", 46_387, "31/12/2569"],
   ["dd/mm/bbbb", 46_387.5, "31/12/2569 12:00"],
+  ["dd/mm/yyyy", 46_387 + 30_645 / 86_400, "31/12/2026 08:30:45"],
   ["dd/mm/yyyy", 244_714, "2569-12-31"],
   ["dd/mm/bbbb", 2_958_465, "31/12/9999"],
 ])("a date in the format %s, %d, is edited as %s, which means the same", (code, value, text) => {
