@@ -16,6 +16,14 @@ import { isCurrentRun, type PreviewProxy, type RunningApp } from "./running-apps
 
 const log = createLogger("start_proxy_server");
 
+/** A browser keeps what a page stores by its address. */
+const movedLine =
+  "Another program has the preview's usual address. What was entered in the app is there again once that program has ended and the app is restarted.";
+
+/** Tells the user, and a model that looks for his entries, if the preview has another address than usual. */
+export const describeMove = ({ appId, proxy }: Pick<RunningApp, "appId" | "proxy">): string =>
+  proxy?.url && new URL(proxy.url).port !== `${getProxyPort(appId)}` ? movedLine : "";
+
 /** An app's proxies take turns, so that each finds the port of the one before it free. */
 const inTurn = (run: RunningApp, work: () => Promise<void>) =>
   withKeyedLock(`preview-proxy:${run.appId}`, work);
@@ -72,7 +80,10 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
     {
       onStarted(url) {
         proxy.url = url;
-        if (run.proxy === proxy) announcePreviewProxy(run);
+        if (run.proxy !== proxy) return;
+        const message = describeMove(run);
+        if (message) run.output.send({ type: "stderr", message });
+        announcePreviewProxy(run);
       },
       onWaiting: () => run.output.send({ type: "info", message: proxyWaitingLine }),
       onError(error) {

@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { once } from "node:events";
 import {
   chmodSync,
   existsSync,
@@ -10,7 +11,7 @@ import {
   unlinkSync,
   writeFileSync,
 } from "node:fs";
-import { get } from "node:http";
+import { createServer, get } from "node:http";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { eq } from "drizzle-orm";
@@ -20,6 +21,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import type { UserInputRequest } from "#bridge/contracts/user-input.ts";
 import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
+import { getProxyPort } from "#host/runner/servers/ports.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
@@ -589,6 +591,19 @@ test("read_logs tells each error once, and none that was mended", async () => {
 
 const loadCode = (appId: number, path: string) =>
   get(`${runningApps.get(appId)?.proxy?.url}${path}`, { headers: { "sec-fetch-dest": "script" } });
+
+test("read_logs tells that another program has the address at which the user's entries are", async () => {
+  const app = addRunnableApp(host);
+  const other = createServer((_request, response) => response.end()).listen(
+    getProxyPort(app.id),
+    "127.0.0.1",
+  );
+  await once(other, "listening");
+  await app.start();
+  const { call } = startTestTurn(host, app);
+  expect(await call("read_logs")).toContain("there again once that program has ended");
+  other.close();
+});
 
 test("read_logs waits for an app that is starting again", async () => {
   const app = addRunnableApp(

@@ -12,6 +12,7 @@ import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { isInPreview } from "#host/runner/servers/idle-collection.ts";
+import { describeMove } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { servesCode } from "#host/runner/servers/serves-code.ts";
 import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
@@ -107,7 +108,8 @@ function describeAddress(appId: number): string {
   const url = run?.mode === "cloud" ? run.proxy?.url : run?.proxy?.originalUrl;
   if (!url) return "";
   const unseen = "No preview has its page open, so errors in the page would not show here.\n";
-  return `The app runs at ${url}\n${isInPreview(appId) ? "" : unseen}`;
+  const move = describeMove(run);
+  return `The app runs at ${url}\n${move && `${move}\n`}${isInPreview(appId) ? "" : unseen}`;
 }
 
 const pageLoad = /\[vite\] connecting/;
