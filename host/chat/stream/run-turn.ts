@@ -36,6 +36,7 @@ import { finishTurn, nameChat, storeCancelled } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { ReadTexts } from "./read-texts.ts";
 import { type AnswerEnd, streamModelAnswer } from "./model-answer.ts";
+import { storeAtLast } from "./store-at-last.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 import { TokenUsage } from "./token-usage.ts";
 import {
@@ -189,7 +190,7 @@ async function admitTurn(
     signal,
     events,
     answer,
-    storeAnswer,
+    storeAnswer: (text) => storeAtLast(chatId, () => storeAnswer(text)),
     usage: new TokenUsage(),
     readTexts: new ReadTexts(),
     warnings,

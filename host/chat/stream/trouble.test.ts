@@ -228,13 +228,15 @@ test.each(["../outside.ts", "link/outside.ts"])(
   },
 );
 
-test("an answer that cannot be stored fails its turn and is not applied", async () => {
+test("an answer that cannot be stored fails its turn, is not applied and is stored once that works", async () => {
   const { app, chat } = await openChat();
   db.$client.exec(`CREATE TRIGGER full BEFORE UPDATE OF content ON messages
     BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
-  onTestFinished(() => void db.$client.exec("DROP TRIGGER full"));
   model.reply(writeTag("a.ts", "export {};"));
   expect((await chat.send("Write")).error).toContain("disk is full");
+  expect(await chat.answer()).toBe("");
+  db.$client.exec("DROP TRIGGER full");
+  await expect.poll(() => chat.answer()).toContain("export {};");
   expect(app.git("status", "--porcelain")).toBe("");
 });
 

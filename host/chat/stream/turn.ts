@@ -35,7 +35,7 @@ export interface Turn {
   signal: AbortSignal;
   events: TurnEvents;
   answer: StreamedAnswer;
-  /** Also what the answer's model has learned of files. */
+  /** For its last text. Also stores what the answer's model has learned of files. */
   storeAnswer(text: string): void;
   usage: TokenUsage;
   readTexts: ReadTexts;
