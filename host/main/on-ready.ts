@@ -30,6 +30,7 @@ import { registerUrlHandler } from "#host/core/url-handler/index.ts";
 import { findDeepLinkArgument } from "#host/core/shutdown.ts";
 import { connectTelemetry } from "#bridge/host/telemetry.ts";
 import { createApplicationWindows } from "./application-windows.ts";
+import { watchDisk } from "./watch-disk.ts";
 
 const logger = createLogger("main");
 
@@ -97,6 +98,7 @@ export async function onReady(
   await subsystems.start(settings);
   if (isQuitting()) return;
   monitor.startPerformanceMonitor();
+  watchDisk(shell);
   installProtocolHandlers(shell);
   await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
