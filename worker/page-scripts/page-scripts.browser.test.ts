@@ -483,6 +483,23 @@ test.each([
     .toBe(people);
 });
 
+test("what the user enters in the form of new code stays, and an undo brings back the former list", async () => {
+  const save = (value: string) => page.evaluate(`localStorage.setItem("orders", '${value}')`);
+  const empty = '{"orders":[],"prices":{}}';
+  const later = '{"orders":[{"name":"Emil"},{"name":"Eva"}],"prices":{}}';
+  await enterAndChange(`localStorage.setItem("orders", '${empty}')`);
+  await page.click("text=First");
+  await save(later);
+  // Each code begins by saving its first value.
+  await changeCode();
+  for (const value of [empty, later]) await save(value);
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  expect(await readOrders()).toBe(later);
+  await changeCode();
+  await save("[]");
+  await expect.poll(readOrders).toBe(people);
+});
+
 test("the user's entries return from code that Next brings into the page", async () => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,

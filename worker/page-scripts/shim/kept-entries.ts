@@ -1,5 +1,9 @@
+import { haveOneForm, joinEntries } from "./list-loss.ts";
+
 /** What the user had entered in a list of the browser's storage, before the page replaced that by itself. */
 export interface KeptEntries {
+  /** The list's name. */
+  key: string;
   value: string;
   /** What the page has put there: null if it has deleted the list, undefined if the user has gone on with it. */
   by?: string | null;
@@ -8,20 +12,20 @@ export interface KeptEntries {
   at: number;
 }
 
-/** By the list's name. Outlasts the session: one ends with the window, and the next day's code may be new. */
-const all = new Map<string, KeptEntries>();
+/**
+ * For each list one of each form: code that expects the other one shows none, and the user may go on in that. Outlasts
+ * the session: one ends with the window, and the next day's code may be new.
+ */
+let all: KeptEntries[] = [];
 
 const cacheName = "morvint-kept";
-const addressOf = (key: string) => `/${encodeURIComponent(key)}`;
+const address = "/entries";
 
 /** One change after another, or an older one could be written last. */
 let saved = Promise.resolve().then(async () => {
   const cache = await caches.open(cacheName);
-  for (const request of await cache.keys()) {
-    const key = decodeURIComponent(new URL(request.url).pathname.slice(1));
-    const entries = (await (await cache.match(request))?.json()) as KeptEntries | undefined;
-    if (entries && !all.has(key)) all.set(key, entries);
-  }
+  const former = (await (await cache.match(address))?.json()) as KeptEntries[] | undefined;
+  for (const entries of former ?? []) if (!findAlike(entries)) all.push(entries);
   return cache;
 });
 
@@ -29,26 +33,42 @@ saved.catch(() => {});
 
 export const whenSaved = (): Promise<unknown> => saved;
 
-export const keptEntries = (): ReadonlyMap<string, KeptEntries> => all;
+export const keptEntries = (key?: string): KeptEntries[] =>
+  all.filter((entries) => key === undefined || entries.key === key);
 
-function save(key: string): void {
+const findAlike = ({ key, value }: Pick<KeptEntries, "key" | "value">) =>
+  keptEntries(key).find((entries) => haveOneForm(entries.value, value));
+
+function change(removed: KeptEntries[], ...added: KeptEntries[]): void {
+  all = [...all.filter((entries) => !removed.includes(entries)), ...added];
   saved = saved.then(async (cache) => {
-    const entries = all.get(key);
-    await (entries
-      ? cache.put(addressOf(key), Response.json(entries))
-      : cache.delete(addressOf(key)));
+    await cache.put(address, Response.json(all));
     return cache;
   });
   saved.catch(() => {});
 }
 
-/** The first ones stay: what the page replaces after that is its own. */
-export function keepEntries(key: string, entries: Omit<KeptEntries, "at">): void {
-  const { value, isMeant } = all.get(key) ?? entries;
-  all.set(key, { ...entries, value, isMeant, at: Date.now() });
-  save(key);
+/** Whether the user has changed the list since its entries were kept. */
+export const hasGoneOn = ({ by, at }: KeptEntries, enteredAt: number): boolean =>
+  by === undefined || enteredAt > at;
+
+/** The first ones stay. What the page replaces after that is its own, or what the user has entered since. */
+export function keepEntries(entries: Omit<KeptEntries, "at">, enteredAt: number): void {
+  const { key, value, by } = entries;
+  const replaced = keptEntries(key).findLast((kept) => kept.by === value || value === "");
+  const first = findAlike(entries);
+  if (replaced) change([replaced], { ...replaced, by });
+  else if (!first) change([], { ...entries, at: Date.now() });
+  else {
+    const isMore = hasGoneOn(first, enteredAt);
+    change([first], {
+      ...first,
+      by,
+      value: isMore ? joinEntries(first.value, value) : first.value,
+    });
+  }
 }
 
-export function forgetEntries(key: string): void {
-  if (all.delete(key)) save(key);
+export function forgetEntries(...entries: KeptEntries[]): void {
+  if (entries.length > 0) change(entries);
 }

@@ -42,7 +42,11 @@ export function losesEntries(former: string, value: string): boolean {
 export const beginsAnew = (former: string, value: string): boolean =>
   entriesIn(value).length === 1 && entriesIn(former).length > 1;
 
-/** The stored entries, with those that were added where they were missing. */
+/** A list of its own, or an object that has some: code that knows one can't read the other. */
+export const haveOneForm = (one: string, other: string): boolean =>
+  Array.isArray(open(one)) === Array.isArray(open(other));
+
+/** The stored entries, with those that were added where they were missing, in the same form. */
 export function joinEntries(former: string, value: string): string {
   const join = (old: unknown, added: unknown): unknown => {
     if (Array.isArray(old) && Array.isArray(added)) {
@@ -57,6 +61,5 @@ export function joinEntries(former: string, value: string): string {
     ]);
     return { ...old, ...Object.fromEntries(parts) };
   };
-  const [old, added] = [open(former), open(value)];
-  return Array.isArray(old) === Array.isArray(added) ? JSON.stringify(join(old, added)) : former;
+  return JSON.stringify(join(open(former), open(value)));
 }

@@ -1,8 +1,15 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import { onPanelMessages } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { forgetEntries, keepEntries, keptEntries, whenSaved } from "./kept-entries.ts";
-import { beginsAnew, joinEntries, losesEntries } from "./list-loss.ts";
+import {
+  forgetEntries,
+  hasGoneOn,
+  keepEntries,
+  type KeptEntries,
+  keptEntries,
+  whenSaved,
+} from "./kept-entries.ts";
+import { beginsAnew, haveOneForm, joinEntries, losesEntries } from "./list-loss.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
@@ -86,21 +93,21 @@ export function keepStoredLists(): void {
 
   /** Keeps what new code replaces by itself, and returns whether it does. */
   const keepReplaced = (key: string, former: string, value: string | null): boolean => {
-    if (!(former || keptEntries().has(key)) || !isOfFormerCode(key)) return false;
+    if (!(former || keptEntries(key).length > 0) || !isOfFormerCode(key)) return false;
     const isLost = losesEntries(former, value ?? "");
     // The user may also have opened another part of the app, which begins then.
     const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
     if (!isOwn && !(isLost && beginsAnew(former, value ?? ""))) return false;
     // Some apps begin a new list each day.
     const isMeant = value === null || changedAt() < new Date().setHours(0, 0);
-    keepEntries(key, { value: former, by: isOwn ? value : undefined, isMeant });
+    const by = isOwn ? value : undefined;
+    keepEntries({ key, value: former, by, isMeant }, Number(enteredAt(key)));
     if (isLost && !isMeant) setTimeout(reportLoss, drawMs, key, describeLoss(key), Date.now());
     return true;
   };
 
   const noteEntered = (key: string, former: string, value: string) => {
-    const kept = keptEntries().get(key);
-    if (kept && !losesEntries(kept.value, former)) forgetEntries(key);
+    forgetEntries(...keptEntries(key).filter((kept) => !losesEntries(kept.value, former)));
     if (isBeginning()) {
       if (!losesEntries(former, value)) return;
       replaced.set(key, former);
@@ -123,25 +130,31 @@ export function keepStoredLists(): void {
     load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
   // A page that has read the list often saves it a moment later, unless it fails: then that is what to mend.
   const reportLoss = (key: string, loss: Error, at: number) => {
-    const kept = keptEntries().get(key);
-    const isLost = kept && losesEntries(kept.value, getItem.call(localStorage, key) ?? "");
+    const current = getItem.call(localStorage, key) ?? "";
+    const isLost = keptEntries(key).some(({ value }) => losesEntries(value, current));
     if (isLost && !isFollowed && failedAt + performance.timeOrigin < at) reportError(loss);
   };
 
   /** Gives the page what it had before the code that replaced it; after an undo, in its former form, too. */
   const returnEntries = (isUndone: boolean) => {
-    for (const [key, { value, by, isMeant, at }] of keptEntries()) {
+    for (const key of new Set(keptEntries().map((kept) => kept.key))) {
       const current = getItem.call(localStorage, key);
-      const isLost = !isMeant && at < changedAt() && losesEntries(value, current ?? "");
-      if (!isLost && !(isUndone && current === by)) continue;
+      /** The user has added some where these were missing. */
+      const isMore = (kept: KeptEntries) =>
+        current !== null && current !== kept.by && hasGoneOn(kept, Number(enteredAt(key)));
+      /** The page has saved the list in the form in which it can read one. */
+      const isKnown = ({ value }: KeptEntries) => haveOneForm(value, current ?? value);
+      const isDue = ({ value, by, isMeant, at }: KeptEntries) =>
+        (isUndone && current === by) ||
+        (!isMeant && at < changedAt() && losesEntries(value, current ?? ""));
+      const due = keptEntries(key).filter(isDue);
+      const returned = due.find(isKnown) ?? due.find(({ by }) => by === current);
+      if (!returned) continue;
+      const { value } = returned;
       isLeaving = true;
-      setItem.call(
-        localStorage,
-        key,
-        current === by || current === null ? value : joinEntries(value, current),
-      );
+      setItem.call(localStorage, key, isMore(returned) ? joinEntries(value, current!) : value);
       setEntered(key, -1);
-      forgetEntries(key);
+      forgetEntries(returned);
     }
     if (isLeaving) void whenSaved().finally(() => location.reload());
   };
@@ -190,7 +203,8 @@ export function keepStoredLists(): void {
   };
   // What code deletes is deleted, and only an undo brings it back.
   const noteDeleted = (key: string) => {
-    if (!keepReplaced(key, getItem.call(localStorage, key) ?? "", null)) forgetEntries(key);
+    if (!keepReplaced(key, getItem.call(localStorage, key) ?? "", null))
+      forgetEntries(...keptEntries(key));
   };
   Storage.prototype.removeItem = function (this: Storage, key: string) {
     if (this === localStorage) noteDeleted(key);
