@@ -14,6 +14,11 @@ export const providerIsGone = (providerId: string) => `${withoutProvider} ${prov
 
 export const autoFindsNoModel = `${nothingToCall} supported by the 'auto' provider.`;
 
+const notApplied = "Error processing actions for message";
+
+export const approvalFailed = (messageId: number, reason: string) =>
+  `${notApplied} ${messageId}: ${reason}`;
+
 export const keyIsRefused = "The provider did not accept the key.";
 
 /** In the words of the providers, and of the system. */
@@ -24,10 +29,11 @@ const unreachable =
 /** OpenRouter's limit for all of its free models together. */
 export const isFreeQuotaUsedUp = (error: string) => error.includes("free-models-per-day");
 
-/** What would let the user go on with the same prompt. */
+/** What would let the user go on with the same prompt, or with its answer. */
 export function remedyFor(
   error: string,
-): "build-mode" | "other-model" | "connect" | "retry" | undefined {
+): "approve" | "build-mode" | "other-model" | "connect" | "retry" | undefined {
+  if (error.startsWith(notApplied)) return "approve";
   if (error.includes(withoutTools)) return "build-mode";
   if (error.includes(nothingToCall) || error.includes(keyIsRefused)) return "connect";
   if ([gone, withoutProvider].some((text) => error.includes(text))) return "other-model";

@@ -4,6 +4,7 @@ import { workingTreeOf } from "#bridge/contracts/scopes.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { approvalFailed } from "#bridge/shared/models/turn-errors.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { showChangesOfTurn } from "#host/runner/servers/tell-running-app.ts";
@@ -51,7 +52,7 @@ export function registerApproveProposal({ returnToBranch }: ChatServices): void 
       if (error === undefined) endWaitForDecision(chatId);
       return {
         success: error === undefined,
-        error: error && `Error processing actions for message ${messageId}: ${error}`,
+        error: error && approvalFailed(messageId, error),
         extraFiles,
         extraFilesError,
         warningMessages,

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { page } from "vitest/browser";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import {
+  approvalFailed,
   autoFindsNoModel,
   modelIsGone,
   needsBuildMode,
@@ -35,4 +37,15 @@ test.each<[string, string, object, Catalog?]>([
   host.machines.publishChat(chatId, { error, phase: "errored" });
   await button(name).click();
   await expect.poll(() => host.chats.find(({ id }) => id === chatId)).toMatchObject(change);
+});
+
+test("after a failed approval, the chat offers no step that would give the answer up", async () => {
+  const host = new ComposerHost();
+  host.messages = [message(9, "assistant", "")];
+  const { chatId } = await host.openChat("local-agent");
+  const error = approvalFailed(9, "Server error (HTTP status 504)");
+  host.machines.publishChat(chatId, { error, phase: "errored" });
+  const banner = page.getByTestId("chat-error-box");
+  await expect.element(banner).toBeVisible();
+  await expect.element(banner.getByRole("button")).toHaveAccessibleName("Close");
 });

@@ -31,6 +31,8 @@ interface ErrorRemedyProps {
 export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRemedyProps) {
   const { t } = useTranslator("chat");
   const remedy = remedyFor(error);
+  // The card below has the buttons. Any other step would give the answer up.
+  if (remedy === "approve") return null;
   if (remedy === "build-mode") return <BuildModeButton chatId={chatId} onMended={onMended} />;
   if (remedy === "other-model")
     return <OtherModelButton chatId={chatId} error={error} onMended={onMended} />;
