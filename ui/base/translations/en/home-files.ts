@@ -230,6 +230,8 @@ export const files = {
     discardEdits: "Discard your edits?",
     fileShownAgainAs: "The file is shown again as it was last saved. This can't be undone.",
     discardEdits2: "Discard edits",
+    pastedResults:
+      "Some formulas read cells that were not copied. Their results were pasted instead.",
     align: { left: "Align left", center: "Align center", right: "Align right" },
     deleteBlock: {
       paragraph: "Delete paragraph",

@@ -1,5 +1,11 @@
 import { joinFields } from "../delimited-text.ts";
-import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type CellPosition,
+  firstOfRange,
+  isInRange,
+  lastOfRange,
+} from "#bridge/shared/office/formula/addresses.ts";
+import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import type { Grid, PlacedCell, SheetCell, Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import type { SpreadsheetSession } from "./session.ts";
@@ -41,6 +47,27 @@ export function parseTsv(text: string): string[][] {
 
 export const isHeldBy = (clipboardText: string, copied: Pick<CopiedCells, "text">): boolean =>
   clipboardText === "" || withLineFeeds(clipboardText) === withLineFeeds(copied.text);
+
+/** Whether a copied formula, such as a total, reads nothing but what was copied with it. */
+export function readsOnlyCopied(formula: string, { cells, origin }: CopiedCells): boolean {
+  const { references, readsUnknown, readsPlaces } = findInputs(formula);
+  const [height, width] = [cells.length, cells[0]?.length ?? 1];
+  const copied = {
+    minRow: origin.row,
+    maxRow: origin.row + height - 1,
+    minCol: origin.col,
+    maxCol: origin.col + width - 1,
+  };
+  return (
+    !readsUnknown &&
+    !readsPlaces &&
+    references.every(
+      ({ sheet, range }) =>
+        sheet === null &&
+        [firstOfRange(range), lastOfRange(range)].every((corner) => isInRange(copied, corner)),
+    )
+  );
+}
 
 /** The editor's own copy while the clipboard still holds its text, else the clipboard's text. */
 export function cellsToPaste(

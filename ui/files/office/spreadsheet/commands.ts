@@ -42,8 +42,17 @@ import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { findForms, minusReader } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { asUserWrites } from "../foreign-values.ts";
-import { cellsToPaste, type CopiedCells, gridToTsv, isHeldBy, parseTsv } from "./clipboard.ts";
+import {
+  cellsToPaste,
+  type CopiedCells,
+  gridToTsv,
+  isHeldBy,
+  parseTsv,
+  readsOnlyCopied,
+} from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { followCopied, moveCells, type TakenCells } from "./move-cells.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
@@ -111,10 +120,11 @@ export function cut(session: Session): void {
   lastCopied &&= { ...lastCopied, leftBehind, isCut: true };
 }
 
-/** Undefined when their sheet was deleted. */
-function takenCells({ workbook }: Session, copied: CopiedCells): TakenCells | undefined {
-  const { leftBehind, cells, origin } = copied;
-  const sheet = workbook.find(({ id }) => id === leftBehind.sheetId);
+/** Undefined when their sheet was deleted, or is one of another file. */
+function takenCells(session: Session, copied: CopiedCells): TakenCells | undefined {
+  const { from, leftBehind, cells, origin } = copied;
+  if (from !== session) return undefined;
+  const sheet = session.workbook.find(({ id }) => id === leftBehind.sheetId);
   return sheet && { cells, origin, sheet, leftBehind: leftBehind.workbook };
 }
 
@@ -176,12 +186,16 @@ export async function paste(session: Session, areResults = false): Promise<void>
     // In another currency, it would stay a text.
     return typeof readTypedText(own).value === "number" ? own : field;
   };
-  /** A formula would read other cells in another file. */
+  let hasResults = false;
+  /** In another file, a formula stays one where it reads the same there. */
   const textAt = (start: CellPosition, { text: own, plain }: SheetCell, result: string): string => {
     if (!copied || !isFormulaText(own)) return own;
-    if (!session.hasFile(copied.from.options.file)) return result;
-    const { row, col } = copied.origin;
-    return textToEdit(shiftCell({ text: own, plain }, start.row - row, start.col - col));
+    const [rows, cols] = [start.row - copied.origin.row, start.col - copied.origin.col];
+    const isFixed = own.includes("$") && (rows !== 0 || cols !== 0);
+    if (session.hasFile(copied.from.options.file) || (readsOnlyCopied(own, copied) && !isFixed))
+      return textToEdit(shiftCell({ text: own, plain }, rows, cols));
+    hasResults = true;
+    return result;
   };
   const blockAt = (start: CellPosition, among: Grid): PlacedCell[] =>
     copied && (areResults || (isElsewhere && session.options.allowFormatting))
@@ -208,6 +222,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));
   if (cells.length > 0)
     session.updateGrid(placeCells(grid, hasFormula ? read(placeCells(grid, cells)) : cells));
+  if (hasResults) showWarning(phrase("home:files.office.pastedResults"));
 }
 
 export function finishFill(session: Session): void {

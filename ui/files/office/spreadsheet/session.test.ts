@@ -174,30 +174,42 @@ test("an amount is copied so that each program in the country reads it", () => {
   expect(writeText).toHaveBeenCalledWith("1769,85 €");
 });
 
-test("cells of another file are pasted with their whole values, and keep their formulas in their own", async () => {
+test("cells of another file are pasted with their whole values, and with the formulas that can follow", async () => {
   const clipboard = { text: "", writeText: async (text: string) => void (clipboard.text = text) };
   const readText = async () => clipboard.text;
-  vi.stubGlobal("navigator", { clipboard: { ...clipboard, readText } });
+  const { language, languages } = navigator;
+  vi.stubGlobal("navigator", { language, languages, clipboard: { ...clipboard, readText } });
   onTestFinished(() => void vi.unstubAllGlobals());
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
   const costs = openCosts();
-  const cells = { "7.4604": "0.00", "=A6/8": "0%", "'0049": undefined, "2026-10-05": "mmm yy" };
-  for (const [col, [text, numberFormat]] of Object.entries(cells).entries()) {
+  const cells = [
+    ["7.4604", "0.00"],
+    ["=A6/8", "0%"],
+    ["=A$2/8", "0.0"],
+    ["'0049", undefined],
+    ["2026-10-05", "mmm yy"],
+  ] as const;
+  for (const [col, [text, numberFormat]] of cells.entries()) {
     costs.setText({ row: 5, col }, text);
     costs.select({ row: 5, col });
     if (numberFormat) setStyle(costs, { numberFormat });
   }
-  costs.select({ row: 5, col: 0 }, { row: 5, col: 3 });
+  costs.select({ row: 5, col: 0 }, { row: 5, col: 4 });
   copy(costs);
-  const shown = "7.46\t93%\t0049\tOct 26";
+  const shown = "7.46\t93%\t0.6\t0049\tOct 26";
   expect(clipboard.text).toBe(shown);
+  // Whoever has looked at another file gets a new session for the first.
   const [invoice, costsAgain] = [openCosts("invoice.xlsx"), openCosts()];
-  for (const session of [invoice, costsAgain]) {
+  for (const [session, fixed] of [[invoice, "0.625"] as const, [costsAgain, "=B$2/8"] as const]) {
+    insertRow(session, 5, 5);
+    session.setText({ row: 1, col: 1 }, "5");
     session.select({ row: 7, col: 1 });
     await paste(session);
-    expect(session.values[7]?.slice(1, 5)).toEqual([7.4604, 0.932_55, "0049", 46_300]);
+    expect(session.values[7]?.slice(1, 6)).toEqual([7.4604, 0.932_55, 0.625, "0049", 46_300]);
+    expect(session.grid[7]?.slice(2, 4).map(({ text }) => text)).toEqual(["=B8/8", fixed]);
   }
-  expect([invoice, costsAgain].map(({ grid }) => grid[7]?.[2]?.text)).toEqual(["93.255%", "=B8/8"]);
-  invoice.select({ row: 7, col: 1 }, { row: 7, col: 4 });
+  expect(warned).toHaveBeenCalledOnce();
+  invoice.select({ row: 7, col: 1 }, { row: 7, col: 5 });
   copy(invoice);
   expect(clipboard.text).toBe(shown);
 });
