@@ -14,10 +14,13 @@ export const providerIsGone = (providerId: string) => `${withoutProvider} ${prov
 
 export const autoFindsNoModel = `${nothingToCall} supported by the 'auto' provider.`;
 
-const notApplied = "Error processing actions for message";
+const notApproved = "Error processing actions for message";
+const notApplied = "Sorry, there was an error applying the AI's changes:";
 
 export const approvalFailed = (messageId: number, reason: string) =>
-  `${notApplied} ${messageId}: ${reason}`;
+  `${notApproved} ${messageId}: ${reason}`;
+
+export const answerNotApplied = (reason: string) => `${notApplied} ${reason}`;
 
 export const keyIsRefused = "The provider did not accept the key.";
 
@@ -33,7 +36,7 @@ export const isFreeQuotaUsedUp = (error: string) => error.includes("free-models-
 export function remedyFor(
   error: string,
 ): "approve" | "build-mode" | "other-model" | "connect" | "retry" | undefined {
-  if (error.startsWith(notApplied)) return "approve";
+  if ([notApproved, notApplied].some((text) => error.startsWith(text))) return "approve";
   if (error.includes(withoutTools)) return "build-mode";
   if (error.includes(nothingToCall) || error.includes(keyIsRefused)) return "connect";
   if ([gone, withoutProvider].some((text) => error.includes(text))) return "other-model";

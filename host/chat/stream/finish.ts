@@ -2,6 +2,7 @@ import { and, eq, isNull, or } from "drizzle-orm";
 import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
+import { answerNotApplied } from "#bridge/shared/models/turn-errors.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
@@ -74,8 +75,7 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     warningMessages.push(
       "The changes of the answer had already begun when it was stopped, so they were made. Undo takes them back.",
     );
-  const applyError =
-    applied.error && `Sorry, there was an error applying the AI's changes: ${applied.error}`;
+  const applyError = applied.error && answerNotApplied(applied.error);
   return {
     ...result,
     chatSummary,

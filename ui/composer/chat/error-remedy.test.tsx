@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import {
+  answerNotApplied,
   approvalFailed,
   autoFindsNoModel,
   modelIsGone,
@@ -39,11 +40,13 @@ test.each<[string, string, object, Catalog?]>([
   await expect.poll(() => host.chats.find(({ id }) => id === chatId)).toMatchObject(change);
 });
 
-test("after a failed approval, the chat offers no step that would give the answer up", async () => {
+test.each([
+  approvalFailed(9, "Server error (HTTP status 504)"),
+  answerNotApplied("Server error (HTTP status 504)"),
+])('after "%s" the chat offers no step that would give the answer up', async (error) => {
   const host = new ComposerHost();
   host.messages = [message(9, "assistant", "")];
   const { chatId } = await host.openChat("local-agent");
-  const error = approvalFailed(9, "Server error (HTTP status 504)");
   host.machines.publishChat(chatId, { error, phase: "errored" });
   const banner = page.getByTestId("chat-error-box");
   await expect.element(banner).toBeVisible();
