@@ -33,7 +33,8 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
   const { stream } = queue;
   const todos = useAtomValue(chatTodosAtom).get(chatId);
   const isAsking = useChatConsents(chatId).length > 0;
-  const isWorking = !useIsWaitingForUser(chatId) && stream.isStreaming;
+  const isWaitingForUser = useIsWaitingForUser(chatId);
+  const isWorking = !isWaitingForUser && stream.isStreaming;
 
   return (
     <>
@@ -42,7 +43,7 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
       {todos && <TodoListPanel todos={todos} isWorking={isWorking} />}
       <ChatConsentBanner chatId={chatId} />
       <ChatMissionApprovals chatId={chatId} />
-      <Queue {...queue} />
+      <Queue {...queue} isWaitingForUser={isWaitingForUser} />
       {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
@@ -51,7 +52,11 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
   );
 }
 
-function Queue({ stream, editing, isSendBlocked }: Omit<ChatStripsProps, "chatId" | "mode">) {
+interface QueueProps extends Omit<ChatStripsProps, "chatId" | "mode"> {
+  isWaitingForUser: boolean;
+}
+
+function Queue({ stream, editing, isSendBlocked, isWaitingForUser }: QueueProps) {
   const { t } = useTranslator("chat");
   return (
     <>
@@ -59,6 +64,7 @@ function Queue({ stream, editing, isSendBlocked }: Omit<ChatStripsProps, "chatId
         messages={stream.queuedMessages}
         editedId={editing.editedId}
         isStreaming={stream.isStreaming}
+        isWaitingForUser={isWaitingForUser}
         hasError={stream.error !== null}
         isPaused={stream.isPaused}
         isSendBlocked={isSendBlocked}

@@ -28,6 +28,8 @@ interface QueuedMessagesPanelProps extends RowActions {
   /** The id of the message that stands in the editor. */
   editedId?: string;
   isStreaming: boolean;
+  /** The turn goes on only once the user has answered what it asks above. */
+  isWaitingForUser: boolean;
   hasError: boolean;
   isPaused: boolean;
   /** The next prompt would take from the user the changes that he has still to decide about. */
@@ -41,6 +43,7 @@ export function QueuedMessagesPanel({
   messages,
   editedId,
   isStreaming,
+  isWaitingForUser,
   hasError,
   isPaused,
   isSendBlocked,
@@ -53,9 +56,11 @@ export function QueuedMessagesPanel({
   if (messages.length === 0) return null;
   const status = hasError
     ? t("composer.strips.sendAfterSuccess")
-    : isStreaming
-      ? t("composer.strips.sendAfterCurrent")
-      : t("composer.strips.readyToSend");
+    : isWaitingForUser
+      ? t("composer.strips.sendAfterAnswer")
+      : isStreaming
+        ? t("composer.strips.sendAfterCurrent")
+        : t("composer.strips.readyToSend");
   return (
     <section
       aria-label={t("composer.strips.queuedMessages")}

@@ -234,6 +234,7 @@ export const composer = {
     componentsModified_one: "<b>{{count}}</b> component modified",
     componentsModified_other: "<b>{{count}}</b> components modified",
     sendAfterSuccess: "will send after a successful response",
+    sendAfterAnswer: "will send once you have answered above",
     sendAfterCurrent: "will send after current response",
     readyToSend: "ready to send",
   },

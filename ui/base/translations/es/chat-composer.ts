@@ -220,6 +220,7 @@ export const composer: Translation<typeof english> = {
     saveChanges: "Guardar cambios",
     discard: "Descartar",
     sendAfterSuccess: "se enviará tras una respuesta correcta",
+    sendAfterAnswer: "se enviará cuando respondas arriba",
     sendAfterCurrent: "se enviará tras la respuesta actual",
     readyToSend: "listo para enviar",
   },

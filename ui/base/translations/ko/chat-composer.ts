@@ -219,6 +219,7 @@ export const composer: Translation<typeof english> = {
     saveChanges: "변경 사항 저장",
     discard: "버리기",
     sendAfterSuccess: "응답이 성공하면 보냅니다",
+    sendAfterAnswer: "위의 질문에 답하면 보냅니다",
     sendAfterCurrent: "현재 응답이 끝나면 보냅니다",
     readyToSend: "보낼 준비됨",
   },

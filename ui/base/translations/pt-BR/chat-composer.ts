@@ -222,6 +222,7 @@ export const composer: Translation<typeof english> = {
     saveChanges: "Salvar alterações",
     discard: "Descartar",
     sendAfterSuccess: "será enviada após uma resposta bem-sucedida",
+    sendAfterAnswer: "será enviada quando você responder acima",
     sendAfterCurrent: "será enviada após a resposta atual",
     readyToSend: "pronta para enviar",
   },

@@ -206,6 +206,7 @@ export const composer: Translation<typeof english> = {
     saveChanges: "保存更改",
     discard: "放弃",
     sendAfterSuccess: "回复成功后发送",
+    sendAfterAnswer: "您在上方回答后发送",
     sendAfterCurrent: "当前回复结束后发送",
     readyToSend: "可以发送",
   },
