@@ -1,12 +1,12 @@
 import { type MouseEvent, useState } from "react";
 import { ExternalLink } from "lucide-react";
 import type { AppTemplate } from "#bridge/contracts/template.ts";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
-import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CommunityTemplateNotice } from "./community-template-notice.tsx";
 import { TemplatePicture } from "./template-picture.tsx";
@@ -76,9 +76,7 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
             <Button
               variant="ghost"
               size="sm"
-              onClick={apart(
-                () => void ipcClient.system.openExternalUrl(githubUrl).catch(showError),
-              )}
+              onClick={apart(() => openExternalUrl(githubUrl))}
               className="-ml-2 self-start"
             >
               <ExternalLink />
