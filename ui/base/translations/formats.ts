@@ -50,9 +50,12 @@ function localeOf(language: string): string {
   return isLacking && beginsWithDay(system) ? "en-001" : english;
 }
 
+/** Of languages that the browser lacks, such as Albanian, only the host knows. */
 function beginsWithDay(locale: string): boolean {
-  const date = new Intl.DateTimeFormat(locale, { month: "numeric", day: "numeric" });
-  return date.formatToParts().find(({ type }) => type !== "literal")?.type === "day";
+  const date =
+    globalThis.hostBridge?.localeFacts?.date ??
+    new Intl.DateTimeFormat(locale, { month: "numeric", day: "numeric" }).formatToParts();
+  return date.find(({ type }) => type !== "literal")?.type === "day";
 }
 
 const made = new Map<string, Formats>();
