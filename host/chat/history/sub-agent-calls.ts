@@ -10,6 +10,7 @@ import {
 } from "#host/core/database/index.ts";
 import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
+import { parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { cutOutcome } from "./answer-tags.ts";
 
 /** A call that changes something. One without an output has not ended. */
@@ -86,7 +87,7 @@ const lastingNote =
   /The user has taken back your last answer\. No undo reaches.*?(?=\n<\/system-reminder>)/gs;
 
 /**
- * What plugins, sites and commands have done for the answers that the next prompt replaces, as after an
+ * What plugins, sites, commands and SQL have done for the answers that the next prompt replaces, as after an
  * undo. A prompt that is sent again brings what `additions` tells.
  */
 export function describeLastingCalls(
@@ -113,8 +114,18 @@ function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {
     .all()
     .flatMap(({ id }) => readCallsOfSubAgent(id))
     .filter(({ isLasting }) => isLasting);
-  return [...takenBack.flatMap(({ content }) => readLastingCalls(content)), ...ofSubAgents];
+  const ofAnswers = takenBack.flatMap((answer) => [
+    ...readLastingCalls(answer.content),
+    ...listLastingSql(answer),
+  ]);
+  return [...ofAnswers, ...ofSubAgents];
 }
+
+/** A database that has gone back lacks it, and so does the list of what has run. */
+const listLastingSql = ({ content, executedSql, sqlRun }: MessageRow): SubAgentCall[] =>
+  parseExecuteSqlTags(content)
+    .filter((_, index) => sqlRun && executedSql?.includes(index))
+    .map((tag) => ({ tool: "execute-sql", input: tag.content, outputPreview: "has run" }));
 
 /** The command lines that these answers have run. */
 export const listCommands = (answers: MessageRow[]): string[] =>
@@ -133,7 +144,7 @@ function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
     .filter((note) => !additions.includes(note));
   if (calls.length > 0)
     notes.push(
-      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what its commands did beside the project's files, as in a database: ${tellNewest(listCalls(calls))}`,
+      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what it has changed beside the project's files, as in a database: ${tellNewest(listCalls(calls))}`,
     );
   return notes.join("\n\n");
 }

@@ -32,6 +32,7 @@ const host = startTestHost();
 type Preview = Awaited<ReturnType<typeof openPreview>>;
 
 const orders = { rows: 0, objects: ["orders"] };
+const lastRequest = () => JSON.stringify(model.requests.at(-1));
 
 /** An app whose second version has added a table. */
 async function setUp() {
@@ -169,6 +170,7 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   expect(await state()).toEqual(["2", "later", "orders"]);
 
   await answer(page);
+  expect(lastRequest()).not.toContain("No undo reaches");
   await neon.query(development, "CREATE TABLE since (id int)");
   await undo();
   expect(await state()).toEqual(["2", "later", "orders", "since"]);
@@ -608,6 +610,10 @@ test("an undo says that it leaves Supabase as it is, unless the answer has only 
   await chat.answer(sqlTag("SELECT count(*) FROM notes"));
   expect(await chat.asked()).toEqual({ lost: null, staying: [], isMissing: false });
   expect((await chat.restoreTo(0)).asked).toMatchObject({ staying });
+  // Or the model would run the same SQL again.
+  for (let undone = 0; undone < 2; undone++) await chat.undo();
+  await chat.answer("Yes.");
+  expect(lastRequest()).toMatch(/No undo reaches.*CREATE TABLE notes/);
 });
 
 test("a refused checkout leaves the app on its own database", async () => {
