@@ -14,6 +14,7 @@ import { basename, delimiter, join, relative } from "node:path";
 import { eq } from "drizzle-orm";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
@@ -52,6 +53,19 @@ test("a new CSV file gets a byte-order mark for Excel among documents, and none 
   await call("write_file", { file_path: "list.csv", content: "Brot;1\n" });
   await call("search_replace", { file_path: "list.csv", search: "Brot", replace: "Käse" });
   expect(read("list.csv")).toBe("\uFEFFKäse;1\n");
+});
+
+test("a model is told where spreadsheet programs want semicolons in a CSV file", async () => {
+  const { app, call } = open({});
+  db.update(apps).set({ type: "chat", directory: app.folder }).where(eq(apps.id, app.id)).run();
+  const write = (file_path: string, content: string) => call("write_file", { file_path, content });
+  const commas = "name,price\nHall,1.5\n";
+  expect(await write("american.csv", commas)).not.toContain("semicolons");
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  setUserCountry("de-DE");
+  expect(await write("german.csv", commas)).toContain("semicolons");
+  expect(await write("right.csv", "name;price\nHall;1,5\n")).not.toContain("semicolons");
 });
 
 test("a mentioned app can be looked at and copied from, and no other", async () => {

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
+import { findApp } from "#host/apps/app-records.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
@@ -54,6 +55,8 @@ export const writeFileTool = defineTool({
       // The model makes its next text of its own one, and not of what was added to that.
       if (merged) call.knownFiles.learn(relativePath, await keepBytes(Buffer.from(own.written)));
       if (isNew) await noteOwnFile(place);
+      const isList = isNew && /\.csv$/i.test(relativePath) && findApp(call.appId)?.type === "chat";
+      const commas = isList && (await import("./csv-fields.ts")).describeCommas(written);
       return {
         paths: [relativePath],
         knows: merged ? "nothing new" : "the text",
@@ -62,6 +65,7 @@ export const writeFileTool = defineTool({
           beside,
           loss,
           marked !== written && csvMarkNote,
+          commas,
           newEncoding ?? (await findOldEncoding(folder, relativePath)),
           merged?.note,
         ]
