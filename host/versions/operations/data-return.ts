@@ -6,7 +6,8 @@ import {
   type SqlPlace,
 } from "#bridge/shared/data-return.ts";
 import { conflictError, notFoundError } from "#bridge/shared/errors.ts";
-import { canTakeBack, changedPlaceOf } from "#host/cloud/sql-place.ts";
+import { listCommands } from "#host/chat/history/sub-agent-calls.ts";
+import { canTakeBack, changedPlaceOf, hasDatabase } from "#host/cloud/sql-place.ts";
 import { type AppRecord, chats, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import { gitLog } from "#host/git/history.ts";
 import { AppDatabase, type DataMoment } from "./app-database.ts";
@@ -146,4 +147,13 @@ export function describeStayingData({ staying, isMissing }: ReturnPlan): string[
   if (isMissing)
     notes.push("The database stays as it is: no data of this version are kept any more.");
   return notes;
+}
+
+/** Nobody has noted what a command has changed beside the files. */
+export async function describeLeftByCommands(app: AppRecord, answers: MessageRow[]) {
+  const commands = [...new Set(listCommands(answers))];
+  if (commands.length === 0 || !(await hasDatabase(app))) return null;
+  const others = commands.length > 5 ? [`… (+${commands.length - 5})`] : [];
+  const shown = [...commands.slice(0, 5), ...others].join("; ");
+  return `If a command has changed the database, that stays: ${shown}`;
 }

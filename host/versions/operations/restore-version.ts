@@ -13,6 +13,7 @@ import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { AppDatabase } from "./app-database.ts";
 import {
   assertKnownLoss,
+  describeLeftByCommands,
   describeStayingData,
   planRestore,
   type RestoredMoment,
@@ -67,6 +68,7 @@ export async function restoreVersion(restore: Restore) {
 
   const data = await database?.restore(plan?.moment?.time, result.preRestoreHead);
   if (plan) warnings.push(...describeStayingData(plan));
+  if (dataOf && !data?.isRestored) warnings.push(await describeLeftByCommands(app, dataOf.undone));
   warnings.push(...(data?.warnings ?? []), await redeploySupabaseFunctions(app));
   await syncCloudSandboxAfterVersionOperation(app.id);
   return {

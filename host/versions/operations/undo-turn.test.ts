@@ -245,14 +245,20 @@ test("a prompt after an undo, or in a fork, tells in which form the answer that 
   expect(newest()).toMatch(/undone an answer.*-euros/);
 });
 
-test("an undo tells the user and the model what a command may have left in a database", async () => {
+test("an undo or restore tells the user and the model what a command may have left in a database", async () => {
   const url = "DATABASE_URL=postgres://ann@db.test/shop\n";
-  const { undo, send } = await setUp({ ".env": url });
+  const { chat, preview, undo, send } = await setUp({ ".env": url });
   writeSettings({ agentToolConsents: { execute_command: "always" } });
   const command = { command: "sh", args: ["-c", "echo 3 rows imported"] };
   model.reply({ tools: { execute_command: command } }, "Done.");
   await send("Import the customers", "local-agent");
-  expect((await undo()).message).toContain("that stays: sh -c echo 3 rows imported");
+  const { id: messageId } = (await chat.load()).messages[0]!;
+  const start = { chatId: chat.id, messageId, restoreCodebase: true };
+  for (const { message } of [
+    await preview.run({ type: "RESTORE_TO_MESSAGE", ...start }),
+    await undo(),
+  ])
+    expect(message).toContain("that stays: sh -c echo 3 rows imported");
   model.reply("They are there already.");
   await send("Import the customers", "local-agent");
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*3 rows imported/);

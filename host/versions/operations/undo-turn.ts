@@ -3,10 +3,8 @@ import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
 import { dropRecord } from "#host/apps/changes/record.ts";
 import { type FolderOperation, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withApprovalLock } from "#host/chat/applier/apply-response.ts";
-import { listCommands } from "#host/chat/history/sub-agent-calls.ts";
 import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
-import { hasDatabase } from "#host/cloud/sql-place.ts";
-import type { AppRecord, MessageRow } from "#host/core/database/index.ts";
+import type { MessageRow } from "#host/core/database/index.ts";
 import { requireCurrentBranch } from "#host/git/merges.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import type { LostData } from "#bridge/shared/data-return.ts";
@@ -15,6 +13,7 @@ import { changeVersion } from "./change-version.ts";
 import { listMessages } from "./chat-fork.ts";
 import {
   assertKnownLoss,
+  describeLeftByCommands,
   describeReturn,
   describeStayingData,
   planUndo,
@@ -123,13 +122,6 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       return { ...result, changedPaths: files, affectedChatId: chatId };
     }),
   );
-}
-
-/** Nobody has noted what a command has changed beside the files. */
-async function describeLeftByCommands(app: AppRecord, answer: MessageRow[]) {
-  const commands = listCommands(answer);
-  if (commands.length === 0 || !(await hasDatabase(app))) return null;
-  return `If a command of the answer has changed the database, that stays: ${commands.join("; ")}`;
 }
 
 /** The chat comes last: after a kill in between, the same request goes on. */
