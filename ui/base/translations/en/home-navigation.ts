@@ -180,7 +180,7 @@ export const navigation = {
     copyIgnored: "Git ignores these, but the app may need them. Copy them too:",
     partOfRepository: "This folder is part of the repository {{folder}}",
     ownRepository:
-      "As an app it gets a repository of its own, which takes your next commits in this folder.",
+      "As an app it gets a repository of its own, which takes your next commits in this folder, also after you delete the app. If you no longer want it, delete the folder .git there.",
     submodulesAreEmpty:
       'Still empty: {{folders}}. To fetch submodules, run "git submodule update --init" in the terminal.',
     chooseRepository: "Choose the whole repository",

@@ -180,7 +180,7 @@ export const navigation: Translation<typeof english> = {
     copyIgnored: "Git ignora esto, pero la aplicación puede necesitarlo. Copiar también:",
     partOfRepository: "Esta carpeta forma parte del repositorio {{folder}}",
     ownRepository:
-      "Como aplicación tendrá un repositorio propio, que recibirá tus próximos commits en esta carpeta.",
+      "Como aplicación tendrá un repositorio propio, que recibirá tus próximos commits en esta carpeta, también después de eliminar la aplicación. Si ya no lo quieres, elimina la carpeta .git que hay en ella.",
     submodulesAreEmpty:
       'Aún sin contenido: {{folders}}. Para descargar los submódulos, ejecuta "git submodule update --init" en la terminal.',
     chooseRepository: "Elegir todo el repositorio",

@@ -176,7 +176,7 @@ export const navigation: Translation<typeof english> = {
     copyIgnored: "Git이 무시하지만 앱에 필요할 수 있는 항목입니다. 함께 복사:",
     partOfRepository: "이 폴더는 저장소 {{folder}}의 일부입니다",
     ownRepository:
-      "앱으로 가져오면 자체 저장소가 생기고, 이 폴더에서 이후에 하는 커밋은 그 저장소에 들어갑니다.",
+      "앱으로 가져오면 자체 저장소가 생기고, 이 폴더에서 이후에 하는 커밋은 앱을 삭제한 뒤에도 그 저장소에 들어갑니다. 더 이상 필요 없으면 이 폴더에 있는 .git 폴더를 삭제하세요.",
     submodulesAreEmpty:
       '아직 비어 있음: {{folders}}. 서브모듈을 가져오려면 터미널에서 "git submodule update --init"을 실행하세요.',
     chooseRepository: "전체 저장소 선택",

@@ -178,7 +178,7 @@ export const navigation: Translation<typeof english> = {
     copyIgnored: "O Git ignora isto, mas o app pode precisar. Copiar também:",
     partOfRepository: "Esta pasta faz parte do repositório {{folder}}",
     ownRepository:
-      "Como app, ela terá um repositório próprio, que receberá seus próximos commits nesta pasta.",
+      "Como app, ela terá um repositório próprio, que receberá seus próximos commits nesta pasta, mesmo depois de você excluir o app. Se não o quiser mais, exclua a pasta .git que está nela.",
     submodulesAreEmpty:
       'Ainda sem conteúdo: {{folders}}. Para baixar os submódulos, execute "git submodule update --init" no terminal.',
     chooseRepository: "Escolher o repositório inteiro",

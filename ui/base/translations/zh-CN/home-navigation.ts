@@ -174,7 +174,8 @@ export const navigation: Translation<typeof english> = {
     rulesOf: "{{name}} 的 AI 规则",
     copyIgnored: "Git 会忽略这些内容，但应用可能需要它们。同时复制：",
     partOfRepository: "此文件夹是仓库 {{folder}} 的一部分",
-    ownRepository: "作为应用，它会有自己的仓库，您之后在此文件夹中的提交会进入该仓库。",
+    ownRepository:
+      "作为应用，它会有自己的仓库，您之后在此文件夹中的提交会进入该仓库，删除应用之后也是如此。如果不再需要它，请删除其中的 .git 文件夹。",
     submodulesAreEmpty:
       "仍为空：{{folders}}。要获取子模块，请在终端中运行“git submodule update --init”。",
     chooseRepository: "选择整个仓库",
