@@ -11,6 +11,7 @@ import { gitStagePaths } from "#host/git/stage-paths.ts";
 import { gitCommit } from "#host/git/working-tree.ts";
 import { listedPackages } from "./allow-builds-list.ts";
 import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
+import { lacksPackages } from "./installed-packages.ts";
 import { decideBuilds, hasOutdatedDenial } from "./workspace-edits.ts";
 import { sectionEntries, splitLines } from "./workspace-lines.ts";
 
@@ -36,7 +37,7 @@ export async function findBuildsToRun(appPath: string): Promise<string[]> {
     const skipped = (await detectIgnoredBuilds(appPath)).map(({ packageName }) => packageName);
     const locked = lockedSpecs(await read("pnpm-lock.yaml"));
     const installed = new Set(lockedSpecs(await read("node_modules/.pnpm/lock.yaml")));
-    const isUnknown = locked.length === 0 && installed.size === 0;
+    const isUnknown = locked.length === 0 && (await lacksPackages(appPath));
     const coming = isUnknown ? [...listed] : locked.filter((spec) => !installed.has(spec));
     return [
       ...new Set([

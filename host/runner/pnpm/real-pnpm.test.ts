@@ -168,19 +168,23 @@ test("the packages of an app that does not speak of pnpm are built, and stay whe
   const known = { name: "bcrypt", version: "1.0.0", scripts: { install: "touch built" } };
   writeFiles(host.home, { "known/package/package.json": JSON.stringify(known) });
   await spawnBuffered({ command: "tar -czf it.tgz package", cwd: join(host.home, "known") });
-  const manifest = {
-    scripts: { dev: "node server.cjs" },
-    dependencies: { bcrypt: `file:${join(host.home, "known/it.tgz")}` },
-  };
-  const app = addRunnableApp(host, { ...files, "package.json": JSON.stringify(manifest) }, {});
+  const manifest = files["package.json"]!.replace(
+    '"packageManager":"pnpm@8.15.0"',
+    '"private":true',
+  );
+  const app = addRunnableApp(host, { ...files, "package.json": manifest }, {});
   await app.start();
-  expect(existsSync(join(app.folder, "node_modules/bcrypt/built"))).toBe(true);
   expect(app.git("status", "--porcelain")).not.toContain("pnpm-");
   expect(app.read("node_modules/.modules.yaml")).toMatch(/nodeLinker"?: "?hoisted/);
 
+  const added = `"dependencies":{"bcrypt":"file:${host.home}/known/it.tgz",`;
+  app.write({ "package.json": manifest.replace('"dependencies":{', added) });
+  await app.restart();
+  expect(existsSync(join(app.folder, "node_modules/bcrypt/built"))).toBe(true);
+
   // The next start leaves out the install here, too: some versions of pnpm would fetch what is for other systems.
   await app.restart();
-  expect(app.printed().match(/Done in /g)).toHaveLength(1);
+  expect(app.printed().match(/Done in /g)).toHaveLength(2);
 });
 
 test("own commands that fail on an undecided build are healed once", async () => {
