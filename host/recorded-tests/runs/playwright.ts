@@ -28,6 +28,7 @@ import {
   runStreamingCommand,
   type StreamingCommandResult,
 } from "../toolchain/streaming-command.ts";
+import { findPagePort } from "./page-port.ts";
 import { parsePlaywrightReport, type PlaywrightReport, runnerErrorFile } from "./report.ts";
 import { resultsFolder } from "./screenshot.ts";
 
@@ -73,10 +74,11 @@ export async function runPlaywrightTests(run: PlaywrightRun): Promise<TestRunRes
   if (!baseUrl) return withoutVerdict(appId, appNotRunning);
 
   try {
-    const { startCommand } = loadApp(appId);
+    const { startCommand, previewUrl } = loadApp(appId);
+    const server = { startCommand, port: findPagePort(appId, previewUrl) };
     const onSetupOutput = (chunk: string) => onOutput(chunk, "setup");
     const prepare = () =>
-      ensurePlaywrightReady({ appPath, startCommand, signal, onOutput: onSetupOutput });
+      ensurePlaywrightReady({ appPath, server, signal, onOutput: onSetupOutput });
     const { requestId: record } = run;
     const place = record && { folder: appPathOf(appId), record, command: preparation };
     const { installed } = place

@@ -20,7 +20,7 @@ for word; do case $word in add|install) echo $word >> "${log}"; last=$word;; esa
   writeFiles(managedPnpmBinDir(), { pnpm });
   chmodSync(join(managedPnpmBinDir(), "pnpm"), 0o755);
 
-  const bootstrap = { appPath: app.folder, startCommand: null, onOutput() {} };
+  const bootstrap = { appPath: app.folder, onOutput() {} };
   expect(await ensurePlaywrightReady(bootstrap)).toEqual({ installed: true });
   expect(readFileSync(log, "utf8")).toBe("add\ninstall\nadd\n");
 });

@@ -15,7 +15,7 @@ import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
 import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
-import { ensurePlaywrightConfig, standardConfigFiles } from "./config-file.ts";
+import { ensurePlaywrightConfig, type KnownServer, standardConfigFiles } from "./config-file.ts";
 import {
   configFileName,
   ensurePlaywrightGitignore,
@@ -28,7 +28,7 @@ const minute = 60_000;
 
 interface Bootstrap {
   appPath: string;
-  startCommand: string | null;
+  server?: KnownServer;
   signal?: AbortSignal;
   onOutput(chunk: string): void;
 }
@@ -48,7 +48,7 @@ export const preparation = {
  * files. `installed` tells whether it had to fetch anything.
  */
 export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ installed: boolean }> {
-  const { appPath, startCommand, onOutput } = bootstrap;
+  const { appPath, server, onOutput } = bootstrap;
   if (has(appPath, ".pnp.cjs") || has(appPath, ".pnp.js")) {
     throw new VelkrinStudioError(
       "This app uses Yarn Plug'n'Play, which isn't supported for tests yet. Set `nodeLinker: node-modules` in .yarnrc.yml, reinstall dependencies, and try again.",
@@ -85,7 +85,7 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
   }
 
   const channel = detectSystemBrowserChannel();
-  const config = await ensurePlaywrightConfig(appPath, channel, onOutput, startCommand);
+  const config = await ensurePlaywrightConfig(appPath, channel, onOutput, server);
   const needsBrowser = !config.usesChannel && !(await isBrowserDownloaded(appPath));
   if (needsBrowser) {
     onOutput("\nDownloading the Chromium test browser...\n");

@@ -87,7 +87,8 @@ test("a plain run of Playwright has a server for a folder of pages, too", async 
 
 test("a plain run of Playwright starts the server by the app's own command", async () => {
   const { folder, read } = project({ "web/package.json": "{}" });
-  await ensurePlaywrightConfig(folder, undefined, () => {}, " cd web && npm run dev ");
+  const startCommand = " cd web && npm run dev ";
+  await ensurePlaywrightConfig(folder, undefined, () => {}, { startCommand });
   expect(read(configFileName)).toContain('command: "cd web && npm run dev"');
 });
 
@@ -97,19 +98,26 @@ test.each([
     "has a port of its own",
     'process.env.OWN_PORT, () => console.log("Listening on " + process.env.OWN_PORT)',
   ],
-])("a plain run of Playwright starts a server that %s", async (_what, listen) => {
+  [
+    "names that of another first, where its own is known",
+    'process.env.OWN_PORT, () => console.log("http://localhost:1/api")',
+    true,
+  ],
+])("a plain run of Playwright starts a server that %s", async (_what, listen, isKnown = false) => {
+  const { env: ports, release } = await reserveAppPorts();
+  onTestFinished(release);
+  const first = Number.parseInt(ports.MORVINT_APP_PORTS);
   const { folder } = project({
     "package.json": JSON.stringify({ scripts: { dev: "node --watch server.cjs" } }),
     "server.cjs": `require("http").createServer((_, answer) => answer.end("Hi")).listen(${listen})`,
     "e2e-tests/page.spec.ts": `import { expect, test } from "@playwright/test";
       test("page", async ({ request }) => expect(await (await request.get("/")).text()).toBe("Hi"));`,
   });
-  await ensurePlaywrightConfig(folder, undefined, () => {});
+  const server = isKnown ? { port: first + 1 } : {};
+  await ensurePlaywrightConfig(folder, undefined, () => {}, server);
   givePlaywright(folder);
-  const { env: ports, release } = await reserveAppPorts();
-  onTestFinished(release);
-  const [port] = ports.MORVINT_APP_PORTS.split("-");
-  const env = { ...process.env, TEST_SERVER_PORT: port, OWN_PORT: String(Number(port) + 1) };
+  const given = isKnown ? {} : { TEST_SERVER_PORT: String(first) };
+  const env = { ...process.env, ...given, OWN_PORT: String(first + 1) };
   const { stdout } = await promisify(execFile)("node_modules/.bin/playwright", ["test"], {
     cwd: folder,
     env,

@@ -6,7 +6,7 @@ import { readProjectText } from "#host/base/project-folder.ts";
 
 /** What starts an app's server: a script of its package.json, one of its programs, or we do. */
 export type Server =
-  | { script: "dev" | "start:dev" | "start" | "web" }
+  | { script: "dev" | "start:dev" | "start" | "web" | "docs:dev" }
   | { program: string }
   /** A folder of files that need no server of their own. */
   | { files: true };
@@ -50,6 +50,8 @@ export async function findServer(appPath: string): Promise<Server> {
   const known = Object.entries({ ...programs, ...(hasPage && programsForPage) });
   const [, program] = known.find(([name]) => name in packages) ?? [];
   if (program) return { program };
+  // VitePress, whose starter names it so, does not know by itself in which folder the pages are.
+  if (manifest.scripts["docs:dev"]) return { script: "docs:dev" };
   // Without anything to start, the missing script is named in the log.
   return hasPage ? { files: true } : { script: "dev" };
 }

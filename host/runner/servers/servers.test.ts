@@ -173,6 +173,11 @@ test.each([
     { scripts: { start: "x", web: "y" }, dependencies: { expo: "1" } },
     { script: "web" },
   ],
+  [
+    "pages of documentation",
+    { scripts: { "docs:dev": "x" }, devDependencies: { vitepress: "1" } },
+    { script: "docs:dev" },
+  ],
   ["nothing but the parts of a workspace", { devDependencies: { vite: "1" } }, { script: "dev" }],
 ])("with %s, that is what starts", async (_what, manifest, server) => {
   const { folder } = host.addApp({ "package.json": JSON.stringify(manifest) });
