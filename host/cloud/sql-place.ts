@@ -19,7 +19,8 @@ export function sqlPlaceOf(app: AppRecord): SqlPlace | null {
   return { service: "Supabase", database: project.supabaseProjectId, isProduction };
 }
 
-const databaseUrl = /^(?:postgres|mysql|mariadb|mongodb|sqlserver|libsql|redis)[a-z+]*:\/\//;
+const databaseUrl =
+  /^(?:postgres|mysql|mariadb|mongodb|mssql|sqlserver|libsql|redis)[a-z\d+]*:\/\//;
 
 /** Also one that the user has set up himself. That of SQLite is a file of the project. */
 export async function hasDatabase(app: AppRecord): Promise<boolean> {
