@@ -37,6 +37,8 @@ export const problemReportSchema = z.object({
     }),
   ),
   outcome: z.enum(["passed", "errors", "incomplete"]).optional(),
+  /** Files that only another program can check, which comes with the project. */
+  unread: z.array(z.object({ files: z.string(), checker: z.string() })).optional(),
 });
 export type ProblemReport = z.infer<typeof problemReportSchema>;
 

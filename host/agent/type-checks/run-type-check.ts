@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, realpath, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { agentEvents } from "#bridge/contracts/agent.ts";
@@ -73,6 +74,12 @@ export async function checkTypesOfApp({
   return problems;
 }
 
+/** Programs that come with the projects whose components TypeScript does not read. */
+const ownCheckers = [
+  { checker: "svelte-check", files: ".svelte" },
+  { checker: "@astrojs/check", files: ".astro" },
+];
+
 async function check(project: Project): Promise<ProblemReport> {
   const reports: ProblemReport[] = [];
   for (const configPath of await findTypeCheckConfigs(project.appPath, project.mayRunTools)) {
@@ -82,9 +89,13 @@ async function check(project: Project): Promise<ProblemReport> {
   const outcomes = reports.map(({ outcome }) => outcome);
   // Configurations share files, such as the types that a page and its server exchange.
   const problems = reports.flatMap((report) => report.problems);
+  const unread = ownCheckers.filter(({ checker }) =>
+    existsSync(join(project.appPath, "node_modules", checker)),
+  );
   return {
     problems: [...new Map(problems.map((one) => [JSON.stringify(one), one])).values()],
     outcome: (["incomplete", "errors"] as const).find((one) => outcomes.includes(one)) ?? "passed",
+    ...(unread.length > 0 && { unread }),
   };
 }
 

@@ -59,7 +59,11 @@ function ProblemsPanel({ appId }: { appId: number }) {
           title={t("preview.problems_panel.noProblemsFound")}
           action={<RecheckProblemsButton appId={appId} />}
           className="my-auto"
-        />
+        >
+          {report.unread
+            ?.map((unread) => t("preview.problems_panel.unreadFiles", unread))
+            .join(" ")}
+        </EmptyState>
       ) : (
         <ProblemList appId={appId} report={report} />
       )}

@@ -1,6 +1,5 @@
-import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { z } from "zod";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
@@ -30,7 +29,7 @@ export const runTypeChecksTool = defineTool({
       try {
         const { appId, abortSignal: signal } = call;
         const report = await checkTypesOfApp({ appId, appPath, signal });
-        if (report.problems.length === 0) return `No type errors.${describeUnread(appPath)}`;
+        if (report.problems.length === 0) return `No type errors.${describeUnread(report)}`;
         throw new ToolFailure(await formatReport(report, appPath, call));
       } catch (error) {
         const kind = typeCheckFailureKind(error);
@@ -40,13 +39,9 @@ export const runTypeChecksTool = defineTool({
     }),
 });
 
-/** Programs that come with the projects whose components TypeScript does not read. */
-const ownCheckers = { "svelte-check": ".svelte", "@astrojs/check": ".astro" };
-
-const describeUnread = (appPath: string) =>
-  Object.entries(ownCheckers)
-    .filter(([name]) => existsSync(join(appPath, "node_modules", name)))
-    .map(([name, extension]) => ` Files of ${extension} were not checked: only ${name} reads them.`)
+const describeUnread = ({ unread = [] }: ProblemReport) =>
+  unread
+    .map(({ files, checker }) => ` Files of ${files} were not checked: only ${checker} reads them.`)
     .join("");
 
 async function formatReport(

@@ -162,6 +162,7 @@ export const preview = {
   problems_panel: {
     selectProblem: "Select problem",
     noProblemsFound: "No problems found",
+    unreadFiles: "{{files}} files were not checked: only {{checker}} reads them.",
     runChecks: "Run checks",
     checkingProblems: "Checking...",
     typeCheckIncomplete: "Type check incomplete",

@@ -104,6 +104,7 @@ export const preview: Translation<typeof english> = {
   problems_panel: {
     selectProblem: "Seleccionar problema",
     noProblemsFound: "No se encontraron problemas",
+    unreadFiles: "Los archivos {{files}} no se han comprobado: solo {{checker}} los lee.",
     runChecks: "Ejecutar comprobaciones",
     checkingProblems: "Comprobando...",
     typeCheckIncomplete: "Comprobación de tipos incompleta",

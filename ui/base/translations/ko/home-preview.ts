@@ -83,6 +83,7 @@ export const preview: Translation<typeof english> = {
   problems_panel: {
     selectProblem: "문제 선택",
     noProblemsFound: "문제가 없습니다",
+    unreadFiles: "{{files}} 파일은 검사하지 않았습니다. {{checker}}만 읽을 수 있습니다.",
     runChecks: "검사 실행",
     checkingProblems: "확인 중...",
     typeCheckIncomplete: "타입 검사가 완료되지 않음",

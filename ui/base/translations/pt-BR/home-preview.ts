@@ -104,6 +104,7 @@ export const preview: Translation<typeof english> = {
   problems_panel: {
     selectProblem: "Selecionar problema",
     noProblemsFound: "Nenhum problema encontrado",
+    unreadFiles: "Os arquivos {{files}} não foram verificados: só {{checker}} os lê.",
     runChecks: "Executar verificações",
     checkingProblems: "Verificando...",
     typeCheckIncomplete: "Verificação de tipos incompleta",

@@ -78,6 +78,7 @@ export const preview: Translation<typeof english> = {
   problems_panel: {
     selectProblem: "选择问题",
     noProblemsFound: "没有发现问题",
+    unreadFiles: "未检查 {{files}} 文件：只有 {{checker}} 能读取它们。",
     runChecks: "运行检查",
     checkingProblems: "检查中...",
     typeCheckIncomplete: "类型检查未完成",
