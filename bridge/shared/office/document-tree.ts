@@ -108,6 +108,8 @@ export interface Run extends RunFormat {
   text: string;
   /** Parsed only: what is chosen at this place of a form, such as "ticked". Its text is empty. */
   choice?: string;
+  /** Parsed only: no reader of the document sees it. */
+  hidden?: boolean;
   /** The address that a new run leads to. Those of a parsed file stay without being read. */
   link?: string;
 }

@@ -22,6 +22,17 @@ export function hexColor(color: string | null | undefined): string | undefined {
 export const colorChannels = (color: string): number[] =>
   [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
 
+/** Of 255, for each channel. */
+const leastContrast = 16;
+
+/** Whether nobody can read a text in one of the colours on the other. */
+export function isAlike(color: string, other: string): boolean {
+  const others = colorChannels(other);
+  return colorChannels(color).every(
+    (channel, at) => Math.abs(channel - (others[at] ?? 0)) < leastContrast,
+  );
+}
+
 /** Moves a colour towards white (up to 1) or black (down to -1). */
 export function tintColor(color: string, tint: number): string {
   const share = Math.min(Math.abs(tint), 1);

@@ -84,7 +84,7 @@ export function createParagraph(
 
 /** The looks of the plain words of a paragraph, for words of which some may be said to be bold. */
 function plainFormat(near: Paragraph, runs: readonly WrittenRun[]): Omit<Run, "text"> {
-  const words = runsOf(near).filter(({ text }) => text.trim());
+  const words = runsOf(near).filter(({ text, hidden }) => text.trim() && !hidden);
   const { text: _text, ...format } = words.find(({ bold, italic }) => !bold && !italic) ??
     words[0] ?? { text: "" };
   return runs.some(isEmphasised)

@@ -200,6 +200,19 @@ test("a model hears which cells are struck out, and a new row below them is not"
   expect(officeTreeToText(written)).toMatch(/A1: ~~2~~ \| B1: ~~3~~\nA2: 4 \| B2: 5$/);
 });
 
+test("a model hears which cells nobody can read", async () => {
+  const font = { color: "FFFFFF" };
+  const cells = [
+    { value: "Total", style: { font, fill: { color: "1F3864" } } },
+    { value: "Cost 40", style: { font } },
+    { value: "Margin 9", style: { numFmt: ";;;" } },
+  ];
+  const file = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows: [{ cells }] }] });
+  expect(officeTreeToText(await parseOfficeWorkbook(file))).toMatch(
+    /A1: Total \| B1: Cost 40 \(hidden\) \| C1: Margin 9 \(hidden\)$/,
+  );
+});
+
 test("a model reads rates, thousands and units also as the user sees them", () => {
   const cells = [
     { value: 0.9, style: { numFmt: "0.0%" } },

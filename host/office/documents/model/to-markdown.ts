@@ -15,6 +15,7 @@ import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind, isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { isAlike } from "../codec/values.ts";
 import { sideNote } from "./side-notes.ts";
 
 export function officeTreeToText(tree: DocumentTree | PresentationTree | WorkbookTree): string {
@@ -91,24 +92,20 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
   const pieces = runs.reduce<{ text: string; mark: string }[]>((joined, run) => {
     // What is struck out often counts no more, in headings, too.
     const emphasis = heading ? "" : (run.bold ? "**" : "") + (run.italic ? "*" : "");
-    const mark = emphasis + (run.strike ? "~~" : "");
+    const mark = run.hidden && run.text.trim() ? "hidden" : emphasis + (run.strike ? "~~" : "");
     const last = joined.at(-1);
     if (run.choice) joined.push({ text: sideNote("choice", run.choice) + run.text, mark: "" });
     else if (last?.mark === mark) last.text += run.text;
     else joined.push({ text: run.text, mark });
     return joined;
   }, []);
-  return pieces
-    .map(({ text: piece, mark }) =>
-      mark
-        ? piece.replace(
-            /\S(?:.*\S)?/s,
-            (words) => mark + words + mark.split("").toReversed().join(""),
-          )
-        : piece,
-    )
-    .join("")
-    .trim();
+  return pieces.map(withMark).join("").trim();
+}
+
+function withMark({ text, mark }: { text: string; mark: string }): string {
+  if (mark === "hidden") return sideNote("hidden", text.trim());
+  const end = mark.split("").toReversed().join("");
+  return mark ? text.replace(/\S(?:.*\S)?/s, (words) => mark + words + end) : text;
 }
 
 function tableToMarkdown({ rows }: Table): string {
@@ -195,16 +192,34 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
       (collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
-    const amount = [value, ...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)].join(" ");
-    const shown = isStruckOut(cell, tree) ? `~~${amount}~~` : amount;
+    const look = lookOf(cell, tree);
+    const others = look.isUnseen
+      ? ["(hidden)"]
+      : [...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)];
+    const amount = [value, ...others].join(" ");
+    const shown = look.isStruckOut ? `~~${amount}~~` : amount;
     return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(shown)}`;
   });
 }
 
-/** Such as an order that was cancelled. */
-function isStruckOut({ style }: SheetCell, { cellXfs, fonts }: WorkbookTree): boolean {
-  const look = typeof style === "object" ? style.base : style;
-  return fonts?.[cellXfs?.[look ?? 0]?.fontId ?? 0]?.strike ?? false;
+/** The last of four sections is for texts. */
+const hidesTexts = /^(?:[^;]*;){3}$/;
+
+function lookOf(cell: SheetCell, tree: WorkbookTree) {
+  const { style } = cell;
+  const { cellXfs, fonts, fills } = tree;
+  const { fontId = 0, fillId = 0 } =
+    cellXfs?.[(typeof style === "object" ? style.base : style) ?? 0] ?? {};
+  const { color, strike = false } = fonts?.[fontId] ?? {};
+  const behind = fillId === 0 ? "FFFFFF" : fills?.[fillId]?.color;
+  return {
+    /** Such as an order that was cancelled. */
+    isStruckOut: strike,
+    /** Many write in white what only they are to know. */
+    isUnseen:
+      (color && behind && isAlike(color, behind)) ||
+      (typeof cell.value === "string" && hidesTexts.test(cellFormat(tree, cell) ?? "")),
+  };
 }
 
 /** Without its sign, an old price in another currency would be added to new ones. */

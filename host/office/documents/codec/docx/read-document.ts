@@ -33,6 +33,7 @@ import {
 } from "./read-properties.ts";
 import { readRuns } from "./read-runs.ts";
 import { ShownNumbers } from "./shown-numbers.ts";
+import { type Behind, behind, UnseenText } from "./unseen-text.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 /** By the relationships to their parts. A part holds one header or footer, or all the notes. */
@@ -100,6 +101,9 @@ export class ParsedDocument {
   readonly #noteSigns: Map<string, string>;
   /** Elements are known by their place, which is one in each part. */
   #partPrefix = "";
+  readonly #unseen: UnseenText;
+  /** The colour behind what is being read. */
+  #behind: Behind;
 
   constructor(archive: OfficePackage) {
     this.#archive = archive;
@@ -112,6 +116,8 @@ export class ParsedDocument {
     this.body = body;
     this.definitions = new Definitions(archive, this.path);
     this.#numbers = new ShownNumbers(archive, this.path);
+    this.#unseen = new UnseenText(archive, this.path);
+    this.#behind = this.#unseen.behindPage(this.path);
     this.#noteSigns = new Map(descendants(body, "p").flatMap(findNoteSigns));
 
     // The properties of a section stand at its end: in its last paragraph, or last in the body.
@@ -144,7 +150,8 @@ export class ParsedDocument {
   }
 
   #readMargin(element: XmlElement, kind: MarginText["kind"]): void {
-    const children = element.children.map((each) => this.#readBlock(each));
+    // A box may be filled, or lie on a picture.
+    const children = this.#readOn(kind === "textBox" ? undefined : this.#behind, element.children);
     const after = this.#noteSigns.get(`${kind} ${prefixedAttribute(element, "id")}`);
     this.margins.push(this.#remember(element, { kind, after, children }));
   }
@@ -155,9 +162,18 @@ export class ParsedDocument {
     const root = this.#archive.xml(path);
     refuseEndless(root);
     this.#partPrefix = `${path} `;
+    this.#behind = this.#unseen.behindPage(path);
     for (const element of kind === type ? [root] : childrenNamed(root, kind))
       this.#readMargin(element, kind);
     this.#readTextBoxes(path);
+  }
+
+  #readOn(color: Behind, elements: XmlElement[]): DocumentBlock[] {
+    const around = this.#behind;
+    this.#behind = color;
+    const blocks = elements.map((each) => this.#readBlock(each));
+    this.#behind = around;
+    return blocks;
   }
 
   linkTo(address: string): string {
@@ -208,12 +224,15 @@ export class ParsedDocument {
     return this.#remember<Paragraph>(element, {
       ...readParagraphFormat(child(element, "pPr"), this.definitions),
       number: this.#numbers.next(child(element, "pPr")),
-      children: readRuns(element, true).map(({ run }) => run),
+      children: readRuns(element, true).map(({ run, element: own }) =>
+        this.#unseen.isUnseen(own, element, this.#behind) ? { ...run, hidden: true } : run,
+      ),
       hasObjects: embeddedObject.test(outerXml(element)) || undefined,
     });
   }
 
   #readTable(element: XmlElement): Table {
+    const behindCells = this.#unseen.behindTable(element, this.#behind);
     const columns = childrenNamed(child(element, "tblGrid"), "gridCol");
     return this.#remember<Table>(element, {
       width: readWidth(child(element, "tblPr", "tblW")),
@@ -222,21 +241,22 @@ export class ParsedDocument {
       rows: descendants(element, "tr").map((row) =>
         this.#remember(row, {
           freeColumns: toNumber(valueAt(child(row, "trPr"), "gridBefore")),
-          cells: descendants(row, "tc").map((cell) => this.#readCell(cell)),
+          cells: descendants(row, "tc").map((cell) => this.#readCell(cell, behindCells)),
         }),
       ),
     });
   }
 
-  #readCell(element: XmlElement): TableCell {
+  #readCell(element: XmlElement, around: Behind): TableCell {
     const properties = child(element, "tcPr");
     return this.#remember<TableCell>(element, {
       width: readWidth(child(properties, "tcW")),
       columnSpan: toNumber(valueAt(properties, "gridSpan")),
       shading: readShading(properties),
-      children: element.children
-        .filter((each) => each !== properties)
-        .map((each) => this.#readBlock(each)),
+      children: this.#readOn(
+        behind(properties, around),
+        element.children.filter((each) => each !== properties),
+      ),
     });
   }
 }

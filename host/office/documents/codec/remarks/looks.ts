@@ -1,14 +1,13 @@
 // What a reader doesn't see in a file, or sees in another way than its text says.
 import { columnLettersFromOne, maxSheetColumns } from "#bridge/shared/office/cell-references.ts";
-import { readSwitch } from "../docx/read-properties.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { child, descendants, isTrue, parseXml, type XmlElement } from "../xml-reader.ts";
 import { type Place, textIn } from "./places.ts";
 
-/** Words that a reader doesn't see, or sees struck out where their tree can't say so. */
+/** Words that a reader doesn't see, or sees struck out, where their tree can't say so. */
 export function unlikeTheRest(archive: OfficePackage, { path, name }: Place): string[] {
   const text = archive.text(path);
-  if (!/<(?:\w+:)?vanish\b|\sstrike="|<(?:\w+:)?cNvPr\s[^>]*\shidden="/.test(text)) return [];
+  if (!/\sstrike="|<(?:\w+:)?cNvPr\s[^>]*\shidden="/.test(text)) return [];
   const root = archive.xml(path);
   const place = name && ` on ${name}`;
   const runs = descendants(root, "r").map((run) => ({ run, format: child(run, "rPr") }));
@@ -19,12 +18,12 @@ export function unlikeTheRest(archive: OfficePackage, { path, name }: Place): st
       : [];
   };
   return [
-    ...note("Hidden text", [
-      ...runs.filter(({ format }) => readSwitch(format, "vanish")).map(({ run }) => run),
-      ...descendants(root, "sp").filter((shape) =>
+    ...note(
+      "Hidden text",
+      descendants(root, "sp").filter((shape) =>
         isTrue(child(shape, "nvSpPr", "cNvPr")?.attributes.hidden),
       ),
-    ]),
+    ),
     ...note(
       "Struck out",
       runs

@@ -1,0 +1,90 @@
+// Text that stands in a document and that nobody sees there. Whoever wrote it may have meant it for a model alone.
+import type { OfficePackage } from "../office-package.ts";
+import { hexColor, isAlike } from "../values.ts";
+import {
+  child,
+  childrenNamed,
+  descendants,
+  prefixedAttribute,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
+import { valueAt } from "./markup.ts";
+import { readShading, readSwitch } from "./read-properties.ts";
+
+const paper = "FFFFFF";
+/** In half points. */
+const smallestSize = 4;
+
+/** The colour behind a text; undefined where it can't be told, as on a picture. */
+export type Behind = string | undefined;
+
+export class UnseenText {
+  readonly #styles = new Map<string | undefined, XmlElement>();
+  readonly #archive: OfficePackage;
+  readonly #hasPageColor: boolean;
+
+  constructor(archive: OfficePackage, documentPath: string) {
+    this.#archive = archive;
+    for (const style of childrenNamed(archive.relatedXml(documentPath, "styles"), "style"))
+      this.#styles.set(prefixedAttribute(style, "styleId"), style);
+    this.#hasPageColor = child(archive.xml(documentPath), "background") !== undefined;
+  }
+
+  /** Behind the texts of a part. On a cover, they may stand on a picture. */
+  behindPage(path: string): Behind {
+    const isPlain = !this.#hasPageColor && !this.#archive.text(path).includes('behindDoc="1"');
+    return isPlain ? paper : undefined;
+  }
+
+  behindTable(table: XmlElement, around: Behind): Behind {
+    const properties = child(table, "tblPr");
+    const styles = this.#chain(valueAt(properties, "tblStyle"));
+    // Which rows and columns a style colours, it says in many ways.
+    const isPlain = styles.every((style) => descendants(style, "shd").length === 0);
+    return isPlain ? behind(properties, around) : undefined;
+  }
+
+  isUnseen(run: XmlElement, paragraph: XmlElement, around: Behind): boolean {
+    const [own, ofParagraph] = [child(run, "rPr"), child(paragraph, "pPr")];
+    const paragraphStyles = this.#chain(valueAt(ofParagraph, "pStyle"));
+    const looks = [
+      own,
+      ...[...this.#chain(valueAt(own, "rStyle")), ...paragraphStyles].map((each) =>
+        child(each, "rPr"),
+      ),
+    ];
+    const find = (name: string) => looks.find((look) => child(look, name));
+    if (readSwitch(find("vanish"), "vanish")) return true;
+    const size = toNumber(valueAt(find("sz"), "sz"));
+    if (size !== undefined && size <= smallestSize) return true;
+    const color = hexColor(valueAt(find("color"), "color"));
+    if (!color || !/^(?:none|white)?$/.test(valueAt(find("highlight"), "highlight") ?? ""))
+      return false;
+    const ofStyles = paragraphStyles.toReversed().map((each) => child(each, "pPr"));
+    const colorBehind = [...ofStyles, ofParagraph, find("shd")].reduce(
+      (outer: Behind, properties) => behind(properties, outer),
+      around,
+    );
+    return colorBehind !== undefined && isAlike(color, colorBehind);
+  }
+
+  /** The style with this id and those on which it is based, the nearest first. */
+  #chain(id: string | undefined): XmlElement[] {
+    const found = new Set<XmlElement>();
+    let style = this.#styles.get(id);
+    while (style && !found.has(style)) {
+      found.add(style);
+      style = this.#styles.get(valueAt(style, "basedOn"));
+    }
+    return [...found];
+  }
+}
+
+/** What lies behind the text of an element with these properties. A pattern has two colours. */
+export function behind(properties: XmlElement | undefined, around: Behind): Behind {
+  const shading = child(properties, "shd");
+  if (!shading) return around;
+  const isPlain = /^(?:clear|nil)?$/.test(valueAt(properties, "shd") ?? "");
+  return isPlain ? (readShading(properties)?.fill ?? around) : undefined;
+}
