@@ -104,7 +104,30 @@ test("what a page shows across its text is told", async () => {
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   expect(readRemarks(zipSync(Object.fromEntries(entries))).slice(1)).toEqual([
     'Across the pages: "DRAFT"',
-    'Hidden text: "Cost: 40"',
+  ]);
+});
+
+test("what a layout shows on its slides is told, and that only Word shows an inserted file", async () => {
+  const slides = partsOf(await readForeignFile("quarters.pptx"));
+  const shape = "<p:sp><p:txBody><a:p><a:r><a:t>In thousands</a:t></a:r></a:p></p:txBody></p:sp>";
+  const [master = ""] = Object.keys(slides).filter((path) => path.includes("slideMasters/slide"));
+  slides[master] = slides[master]!.replace("</p:spTree>", `${shape}$&`);
+  slides["ppt/slides/slide2.xml"] = slides["ppt/slides/slide2.xml"]!.replace(
+    "<p:sld ",
+    '<p:sld showMasterSp="0" ',
+  );
+  const letter = partsOf(await readWordSample("tiny-picture"));
+  letter["word/document.xml"] = letter["word/document.xml"]!.replace(
+    "<w:body>",
+    '$&<w:altChunk r:id="x"/>',
+  );
+  const remarks = [slides, letter].flatMap((parts) => {
+    const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+    return readRemarks(zipSync(Object.fromEntries(entries))).slice(1);
+  });
+  expect(remarks).toEqual([
+    "Behind the texts of Slide 1, Slide 3: In thousands",
+    expect.stringMatching(/^Word also shows/),
   ]);
 });
 

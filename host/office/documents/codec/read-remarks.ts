@@ -4,7 +4,7 @@ import { chartsOf } from "./remarks/charts.ts";
 import { commentsOf, peopleOf, trackedChanges } from "./remarks/comments.ts";
 import { hiddenIn, unlikeTheRest } from "./remarks/looks.ts";
 import { drawingsOf, paragraphsIn, type Place } from "./remarks/places.ts";
-import { decodeEntities, descendants, prefixedAttribute } from "./xml-reader.ts";
+import { child, decodeEntities, descendants, isTrue, prefixedAttribute } from "./xml-reader.ts";
 
 const maxRemarks = 100;
 
@@ -38,6 +38,8 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...places.flatMap((place) => textBoxesOf(archive, place)),
     ...places.flatMap((place) => printedAround(archive, place)),
     ...watermarksOf(archive, main),
+    ...insertedFiles(archive, main),
+    ...behindSlides(archive, places),
     ...all.flatMap((place) => unlikeTheRest(archive, place)),
     ...places.flatMap((place) => hiddenIn(archive, place)),
   ];
@@ -65,6 +67,35 @@ function unreadIn(archive: OfficePackage, places: Place[]): string[] {
   return counts.length > 0
     ? [`Pictures and equations that are not read here: ${counts.join(", ")}`]
     : [];
+}
+
+/** Web applications put the whole text of a letter into a page of HTML, which Word shows as a part of the document. */
+const insertedFiles = (archive: OfficePackage, main: string) =>
+  /<\w+:altChunk\s/.test(archive.text(main))
+    ? ["Word also shows the text of a file that is inserted here, which is not read: tell the user"]
+    : [];
+
+/** What the layout of a slide shows around its texts, such as "In thousands, without VAT". */
+function behindSlides(archive: OfficePackage, slides: Place[]): string[] {
+  const found = slides.flatMap(({ path, name }) => {
+    const layout = archive.relatedPart(path, "slideLayout") ?? "";
+    const master = archive.relatedPart(layout, "slideMaster") ?? "";
+    const isShown = (owner: string) => isTrue(archive.xml(owner).attributes.showMasterSp ?? "1");
+    const shown =
+      layout && isShown(path) ? [layout, ...(master && isShown(layout) ? [master] : [])] : [];
+    return shown
+      .flatMap((part) => descendants(archive.xml(part), "sp"))
+      .filter((shape) => !child(shape, "nvSpPr", "nvPr", "ph"))
+      .map((shape) => ({ name, text: paragraphsIn(child(shape, "txBody")) }));
+  });
+  const byText = Map.groupBy(
+    found.filter(({ text }) => text.trim()),
+    ({ text }) => text,
+  );
+  return Array.from(byText, ([text, places]) => {
+    const names = places.length < slides.length ? places.map(({ name }) => name) : ["every slide"];
+    return `Behind the texts of ${names.join(", ")}: ${text}`;
+  });
 }
 
 /** Such as "DRAFT" across all pages. */
