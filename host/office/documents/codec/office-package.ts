@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { posix } from "node:path";
 import { unzipSync, zipSync } from "fflate";
+import { followTexts } from "./shown-addresses.ts";
 import { child, descendants, parseXml, type XmlElement } from "./xml-reader.ts";
 import {
   escapeXml,
@@ -33,6 +34,10 @@ export const officeContentType = (name: string): string =>
 const contentTypesPart = "[Content_Types].xml";
 const packageRoot = "";
 const sealPrefix = "sealed:";
+
+/** What people read of a file before they open it. */
+const describingProperties = ["title", "subject", "keywords", "description"] as const;
+const anyName = /\p{Lu}[\p{L}\p{M}\p{N}]+/gu;
 
 /** Where titles stand, and the names of sheets. */
 const titledPart = /^(?:word|ppt\/slides)\/[^/]+\.xml$|^xl\/workbook\.xml$/;
@@ -104,6 +109,7 @@ export class OfficePackage {
   }
 
   toBytes({ isSealed = false } = {}): Uint8Array {
+    followTexts(this, new OfficePackage(this.#original));
     this.#dropUnused();
     this.#dropOutdatedCopies();
     if (isSealed) {
@@ -206,6 +212,14 @@ export class OfficePackage {
     return this.#addRelationship(from, { Type: `${base}/${type}`, Target });
   }
 
+  /** The address outside of the file to which the relationship leads. */
+  addressOf(from: string, id: string | undefined): string | undefined {
+    const path = relationshipsPart(from);
+    const all = this.#parts.has(path) ? this.xml(path).children : [];
+    const { TargetMode, Target } = all.find((each) => each.attributes.Id === id)?.attributes ?? {};
+    return TargetMode === "External" ? Target : undefined;
+  }
+
   /** Returns the id of a relationship to an address outside of the file. */
   relateToAddress(from: string, Target: string): string {
     const Type = `${namespaces.relationships}/hyperlink`;
@@ -255,13 +269,17 @@ export class OfficePackage {
     const path = this.relatedPart(packageRoot, "extended-properties");
     const properties = path ? this.xml(path).children : [];
     const list = properties.find(({ name }) => name === "TitlesOfParts");
-    const title = this.title === opened.title ? this.title : undefined;
-    const titles = [title, ...(list ? descendants(list, "lpstr").map(({ text }) => text) : [])];
-    if (!isChanged || !titles.some(Boolean)) return;
+    const descriptions = describingProperties.flatMap((name) => {
+      const text = this.#property(name);
+      return text && text === opened.#property(name) ? { name, text } : [];
+    });
+    const titles = list ? descendants(list, "lpstr").map(({ text }) => text) : [];
+    if (!isChanged || descriptions.length + titles.length === 0) return;
     const [before, now] = [opened, this].map((archive) => archive.#titledText);
     const isGone = (text = "") =>
       before!.includes(escapeXml(text)) && !now!.includes(escapeXml(text));
-    if (isGone(title)) this.title = undefined;
+    for (const { name, text } of descriptions)
+      if ([text, ...(text.match(anyName) ?? [])].some(isGone)) this.#setProperty(name);
     if (!path || !titles.some(isGone)) return;
     const kept = properties.filter(({ name }) => !/^(?:HeadingPairs|TitlesOfParts)$/.test(name));
     this.setContent(path, kept.map(outerXml).join(""));
@@ -315,7 +333,7 @@ export class OfficePackage {
     return child(this.relatedXml(packageRoot, "core-properties"), name)?.text || undefined;
   }
 
-  #setProperty(name: "title" | "identifier", value = ""): void {
+  #setProperty(name: "identifier" | (typeof describingProperties)[number], value = ""): void {
     let path = this.relatedPart(packageRoot, "core-properties");
     if (!path) {
       path = "docProps/core.xml";
@@ -327,7 +345,8 @@ export class OfficePackage {
       this.relate(packageRoot, "core-properties", path, base);
     }
     const others = this.xml(path).children.filter((each) => each.name !== name);
-    const content = tag(`dc:${name}`, {}, escapeXml(value)) + others.map(outerXml).join("");
+    const own = value && tag(`dc:${name}`, {}, escapeXml(value));
+    const content = own + others.map(outerXml).join("");
     this.setContent(path, content, { "xmlns:dc": "http://purl.org/dc/elements/1.1/" });
   }
 

@@ -122,7 +122,10 @@ test("a presentation made from a former one names its customer nowhere", async (
   const slides = ["Offer for Maple", "Maple pays less"].map((title) =>
     coverSlide(title, "", "", ""),
   );
-  const files = unzipSync(await generateOfficePresentation({ title: "Offer for Maple", slides }));
+  const files = unzipSync(await generateOfficePresentation({ title: "Timber for Maple", slides }));
+  const core = "docProps/core.xml";
+  const keywords = "<cp:keywords>Maple, timber</cp:keywords></cp:coreProperties>";
+  files[core] = strToU8(strFromU8(files[core]!).replace("</cp:coreProperties>", keywords));
   const schemas = "http://schemas.openxmlformats.org";
   const summary = `<Properties xmlns="${schemas}/officeDocument/2006/extended-properties" xmlns:vt="${schemas}/officeDocument/2006/docPropsVTypes"><HeadingPairs><vt:vector size="2" baseType="variant"><vt:variant><vt:lpstr>Slide Titles</vt:lpstr></vt:variant><vt:variant><vt:i4>2</vt:i4></vt:variant></vt:vector></HeadingPairs><TitlesOfParts><vt:vector size="2" baseType="lpstr"><vt:lpstr>Offer for Maple</vt:lpstr><vt:lpstr>Maple pays less</vt:lpstr></vt:vector></TitlesOfParts><Company>Birch</Company></Properties>`;
   const related = [

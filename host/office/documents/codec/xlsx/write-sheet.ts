@@ -4,7 +4,9 @@ import type {
   DataValidation,
   Worksheet,
 } from "#bridge/shared/office/workbook-tree.ts";
+import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { namespaces, type OfficePackage } from "../office-package.ts";
+import { followText } from "../shown-addresses.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, replaceInside, rewrite, setChildren, tag, words } from "../xml-writer.ts";
@@ -46,6 +48,8 @@ export function writeSheet(
     for (const { target } of tables) nameTableHeaders(archive.xml(target), rows);
     changes.dimension = tag("dimension", { ref: usedRange(rows) });
     changes.sheetData = tag("sheetData", {}, writeRows(rows, oldRows, context));
+    const links = followLinks(archive, path, { before: placeRows(rowsAsRead), now: rows });
+    if (links !== undefined) changes.hyperlinks = links;
     const merges = writeMerges(root, rows, oldRows);
     if (merges !== undefined) changes.mergeCells = merges;
     for (const { target } of tables)
@@ -56,6 +60,23 @@ export function writeSheet(
   const attributes = { xmlns: namespaces.sheet, ...root.attributes };
   archive.setContent(path, setChildren(root, sheetOrder, changes), attributes);
   return true;
+}
+
+/** Undefined when all lead to where they did. */
+function followLinks(
+  archive: OfficePackage,
+  path: string,
+  rows: Record<"before" | "now", Map<number, PlacedRow>>,
+): string | undefined {
+  const list = child(archive.xml(path), "hyperlinks");
+  const followed = childrenNamed(list, "hyperlink").flatMap((element) => {
+    const place = parseCellAddress(element.attributes.ref ?? "");
+    const textIn = (all: Map<number, PlacedRow>) =>
+      place ? textOfValue(all.get(place.row + 1)?.cells.get(place.col + 1)?.value) : "";
+    const texts = { before: textIn(rows.before), now: textIn(rows.now) };
+    return followText(archive, path, { element, ...texts });
+  });
+  return list && followed.length > 0 ? rewrite(list, {}, replaceInside(list, followed)) : undefined;
 }
 
 function usedRange(rows: Map<number, PlacedRow>): string {

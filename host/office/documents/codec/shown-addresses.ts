@@ -1,0 +1,61 @@
+// Many links show the address to which they lead, as office programs make one of each that is typed. Where an edit
+// puts another there, as in a letter to the next customer, the link has to lead to that one.
+import type { OfficePackage } from "./office-package.ts";
+import { textIn } from "./remarks/places.ts";
+import { child, descendants, prefixedAttribute, type XmlElement } from "./xml-reader.ts";
+import { replaceInside, type Replacement, rewrite } from "./xml-writer.ts";
+
+/** What an address may have around the part that is shown. */
+const hiddenParts = /^(?:mailto:|https?:\/\/)?(?:www\.)?\0\/?(?:\?.*)?$/i;
+const anyAddress = /^(?:https?:\/\/)?(?:[^\s@/]+@)?[^\s@/]+\.\p{L}{2,}(?:[/?#:]\S*)?$/iu;
+
+/** What replaces the element of a link whose text was another one before; nothing where it stays. */
+export function followText(
+  archive: OfficePackage,
+  path: string,
+  { element, before, now }: { element: XmlElement; before: string; now: string },
+): Replacement[] {
+  const { attributes } = element;
+  const idName = Object.keys(attributes).find((name) => name.endsWith(":id")) ?? "";
+  const address = archive.addressOf(path, attributes[idName]) ?? "";
+  if (!before || before === now || !anyAddress.test(now)) return [];
+  if (!hiddenParts.test(address.replace(before, "\0"))) return [];
+  // Some repeat their text, for programs that read it aloud.
+  const repeated = Object.keys(attributes).filter((name) => attributes[name] === before);
+  const changes = Object.fromEntries(repeated.map((name) => [name, now]));
+  const [scheme = "https://"] = /^https?:\/\//i.exec(address) ?? [];
+  const start = now.includes("@") ? "mailto:" : /^https?:/i.test(now) ? "" : scheme;
+  const followed = archive.relateToAddress(path, start + now);
+  return [[element, rewrite(element, { ...changes, [idName]: followed })]];
+}
+
+/** For documents and presentations, whose links stand around or in their words. */
+export function followTexts(archive: OfficePackage, opened: OfficePackage): void {
+  const paths = new Set(archive.paths);
+  for (const path of opened.paths) {
+    const markup = path.endsWith(".xml") ? opened.text(path) : "";
+    if (!/<\w+:(?:hyperlink|hlinkClick)\s/.test(markup)) continue;
+    if (!paths.has(path) || archive.text(path) === markup) continue;
+    const former = Map.groupBy(linksIn(opened.xml(path)), ({ id }) => id);
+    const changes = linksIn(archive.xml(path)).flatMap(({ element, id, text: now }) => {
+      const texts = (former.get(id) ?? []).map(({ text }) => text);
+      const follow = (before: string) => followText(archive, path, { element, before, now });
+      return texts.includes(now) ? [] : texts.flatMap(follow).slice(0, 1);
+    });
+    if (changes.length > 0) archive.setContent(path, replaceInside(archive.xml(path), changes));
+  }
+}
+
+function linksIn(root: XmlElement) {
+  const ofWords = descendants(root, "r").map((run) => ({
+    element: child(run, "rPr", "hlinkClick"),
+    text: textIn(run),
+  }));
+  const around = descendants(root, "hyperlink").map((element) => ({
+    element,
+    text: textIn(element),
+  }));
+  return [...ofWords, ...around].flatMap(({ element, text }) =>
+    element ? { element, text, id: prefixedAttribute(element, "id") } : [],
+  );
+}
