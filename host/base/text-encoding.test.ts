@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { decodeText, describeNewEncoding, encodeLike, oldEncodingsOf } from "./text-encoding.ts";
 
 const bytes = (...codes: number[]) => Buffer.from(codes);
@@ -78,6 +78,21 @@ test.each([
   expect(encodeLike(file, `${text};1`, ...locals)).toEqual(
     Buffer.concat([file, Buffer.from(";1")]),
   );
+});
+
+test("the clock tells Moldova from Romania", () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue({
+    ...new Intl.DateTimeFormat().resolvedOptions(),
+    timeZone: "Europe/Chisinau",
+  });
+  const [inCyrillic, inLatin] = [
+    Buffer.from("CCEEF1EAE2E0", "hex"),
+    Buffer.from("4961BA69", "hex"),
+  ];
+  const locals = oldEncodingsOf();
+  expect(decodeText(inCyrillic, ...locals)?.text).toBe("Москва");
+  expect(decodeText(inLatin, ...locals)?.text).toBe("Iaşi");
 });
 
 test("the lines around a change keep their codes, also where a character has two", () => {

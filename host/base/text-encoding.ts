@@ -40,8 +40,14 @@ const countriesByLanguage = {
   tr: "CY",
 };
 
+/** Linux has no Romanian of Moldova, so people there choose that of Romania, where nobody writes Cyrillic. */
+const localesByZone: Partial<Record<string, string>> = { "Europe/Chisinau": "ro-MD" };
+
 /** Many people work in English, and their older files come from programs of their country. */
-const localesOfUser = () => [plainLocale(), findCountryLocale() ?? "en"];
+function localesOfUser(): string[] {
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+  return [plainLocale(), findCountryLocale() ?? "en", localesByZone[timeZone] ?? "en"];
+}
 
 function oldEncodingOf(locale: string): OldEncoding {
   const { language, script } = new Intl.Locale(locale).maximize();
