@@ -4,6 +4,7 @@ import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
 import { askBeforeOpening, mayLeadTo, noteNamedAddresses } from "./composed-texts.ts";
 import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
+import { wordsOfPage } from "./page-words.ts";
 import { getPublicPage } from "./public-page.ts";
 
 const defaultSearchAddress = "https://html.duckduckgo.com";
@@ -80,15 +81,10 @@ export const webCrawlTool = defineTool({
   failure: ({ url = "URL" }) => `Error crawling ${url}`,
   async run({ url, offset }, call) {
     const { source, text } = await readPage(url, limits.page, call);
-    const words = text
-      // The page may have been cut inside a script.
-      .replace(/<(script|style)\b.*?(<\/\1\s*>|$)/gis, " ")
-      // A price or a date that is struck out counts no more.
-      .replace(/<\/?(?:del|s|strike)(?:\s[^<>]*)?>/gi, " ~~ ")
-      .replace(tag, " ")
-      .replace(/\s+/g, " ")
-      .trim();
-    return markOutsideText(partOf(words, call.maxLength - outsideMarkLength, offset), source);
+    return markOutsideText(
+      partOf(wordsOfPage(text), call.maxLength - outsideMarkLength, offset),
+      source,
+    );
   },
 });
 
