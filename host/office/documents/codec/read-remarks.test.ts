@@ -131,6 +131,29 @@ test("what a layout shows on its slides is told, and that only Word shows an ins
   ]);
 });
 
+test("what a program loads from elsewhere with a file is told", async () => {
+  const parts = partsOf(await readWordSample("tiny-picture"));
+  const links = [
+    ["attachedTemplate", "https://a.example/t.dotm"],
+    ["attachedTemplate", "file:///C:/Users/Ann/Normal.dotm"],
+    ["image", "file://server/share/a.png"],
+    ["image", String.raw`\\server\share\b.png`],
+    ["hyperlink", "https://b.example"],
+  ].map(
+    ([type, target], at) =>
+      `<Relationship Id="x${at}" Type="http://x/${type}" Target="${target}" TargetMode="External"/>`,
+  );
+  const rels = "word/_rels/document.xml.rels";
+  parts[rels] = parts[rels]!.replace("</Relationships>", () => `${links.join("")}</Relationships>`);
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const told = readRemarks(zipSync(Object.fromEntries(entries))).slice(1);
+  expect(told.map((remark) => remark.split(" ")[3])).toEqual([
+    "https://a.example/t.dotm",
+    "file://server/share/a.png",
+    String.raw`\\server\share\b.png`,
+  ]);
+});
+
 test("a pivot table is named, since it does not follow its data", async () => {
   const pivot = '<pivotTableDefinition><location ref="A5:E11"/></pivotTableDefinition>';
   const file = await withParts("costs.xlsx", [

@@ -39,6 +39,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...places.flatMap((place) => printedAround(archive, place)),
     ...watermarksOf(archive, main),
     ...insertedFiles(archive, main),
+    ...loadedFiles(archive),
     ...behindSlides(archive, places),
     ...all.flatMap((place) => unlikeTheRest(archive, place)),
     ...places.flatMap((place) => hiddenIn(archive, place)),
@@ -74,6 +75,24 @@ const insertedFiles = (archive: OfficePackage, main: string) =>
   /<\w+:altChunk\s/.test(archive.text(main))
     ? ["Word also shows the text of a file that is inserted here, which is not read: tell the user"]
     : [];
+
+/** A template or picture elsewhere learns of everybody who opens the file, also of one that was made from it. */
+function loadedFiles(archive: OfficePackage): string[] {
+  const links = archive.paths
+    .filter((path) => path.endsWith(".rels"))
+    .flatMap((path) => archive.xml(path).children);
+  const loaded = links.flatMap(({ attributes: { Type = "", Target = "", TargetMode } }) =>
+    TargetMode === "External" && !Type.endsWith("/hyperlink") && onNetwork.test(Target)
+      ? Target
+      : [],
+  );
+  return Array.from(
+    new Set(loaded),
+    (address) => `Office programs load ${address} when they open the file: tell the user`,
+  );
+}
+
+const onNetwork = /^(?:https?:|(?:file:)?(?:\/\/|\\\\)[^/\\])/i;
 
 /** What the layout of a slide shows around its texts, such as "In thousands, without VAT". */
 function behindSlides(archive: OfficePackage, slides: Place[]): string[] {
