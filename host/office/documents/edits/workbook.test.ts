@@ -206,10 +206,11 @@ test("a model hears which cells nobody can read", async () => {
     { value: "Total", style: { font, fill: { color: "1F3864" } } },
     { value: "Cost 40", style: { font } },
     { value: "Margin 9", style: { numFmt: ";;;" } },
+    { value: "Ann", style: { fill: { color: "000000" } } },
   ];
   const file = await generateOfficeWorkbook({ worksheets: [{ name: "A", rows: [{ cells }] }] });
   expect(officeTreeToText(await parseOfficeWorkbook(file))).toMatch(
-    /A1: Total \| B1: Cost 40 \(hidden\) \| C1: Margin 9 \(hidden\)$/,
+    /A1: Total \| B1: Cost 40 \(hidden\) \| C1: Margin 9 \(hidden\) \| D1: Ann \(hidden\)$/,
   );
 });
 

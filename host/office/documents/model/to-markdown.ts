@@ -215,9 +215,9 @@ function lookOf(cell: SheetCell, tree: WorkbookTree) {
   return {
     /** Such as an order that was cancelled. */
     isStruckOut: strike,
-    /** Many write in white what only they are to know. */
+    /** Many write in white what only they are to know, or black it out. */
     isUnseen:
-      (color && behind && isAlike(color, behind)) ||
+      (behind !== undefined && isAlike(color ?? "000000", behind)) ||
       (typeof cell.value === "string" && hidesTexts.test(cellFormat(tree, cell) ?? "")),
   };
 }

@@ -26,6 +26,7 @@ test.each([
   ["too small", paragraph('<w:sz w:val="2"/>'), true],
   ["white on paper", paragraph(white), true],
   ["white on a mark", paragraph(`${white}<w:highlight w:val="blue"/>`)],
+  ["blacked out", paragraph('<w:highlight w:val="black"/>'), true],
   ["white on blue", table("", fill("1F3864"), paragraph(white))],
   ["blue on blue", table("", fill("1F3864"), paragraph(blue)), true],
   ["white on what a style may colour", table('<w:tblStyle w:val="Dark"/>', "", paragraph(white))],

@@ -13,6 +13,9 @@ import { valueAt } from "./markup.ts";
 import { readShading, readSwitch } from "./read-properties.ts";
 
 const paper = "FFFFFF";
+const ink = "000000";
+/** Many black out with one what others are not to read. */
+const highlights: Partial<Record<string, string>> = { black: ink, white: paper };
 /** In half points. */
 const smallestSize = 4;
 
@@ -59,8 +62,11 @@ export class UnseenText {
     const size = toNumber(valueAt(find("sz"), "sz"));
     if (size !== undefined && size <= smallestSize) return true;
     const color = hexColor(valueAt(find("color"), "color"));
-    if (!color || !/^(?:none|white)?$/.test(valueAt(find("highlight"), "highlight") ?? ""))
-      return false;
+    const highlight = valueAt(find("highlight"), "highlight") ?? "none";
+    const marker = highlights[highlight];
+    if (highlight !== "none") return marker !== undefined && isAlike(color ?? ink, marker);
+    // Without a colour of its own, a text is white on what is dark.
+    if (!color) return false;
     const ofStyles = paragraphStyles.toReversed().map((each) => child(each, "pPr"));
     const colorBehind = [...ofStyles, ofParagraph, find("shd")].reduce(
       (outer: Behind, properties) => behind(properties, outer),
