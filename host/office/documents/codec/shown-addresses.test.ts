@@ -23,6 +23,7 @@ test.each([
   ["ann@a.md", "mailto:ann@a.md?subject=Ann", "bob@b.md", "mailto:bob@b.md"],
   ["a.md/pay", "http://www.a.md/pay/", "b.md/pay", "http://b.md/pay"],
   ["https://a.md", "https://a.md", "bob@b.md", "mailto:bob@b.md"],
+  ["https://a.md/[Id]", "https://a.md/%5bId%5d", "https://a.md/é%20", "https://a.md/%C3%A9%20"],
   ["Pay here", "https://a.md/Pay", "b.md", "https://a.md/Pay"],
   ["ann@a.md", "mailto:ann@a.md", "our office", "mailto:ann@a.md"],
 ])(

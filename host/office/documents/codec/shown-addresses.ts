@@ -9,6 +9,9 @@ import { replaceInside, type Replacement, rewrite } from "./xml-writer.ts";
 const hiddenParts = /^(?:mailto:|https?:\/\/)?(?:www\.)?\0\/?(?:\?.*)?$/i;
 const anyAddress = /^(?:https?:\/\/)?(?:[^\s@/]+@)?[^\s@/]+\.\p{L}{2,}(?:[/?#:]\S*)?$/iu;
 
+/** As files hold it. What is encoded already stays. */
+const encode = (address: string) => encodeURI(address.toWellFormed()).replaceAll("%25", "%");
+
 /** What replaces the element of a link whose text was another one before; nothing where it stays. */
 export function followText(
   archive: OfficePackage,
@@ -19,13 +22,15 @@ export function followText(
   const idName = Object.keys(attributes).find((name) => name.endsWith(":id")) ?? "";
   const address = archive.addressOf(path, attributes[idName]) ?? "";
   if (!before || before === now || !anyAddress.test(now)) return [];
-  if (!hiddenParts.test(address.replace(before, "\0"))) return [];
+  const isShown = (text: string) =>
+    hiddenParts.test(address.toLowerCase().replace(text.toLowerCase(), "\0"));
+  if (!isShown(before) && !isShown(encode(before))) return [];
   // Some repeat their text, for programs that read it aloud.
   const repeated = Object.keys(attributes).filter((name) => attributes[name] === before);
   const changes = Object.fromEntries(repeated.map((name) => [name, now]));
   const [scheme = "https://"] = /^https?:\/\//i.exec(address) ?? [];
   const start = now.includes("@") ? "mailto:" : /^https?:/i.test(now) ? "" : scheme;
-  const followed = archive.relateToAddress(path, start + now);
+  const followed = archive.relateToAddress(path, start + encode(now));
   return [[element, rewrite(element, { ...changes, [idName]: followed })]];
 }
 
