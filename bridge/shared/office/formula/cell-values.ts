@@ -68,7 +68,7 @@ export function constantOf(cell: SheetCell): FormulaValue {
 /** The text to edit, which reads as the same value again. */
 export function editTextOf(value: FormulaValue, code: string | undefined): string {
   if (typeof value === "string" && value !== "" && code !== textFormat)
-    return readTypedCell(value).value === value ? value : textMark + value;
+    return !isFormulaText(value) && readTypedCell(value).value === value ? value : textMark + value;
   if (typeof value !== "number") return valueToLocalText(value);
   const kind = formatKind(code);
   if (kind === "percent") return `${valueToLocalText(value * 100)}%`;
@@ -128,8 +128,13 @@ export function changeReferences(cell: SheetCell, change: (formula: string) => s
   return { ...changed, loaded: { ...origin, text, record } };
 }
 
-/** A cell as it reads after copying it by so many rows and columns. */
-export const shiftCell = (cell: SheetCell, rows: number, cols: number): SheetCell =>
+/** A cell as it reads after copying it by so many rows and columns, or with all that it reads. */
+export const shiftCell = (
+  cell: SheetCell,
+  rows: number,
+  cols: number,
+  haveMoved?: boolean,
+): SheetCell =>
   isFormula(cell)
-    ? changeReferences(cell, (formula) => shiftFormulaReferences(formula, rows, cols))
+    ? changeReferences(cell, (formula) => shiftFormulaReferences(formula, rows, cols, haveMoved))
     : cell;

@@ -168,7 +168,14 @@ export function shiftReference(
   return { prefix: sheet, from: shiftCorner(from), ...(to && { to: shiftCorner(to) }) };
 }
 
-export function shiftFormulaReferences(formula: string, rows: number, cols: number): string {
+export function shiftFormulaReferences(
+  formula: string,
+  rows: number,
+  cols: number,
+  haveMoved = false,
+): string {
   if (rows === 0 && cols === 0) return formula;
-  return rewriteReferences(formula, (reference) => shiftReference(reference, rows, cols));
+  return rewriteReferences(formula, (reference) =>
+    shiftReference(reference, rows, cols, haveMoved),
+  );
 }

@@ -188,12 +188,12 @@ export async function paste(session: Session, areResults = false): Promise<void>
   };
   let hasResults = false;
   /** In another file, a formula stays one where it reads the same there. */
-  const textAt = (start: CellPosition, { text: own, plain }: SheetCell, result: string): string => {
-    if (!copied || !isFormulaText(own)) return own;
+  const textAt = (start: CellPosition, source: SheetCell, result: string): string => {
+    if (!copied || !isFormulaText(source.text)) return source.text;
     const [rows, cols] = [start.row - copied.origin.row, start.col - copied.origin.col];
-    const isFixed = own.includes("$") && (rows !== 0 || cols !== 0);
-    if (session.hasFile(copied.from.options.file) || (readsOnlyCopied(own, copied) && !isFixed))
-      return textToEdit(shiftCell({ text: own, plain }, rows, cols));
+    const isSameFile = session.hasFile(copied.from.options.file);
+    if (isSameFile || readsOnlyCopied(source.text, copied))
+      return textToEdit(shiftCell(source, rows, cols, !isSameFile));
     hasResults = true;
     return result;
   };

@@ -223,6 +223,11 @@ test("with Shift, the results of formulas are pasted in their place, with all de
   await paste(session, true);
   expect(session.grid[0]![0]).toMatchObject({ text: "86,526" });
   expect(session.values[0]!.slice(0, 2)).toEqual([86.526, 90.41967]);
+  session.setText({ row: 1, col: 0 }, '="=1+"&1');
+  session.select({ row: 1, col: 0 });
+  copy(session);
+  await paste(session, true);
+  expect(session.values[1]![0]).toBe("=1+1");
 });
 
 test("a cell that is emptied, or that a text is pasted into, keeps its look", async () => {

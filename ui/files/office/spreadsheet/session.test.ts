@@ -214,6 +214,20 @@ test("cells of another file are pasted with their whole values, and with the for
   expect(clipboard.text).toBe(shown);
 });
 
+test("a table that is pasted into another file goes on to read the rate beside it", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const [costs, invoice] = [openCosts(), openCosts("invoice.xlsx")];
+  costs.setText({ row: 5, col: 0 }, "0.25");
+  costs.setText({ row: 5, col: 1 }, "=8*$A$6");
+  costs.select({ row: 5, col: 0 }, { row: 5, col: 1 });
+  copy(costs);
+  invoice.select({ row: 7, col: 1 });
+  await paste(invoice);
+  expect(invoice.grid[7]?.[2]?.text).toBe("=8*$B$8");
+});
+
 test("a replacement neither rounds a figure nor makes a text of it", () => {
   const session = openCosts();
   const cells = [
