@@ -6,8 +6,8 @@ import type { CountryForms } from "./local-forms.ts";
 
 /** Around amounts in Hebrew, Arabic and Persian, where nobody sees them. */
 const directions = /\p{Bidi_Control}/gu;
-/** As input methods write them in Chinese, Japanese and Korean. But （１） and １． count points. */
-const wideSigns = /[％＋－／￥￦]/g;
+/** As input methods write them in Chinese, Japanese and Korean, and riyals. But （１） and １． count points. */
+const wideSigns = /[％＋－／￥￦﷼]/g;
 
 type Signs = Pick<CountryForms, "decimalSign" | "groupSign"> & { hasDecimalComma?: boolean };
 

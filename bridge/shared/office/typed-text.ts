@@ -39,32 +39,38 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
 
 const withoutSigns = (text: string) => anyCase(text).replaceAll(/[\s.,]/g, "");
 
-const halvesOfDay = new Map<string, string[]>();
+const halvesOfDay = new Map<string, ReadonlyMap<string, number>>();
 
-/** As "am" and "pm", where people count the hours so. */
-function halvesOf(locale: string): string[] {
+/** The hours to add, by what stands beside the time. None where people count 24 hours and nothing else. */
+function halvesOf(locale: string): ReadonlyMap<string, number> {
   const known = halvesOfDay.get(locale);
   if (known) return known;
-  const time = new Intl.DateTimeFormat(locale, { hour: "numeric", timeZone: "UTC" });
-  const written = [1, 13].map((hour) =>
-    time.formatToParts(Date.UTC(2026, 0, 1, hour)).find(({ type }) => type === "dayPeriod"),
-  );
-  const halves = written.map((half) => withoutSigns(half?.value ?? ""));
-  halvesOfDay.set(locale, locale.startsWith("en") ? ["am", "pm"] : halves);
-  return halvesOf(locale);
+  const halves = new Map<string, number>();
+  const hour12 = /^(?:en|ja|zh)\b/.test(locale) || undefined;
+  const time = new Intl.DateTimeFormat(locale, { hour: "numeric", hour12, timeZone: "UTC" });
+  for (const hours of [0, 12])
+    for (const { type, value } of time.formatToParts(Date.UTC(2026, 0, 1, hours + 1)))
+      if (type === "dayPeriod")
+        halves.set(withoutSigns(value), hours).set(hours ? "pm" : "am", hours);
+  halvesOfDay.set(locale, halves);
+  return halves;
 }
 
 function readTime(text: string, { locale }: CountryForms): TypedText | undefined {
-  const [whole, hourText, minutes, seconds, half] =
-    /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?(\p{L}.*))?$/u.exec(text) ?? [];
+  // In Korea and China, the half of the day stands before the hour.
+  const [whole, before, hourText, minutes, seconds, behind] =
+    /^(?:(\p{L}+) ?)?(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?(\p{L}.*))?$/u.exec(text) ?? [];
   const hour = Number(hourText);
-  const place = half ? halvesOf(locale).indexOf(withoutSigns(half)) : 0;
-  if (!whole || place < 0 || (half && (hour > 12 || hour === 0))) return undefined;
-  const hours = half ? (hour % 12) + 12 * place : hour;
+  const half = before ?? behind;
+  const later = half ? halvesOf(locale).get(withoutSigns(half)) : 0;
+  if (!whole || later === undefined || (before && behind)) return undefined;
+  if (half && (hour > 12 || hour === 0)) return undefined;
+  const hours = half ? (hour % 12) + later : hour;
   const value = (hours * 3600 + Number(minutes) * 60 + Number(seconds ?? 0)) / 86_400;
   // More than a day is a duration, such as the hours of a week.
   const hourCode = hour > 23 ? "[h]" : hourText?.startsWith("0") ? "hh" : "h";
-  return { value, format: `${hourCode}:mm${seconds ? ":ss" : ""}${half ? " AM/PM" : ""}` };
+  const clock = `${hourCode}:mm${seconds ? ":ss" : ""}`;
+  return { value, format: before ? `AM/PM ${clock}` : behind ? `${clock} AM/PM` : clock };
 }
 
 /** At the end of a date. No date of today's business is in these years of the common era. */
@@ -125,15 +131,17 @@ const writesSlashes = /^(?:tr|nb|nn|no|hr)\b/;
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [written = "", ...times] = withCommonYear(text.replaceAll(/\s/g, " ")).split(
-    /[ T](?=\d\d?:)/,
+    /[ T](?=(?:\p{L}+ ?)?\d\d?:)/u,
   );
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
   const typed = hasEnd ? written.slice(0, -forms.dateEnd.length) : written;
   const isInWords = /\p{L}/u.test(typed);
   // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
   const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
-  // In Denmark and Norway, people write 5/4-2027, and in some countries 5/4/2027 beside 5.4.2027.
-  const hasSlash = !forms.startsWithMonth && /^\d\d?\/\d\d?-\d{4}$/.test(typed);
+  // In Denmark and Norway, people write 5/4-2027 and 5/4-27, and in some countries 5/4/2027 beside 5.4.2027.
+  const endsWithYear = /^(?:da|nb|nn|no)\b/.test(forms.locale) ? /-(?:\d\d){1,2}$/ : /-\d{4}$/;
+  const hasSlash =
+    !forms.startsWithMonth && /^\d\d?\/\d\d?-/.test(typed) && endsWithYear.test(typed);
   const isHyphened = hasShortMonth || hasSlash || /^\d\d?-\d\d?-\d{4}$/.test(typed);
   const isIso = /^\d{4}-/.test(typed);
   const otherSign = isHyphened
