@@ -60,6 +60,8 @@ function withEra(code: string, value: number | string, locale: string): string {
 }
 
 const hijriCalendar = /\[\$-[\da-f]{0,2}(0?6|17)([\da-f]{4})\]/i;
+/** As in [$-ar-SA,117], which newer programs write for [$-1170401]. */
+const namedHijriCalendar = /\[\$-(ar)?[^\],]*,[\da-f]{0,2}(0?6|17)\]/i;
 
 const hijriFormats = new Map<string, Intl.DateTimeFormat>();
 
@@ -74,7 +76,11 @@ function hijriFormat(tag: string, month: "numeric" | "short" | "long"): Intl.Dat
 }
 
 /** The library has the Arabic names of Hijri months in a wrong order, and no calendar of Umm al-Qura. */
-function withHijriDate(code: string, value: number | string, locale: string): string {
+function withHijriDate(written: string, value: number | string, locale: string): string {
+  const code = written.replace(
+    namedHijriCalendar,
+    (_, arabic: string | undefined, named: string) => `[$-${named}${arabic ? "0401" : "0000"}]`,
+  );
   const [, calendar = "", country = ""] = hijriCalendar.exec(code) ?? [];
   const isHijri = calendar || /^(?:\[[^\]]*\])*b2/i.test(code);
   if (typeof value !== "number" || !isHijri || !formatKind(code).startsWith("date")) return code;
