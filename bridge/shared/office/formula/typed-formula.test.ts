@@ -22,6 +22,8 @@ test.each([
     '=SUMIF(A:A,"x",B:B)+FIND("a",C1)+SUBSTITUTE(C1,"b","")',
   ],
   ["nb-NO", "=NÅ()-NA()", "=NOW()-NA()"],
+  ["nb-NO", "=PERIODER(0,1;-9;50)", "=NPER(0.1,-9,50)"],
+  ["fr-FR", "=ALEA.ENTRE.BORNES(1;6)+LIGNES(TRIER(A:A))", "=RANDBETWEEN(1,6)+ROWS(SORT(A:A))"],
   ["da-DK", "=SUM.HVISER(A:A;B:B;1)+NV(0,05;12;100)", "=SUMIFS(A:A,B:B,1)+PV(0.05,12,100)"],
   ["kk-KZ", "=Сумм(A1:A9)+НАЙТИ(B1;C1)+СЧЁТ(D:D)", "=SUM(A1:A9)+FIND(B1,C1)+COUNT(D:D)"],
   [
