@@ -116,7 +116,10 @@ function formatOfOperation(op: string, left?: string, right?: string): string | 
   const isDate = (kind: string | undefined) => kind === "date" || kind === "datetime";
   // The days between two dates, and how many times an amount another is, are plain numbers.
   if (op === "-" && kinds.every(isDate)) return undefined;
-  if (op === "+" && kinds.every((kind) => kind === "time")) return formatOfSum(left);
+  // From 8:30 AM to 5:30 PM it is nine hours, and not 9:00 AM.
+  const areClocks = [left, right].every((code) => /am\/pm/i.test(code ?? ""));
+  if ((op === "+" || (op === "-" && areClocks)) && kinds.every((kind) => kind === "time"))
+    return formatOfSum(left);
   if (op === "+" || op === "-")
     return widestFormat([left, right].filter((code) => code !== undefined));
   if (op !== "*" && (op !== "/" || kinds[0] === kinds[1])) return undefined;

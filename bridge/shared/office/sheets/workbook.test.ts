@@ -135,3 +135,8 @@ test("the sum of amounts that a file has as texts shows cents when they become n
   const grid = [[{ text: "'1250.50" }, { text: "'12", style: { numberFormat: "@" } }]];
   expect(withTypedText({ text: "" }, "=SUM(A1:B1)", grid).style?.numberFormat).toBe("0.00");
 });
+
+test("the time between two clocks is no time of day", () => {
+  const grid = [["8:30 AM", "5:30 PM"].map((text) => withTypedText({ text: "" }, text, []))];
+  expect(withTypedText({ text: "" }, "=B1-A1", grid).style?.numberFormat).toBe("[h]:mm");
+});
