@@ -11,6 +11,7 @@ import {
   reachableRoots,
   removeBadges,
 } from "./element-map.ts";
+import { findUnseenWords } from "./unseen-words.ts";
 
 const longestText = 50_000;
 
@@ -126,14 +127,16 @@ function isRaisedFigure(element: Element): boolean {
 
 /**
  * Writes into the page, for as long as its text is read, what only the looks say: that a price or a date counts
- * no more, and that 1999 is 19.99.
+ * no more, that 1999 is 19.99, and that nobody sees some words.
  */
 function markLooks(root: Document | ShadowRoot): () => void {
+  const isUnseen = findUnseenWords(root);
   const marks = [...root.querySelectorAll<HTMLElement>("*")].flatMap((element) => {
     if (element.isContentEditable) return [];
     const { textDecorationLine } = getComputedStyle(element);
     if (textDecorationLine.includes("line-through") && element.textContent.trim())
       return { element, before: "~~", after: "~~" };
+    if (isUnseen(element)) return { element, before: "[hidden: ", after: "]" };
     return isRaisedFigure(element) ? { element, before: "^", after: "" } : [];
   });
   const texts = marks.flatMap(({ element, before, after }) => {

@@ -221,6 +221,22 @@ describe("the agent's tool", () => {
     expect(await evaluate("document.body.innerHTML")).toBe(body);
   });
 
+  test("tells which words of a page nobody sees", async () => {
+    await run("open_tab", { url: site() });
+    const white = "color: white";
+    const blue = "background: navy";
+    const parts = [
+      `<p style="${white}">On paper</p>`,
+      `<p style="font-size: 1px">Tiny</p>`,
+      `<div style="${blue}"><p style="color: #000080">In blue</p><p style="${white}">In white</p></div>`,
+      `<div style="position: relative"><img style="position: absolute; inset: 0; width: 90px; height: 90px"><p style="position: relative; ${white}">Title</p></div>`,
+    ];
+    await evaluate(`document.body.innerHTML = ${JSON.stringify(parts.join(""))}`);
+    expect(await result("cache_content")).toMatchObject({
+      text: "[hidden: On paper]\n\n[hidden: Tiny]\n\n[hidden: In blue]\n\nIn white\n\nTitle",
+    });
+  });
+
   test("chooses, scrolls, presses keys and moves through the history", async () => {
     await run("open_tab", { url: site() });
     await run("read_page");
