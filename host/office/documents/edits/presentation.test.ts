@@ -4,6 +4,7 @@ import { slideSizeInEmu } from "#bridge/shared/office/presentation-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { buildPptxFromToolInput } from "../builders/pptx.ts";
 import { generateOfficePresentation, parseOfficePresentation } from "../codec/index.ts";
+import { officeTreeToText } from "../model/to-markdown.ts";
 import {
   changedParts,
   partsOf,
@@ -46,6 +47,21 @@ test("new slides have the design of their neighbours, and others stay as they ar
   expect(partsOf(written)["ppt/slides/_rels/slide4.xml.rels"]).toContain("media/image1.png");
   expect(changedParts(original, written)).not.toContain("ppt/slides/slide1.xml");
   expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
+});
+
+test("a model hears what stands beside a slide, where no show has it", () => {
+  const shapes = [0, -500, 13_000_000].map((x) => ({
+    shape: {
+      x,
+      y: 0,
+      width: 400,
+      height: 100,
+      textBody: { paragraphs: [{ children: [{ text: `At ${x}` }] }] },
+    },
+  }));
+  expect(officeTreeToText({ slides: [{ children: shapes }] })).toBe(
+    "## Slide 1\nAt 0\n<!-- hidden: At -500 -->\n<!-- hidden: At 13000000 -->",
+  );
 });
 
 test("slides count as in the file that was read, and new words may be bold", async () => {

@@ -6,7 +6,12 @@ import type {
   Run,
   Table,
 } from "#bridge/shared/office/document-tree.ts";
-import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
+import {
+  type Frame,
+  type PresentationTree,
+  type SlideElement,
+  slideSizeInEmu,
+} from "#bridge/shared/office/presentation-tree.ts";
 import type { SheetCell, WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { areOthers, codesOfSign, signsOf } from "#bridge/shared/office/currency-names.ts";
@@ -265,32 +270,45 @@ function timeOf(cell: SheetCell, tree: WorkbookTree): string | undefined {
   return shownText({ text: "", style: { numberFormat } }, cell.value);
 }
 
-function presentationToMarkdown({ slides }: PresentationTree): string {
-  return slides.map(slideToMarkdown).join("\n\n");
+function presentationToMarkdown({ slides, size }: PresentationTree): string {
+  const slide = slideSizeInEmu(size);
+  // Many keep old figures beside a slide, where nobody sees them in a show.
+  const isBeside = ({ x, y, width, height }: Frame) =>
+    width > 0 &&
+    height > 0 &&
+    (x >= slide.width || y >= slide.height || x + width <= 0 || y + height <= 0);
+  return slides
+    .map(({ children, notes }, index) => {
+      const parts = children.map((element) => {
+        const [frame] = Object.values(element) as [Frame];
+        const text = elementToMarkdown(element);
+        return text && isBeside(frame) ? sideNote("hidden", text) : text;
+      });
+      return [`## Slide ${index + 1}`, ...parts, notes && `Notes: ${notes}`]
+        .filter(Boolean)
+        .join("\n");
+    })
+    .join("\n\n");
 }
 
-function slideToMarkdown({ children, notes }: Slide, index: number): string {
-  const parts = children.map((element) => {
-    if ("table" in element)
-      return rowsToMarkdown(element.table.rows.map(({ cells }) => cells.map(({ text }) => text)));
-    if ("chart" in element) {
-      const { title, categories, series } = element.chart;
-      const values = categories.map((name, at) => `${name}: ${series.values[at]}`);
-      return `Chart "${title.text}": ${values.join(", ")}`;
-    }
-    const paragraphs = element.shape.textBody?.paragraphs ?? [];
-    return paragraphs
-      .map(({ properties, children: runs }) => {
-        const text = runs
-          .map((run) => run.text)
-          .join("")
-          .trim();
-        const { number } = properties?.bullet ?? {};
-        return text && (properties?.bullet ? `${number ? `${number}.` : "-"} ${text}` : text);
-      })
-      .filter(Boolean)
-      .join("\n");
-  });
-  const texts = [`## Slide ${index + 1}`, ...parts, notes && `Notes: ${notes}`];
-  return texts.filter(Boolean).join("\n");
+function elementToMarkdown(element: SlideElement): string {
+  if ("table" in element)
+    return rowsToMarkdown(element.table.rows.map(({ cells }) => cells.map(({ text }) => text)));
+  if ("chart" in element) {
+    const { title, categories, series } = element.chart;
+    const values = categories.map((name, at) => `${name}: ${series.values[at]}`);
+    return `Chart "${title.text}": ${values.join(", ")}`;
+  }
+  const paragraphs = element.shape.textBody?.paragraphs ?? [];
+  return paragraphs
+    .map(({ properties, children: runs }) => {
+      const text = runs
+        .map((run) => run.text)
+        .join("")
+        .trim();
+      const { number } = properties?.bullet ?? {};
+      return text && (properties?.bullet ? `${number ? `${number}.` : "-"} ${text}` : text);
+    })
+    .filter(Boolean)
+    .join("\n");
 }
