@@ -1,10 +1,13 @@
 // A DOCX file. Font sizes are in points, border sizes in eighths of a point, other lengths in
 // twips (1,440 an inch). Colours are six hex digits or "auto".
+import type { ClauseNumber, Numbering } from "./clause-numbers.ts";
 import type { WithSource, WithSourceId } from "./source.ts";
 
 export interface DocumentTree extends WithSource {
   title?: string;
   sections: DocumentSection[];
+  /** Parsed only. */
+  numbering?: Numbering;
   /** The headers, footers, notes and text boxes of a parsed file, which stand beside the body. */
   margins?: MarginText[];
   /** Word marks each change of the file, for others to accept. We do not: for reading. */
@@ -76,7 +79,7 @@ export interface Paragraph extends WithSourceId {
   };
   bullet?: { level: number };
   /** Parsed only: its number in its list, and how that is shown before the text, as "2.1" or "(a)". */
-  number?: { count: number; shown?: string };
+  number?: ClauseNumber;
   border?: Partial<Record<Side, Border>>;
   shading?: Shading;
   indent?: { left?: number; right?: number };

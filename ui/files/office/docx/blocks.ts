@@ -1,3 +1,8 @@
+import {
+  ClauseCounter,
+  type ListPlace,
+  type Numbering,
+} from "#bridge/shared/office/clause-numbers.ts";
 import type {
   DocumentBlock,
   DocumentTree,
@@ -130,36 +135,44 @@ export function bodyOf(blocks: DocxBlock[]): Paragraph {
   return { ...(style && { style }), ...(spacing && { spacing }), ...(children && { children }) };
 }
 
-/**
- * The numbers of the items in numbered lists, by the ids of their blocks. Those of clauses, such as "2.1", are
- * texts, and as the file had them when it was opened: behind a new one, they are open up to the next heading.
- */
-export function itemNumbersOf(blocks: DocxBlock[]): Map<string, number | string> {
+/** What stands before the paragraphs of numbered lists, as a number where the page writes it so by itself. */
+export function itemNumbersOf(
+  blocks: DocxBlock[],
+  numbering?: Numbering,
+): Map<string, number | string> {
   const numbers = new Map<string, number | string>();
-  /** The last number of each level, by list. */
-  const lists = new Map<string, number[]>();
-  let hasNewClause = false;
-  for (const { id, look, paragraph } of blocks.filter(isTextBlock)) {
-    const clause = clauseNumberOf(look, paragraph);
-    const isNew = clause !== undefined && !paragraph.sourceId;
-    hasNewClause = isNew || (hasNewClause && look.headingLevel === 0);
-    if (clause) numbers.set(id, hasNewClause ? "–" : clause);
-    const { reference = "", level = 0, isOrdered, start = 1 } = paragraph.numbering ?? {};
-    if (!isOrdered || !look.bulleted) continue;
-    const counts = lists.get(reference)?.slice(0, level + 1) ?? [];
-    counts[level] = (counts[level] ?? start - 1) + 1;
-    lists.set(reference, counts);
-    if (!clause) numbers.set(id, counts[level]);
+  const counter = new ClauseCounter(numbering?.lists);
+  for (const block of blocks) {
+    if (!isTextBlock(block)) {
+      for (const { number } of paragraphsIn(block)) counter.next(number);
+      continue;
+    }
+    const { count, shown } = counter.next(listPlaceOf(block, numbering)) ?? {};
+    const isPlainItem = block.look.bulleted && /^\d+\.$/.test(shown ?? "1.");
+    const number = isPlainItem ? count : shown;
+    if (number !== undefined) numbers.set(block.id, number);
   }
   return numbers;
 }
 
-function clauseNumberOf(look: ParagraphLook, paragraph: Paragraph): string | undefined {
+function listPlaceOf({ look, paragraph }: TextBlock, numbering?: Numbering): ListPlace | undefined {
   const old = lookOf(paragraph);
-  const hasOldLook = look.bulleted === old.bulleted && look.headingLevel === old.headingLevel;
-  const shown = hasOldLook ? paragraph.number?.shown : undefined;
-  const isPlainItem = look.bulleted && /^\d+\.$/.test(shown ?? "");
-  return isPlainItem ? undefined : shown;
+  const isAsBefore =
+    look.bulleted === old.bulleted && (look.bulleted || look.headingLevel === old.headingLevel);
+  if (isAsBefore) return paragraph.number;
+  return look.bulleted ? undefined : numbering?.headings[`Heading${look.headingLevel}`];
+}
+
+function paragraphsIn(block: Exclude<DocxBlock, TextBlock>): Paragraph[] {
+  const inside = (child: DocumentBlock): Paragraph[] => {
+    if ("paragraph" in child) return [child.paragraph];
+    if ("other" in child) return child.other.blocks?.flatMap(inside) ?? [];
+    return child.table.rows.flatMap(({ cells }) =>
+      cells.flatMap(({ children }) => children.flatMap(inside)),
+    );
+  };
+  if (block.kind === "table") return inside(block);
+  return block.kind === "other" ? inside(block.raw) : [];
 }
 
 export const outlineOf = (blocks: DocxBlock[]) =>

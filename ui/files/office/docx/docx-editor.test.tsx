@@ -292,14 +292,27 @@ test("a Hebrew sentence that begins with a Latin name runs from right to left", 
   expect(placeOf("IBM")).toBeGreaterThan(placeOf("Dell"));
 });
 
-test("clauses have the numbers of the file, and plain items count on", () => {
-  const clause = { sourceId: "1", heading: "Heading1", number: { count: 2, shown: "§ 2" } };
-  const look = { reference: "a", isOrdered: true };
-  const first = { sourceId: "2", numbering: look, number: { count: 1, shown: "1." } };
-  const below = { sourceId: "3", numbering: look, number: { count: 1, shown: "2.1" } };
-  const added = { ...below, sourceId: undefined };
-  const all = [clause, first, { numbering: look }, below, added, below, clause, below];
-  const children = all.map((paragraph) => ({ paragraph }));
-  const numbers = itemNumbersOf(readBlocks({ sections: [{ children }] }));
-  expect([...numbers.values()]).toEqual(["§ 2", 1, 2, "2.1", "–", "–", "§ 2", "2.1"]);
+test("clauses have the numbers that the saved file will show", () => {
+  const levels = ["§ %1", "%1.%2"].map((text) => {
+    return { start: 1, format: "decimal", text, hasPlainDigits: false, goesOn: false };
+  });
+  const list = { design: "1", levels, restarts: {} };
+  const numbering = { lists: { 1: list }, headings: { Heading1: { listId: 1, level: 0 } } };
+  const number = { listId: 1, level: 0, count: 1 };
+  const heading = { paragraph: { sourceId: "a", heading: "Heading1", number } };
+  const clause = {
+    paragraph: { numbering: { reference: "list_1", level: 1 }, number: { ...number, level: 1 } },
+  };
+  const children = [heading, clause, tableOf(clause), clause, heading, clause, { paragraph: {} }];
+  const blocks = readBlocks({ sections: [{ children }] });
+  const numbersOf = (shown: typeof blocks) => [...itemNumbersOf(shown, numbering).values()];
+  expect(numbersOf(blocks)).toEqual(["§ 1", "1.1", "1.3", "§ 2", "2.1"]);
+  expect(numbersOf(blocks.slice(1))).toEqual(["1.1", "1.3", "§ 2", "2.1"]);
+  // Normal text that becomes a heading, and a heading that becomes normal text.
+  const withLevel = (index: number, headingLevel: number) =>
+    blocks.map((block, at) =>
+      at === index && "look" in block ? { ...block, look: { ...block.look, headingLevel } } : block,
+    );
+  expect(numbersOf(withLevel(6, 1)).at(-1)).toBe("§ 3");
+  expect(numbersOf(withLevel(4, 0)).slice(2)).toEqual(["1.3", "1.4"]);
 });

@@ -94,7 +94,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
   const wantedPages = [wantedId, session.resumedAreaId].map((id) =>
     pages.find((page) => page.some((block) => holdsArea(block, id))),
   );
-  const itemNumbers = useMemo(() => itemNumbersOf(blocks), [blocks]);
+  const itemNumbers = useMemo(() => itemNumbersOf(blocks, session.numbering), [blocks, session]);
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
   const selected = blocks.find(({ id }) => id === focusedId);

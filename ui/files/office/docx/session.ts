@@ -1,5 +1,6 @@
 import { flushSync } from "react-dom";
 import { isMostlyRightToLeft } from "#bridge/shared/office/direction.ts";
+import type { Numbering } from "#bridge/shared/office/clause-numbers.ts";
 import type { DocumentTree, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
@@ -113,6 +114,10 @@ export class DocumentSession extends EditSession<DocumentState> {
 
   get blocks(): DocxBlock[] {
     return this.#present.blocks;
+  }
+
+  get numbering(): Numbering | undefined {
+    return this.#tree.numbering;
   }
 
   get #present(): Snapshot {

@@ -8,6 +8,7 @@ import type {
   Table,
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
+import { ClauseCounter } from "#bridge/shared/office/clause-numbers.ts";
 import type { WithSourceId } from "#bridge/shared/office/source.ts";
 import { OfficePackage } from "../office-package.ts";
 import { refuseEndless } from "../refuse-endless.ts";
@@ -31,8 +32,8 @@ import {
   readSwitch,
   readWidth,
 } from "./read-properties.ts";
+import { ListPlaces } from "./read-numbering.ts";
 import { readRuns } from "./read-runs.ts";
-import { ShownNumbers } from "./shown-numbers.ts";
 import { type Behind, behind, UnseenText } from "./unseen-text.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
@@ -47,10 +48,11 @@ const invisibleMarker = /(Start|End)$|^proofErr$/;
 
 export function readDocument(source: Uint8Array): DocumentTree {
   const archive = OfficePackage.open(source);
-  const { path, sections, margins } = new ParsedDocument(archive);
+  const { path, sections, margins, listPlaces } = new ParsedDocument(archive);
   return withoutUndefined({
     title: archive.title,
     sections,
+    numbering: listPlaces.numbering,
     margins: margins.length > 0 ? margins : undefined,
     marksChanges: readSwitch(archive.relatedXml(path, "settings"), "trackRevisions"),
     source,
@@ -96,7 +98,8 @@ export class ParsedDocument {
   readonly #archive: OfficePackage;
   readonly #origins = new Map<string, Origin<object>>();
   readonly #taken = new Set<string>();
-  readonly #numbers: ShownNumbers;
+  readonly listPlaces: ListPlaces;
+  readonly #clauses: ClauseCounter;
   /** The words before the sign of each note, by its kind and id. */
   readonly #noteSigns: Map<string, string>;
   /** Elements are known by their place, which is one in each part. */
@@ -115,9 +118,10 @@ export class ParsedDocument {
     refuseEndless(body);
     this.body = body;
     this.definitions = new Definitions(archive, this.path);
-    this.#numbers = new ShownNumbers(archive, this.path);
     this.#unseen = new UnseenText(archive, this.path);
     this.#behind = this.#unseen.behindPage(this.path);
+    this.listPlaces = new ListPlaces(archive, this.path);
+    this.#clauses = new ClauseCounter(this.listPlaces.numbering.lists);
     this.#noteSigns = new Map(descendants(body, "p").flatMap(findNoteSigns));
 
     // The properties of a section stand at its end: in its last paragraph, or last in the body.
@@ -223,7 +227,7 @@ export class ParsedDocument {
   #readParagraph(element: XmlElement): Paragraph {
     return this.#remember<Paragraph>(element, {
       ...readParagraphFormat(child(element, "pPr"), this.definitions),
-      number: this.#numbers.next(child(element, "pPr")),
+      number: this.#clauses.next(this.listPlaces.of(child(element, "pPr"))),
       children: readRuns(element, true).map(({ run, element: own }) =>
         this.#unseen.isUnseen(own, element, this.#behind) ? { ...run, hidden: true } : run,
       ),

@@ -1,0 +1,100 @@
+// The numbers that programs show before the paragraphs of lists, such as "2.1" and "(a)". No text of a file has
+// them, and others name the clauses of a contract by them.
+export interface ListLevel {
+  start: number;
+  format: string;
+  /** As "%1.%2", where each stands for the number of that level. */
+  text: string;
+  hasPlainDigits: boolean;
+  /** It counts on below the next heading. */
+  goesOn: boolean;
+}
+
+export interface CountedList {
+  /** Lists of one design count on from each other. */
+  design: string;
+  levels: ListLevel[];
+  /** By level, for a list that begins anew. */
+  restarts: Partial<Record<number, number>>;
+}
+
+export interface ListPlace {
+  listId: number;
+  level: number;
+}
+
+/** What the numbers of a document follow from. */
+export interface Numbering {
+  lists: Partial<Record<number, CountedList>>;
+  /** The places of its numbered headings, as "Heading1". */
+  headings: Partial<Record<string, ListPlace>>;
+}
+
+export interface ClauseNumber extends ListPlace {
+  count: number;
+  /** Missing where the numerals are not known. */
+  shown?: string;
+}
+
+const letters = (number: number) =>
+  String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+
+const romanValues = { m: 1000, cm: 900, d: 500, cd: 400, c: 100, xc: 90, l: 50, xl: 40 };
+const romanDigits = Object.entries({ ...romanValues, x: 10, ix: 9, v: 5, iv: 4, i: 1 });
+
+function roman(number: number): string {
+  const digit = romanDigits.find(([, value]) => value <= number);
+  return digit ? digit[0] + roman(number - digit[1]) : "";
+}
+
+const writers = new Map<string, (number: number) => string>([
+  ["decimal", String],
+  ["decimalZero", (number) => String(number).padStart(2, "0")],
+  ["lowerLetter", letters],
+  ["upperLetter", (number) => letters(number).toUpperCase()],
+  ["lowerRoman", roman],
+  ["upperRoman", (number) => roman(number).toUpperCase()],
+]);
+
+/** Asked for each numbered paragraph in the order of the document. */
+export class ClauseCounter {
+  readonly #lists: Numbering["lists"];
+  /** The last number of each level, by the design of the list. */
+  readonly #counts = new Map<string, (number | undefined)[]>();
+  readonly #begun = new Set<string>();
+
+  constructor(lists: Numbering["lists"] = {}) {
+    this.#lists = lists;
+  }
+
+  next(place: ListPlace | undefined): ClauseNumber | undefined {
+    const { listId, level } = place ?? { listId: 0, level: 0 };
+    const list = this.#lists[listId];
+    const own = list?.levels[level];
+    if (!list || !own || ["bullet", "none"].includes(own.format)) return undefined;
+
+    const key = `${listId} ${level}`;
+    const restart = this.#begun.has(key) ? undefined : list.restarts[level];
+    this.#begun.add(key);
+    const last = this.#counts.get(list.design) ?? [];
+    const counts = list.levels.map(({ start, goesOn }, at) => {
+      if (at === level) return restart ?? (last[at] ?? start - 1) + 1;
+      // A clause without one above it counts as the first below such a one.
+      if (at < level) return last[at] ?? start;
+      return goesOn ? last[at] : undefined;
+    });
+    this.#counts.set(list.design, counts);
+
+    let isKnown = true;
+    const shown = own.text.replaceAll(/%(\d)/g, (_, digit: string) => {
+      const at = Number(digit) - 1;
+      const format = list.levels[at]?.format ?? "";
+      const write = writers.get(
+        own.hasPlainDigits && format !== "decimalZero" ? "decimal" : format,
+      );
+      isKnown &&= write !== undefined;
+      return write?.(counts[at] ?? 1) ?? "";
+    });
+    return { listId, level, count: counts[level] ?? 1, ...(isKnown && { shown: shown.trim() }) };
+  }
+}
