@@ -92,15 +92,17 @@ function plainFormat(near: Paragraph, runs: readonly WrittenRun[]): Omit<Run, "t
     : format;
 }
 
-/** A table in the font of the words around it. */
+/** A table in the font of the words around it, which their style may hold. */
 export function createBlock(near: Paragraph, block: DocumentBlock): DocumentBlock {
   if (!("table" in block)) return block;
+  const isStyled = near.style && isPlain(near);
+  const look = isStyled ? { style: near.style, spacing: { before: 0, after: 0 } } : {};
   const withFont = (each: DocumentBlock): DocumentBlock => {
     if (!("paragraph" in each)) return each;
     const children = runsOf(each.paragraph);
     const { size, font, color } = plainFormat(near, children);
     const runs = children.map((run) => ({ ...run, size, font, color }));
-    return { paragraph: { ...each.paragraph, children: runs } };
+    return { paragraph: { ...look, ...each.paragraph, children: runs } };
   };
   const rows = block.table.rows.map(({ cells }) => ({
     cells: cells.map(({ children }) => ({ children: children.map(withFont) })),

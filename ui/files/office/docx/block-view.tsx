@@ -114,7 +114,11 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         // The mark of a Hebrew item stands at its right.
         dir={look.bulleted ? "auto" : undefined}
         style={{
-          textAlign: look.alignment,
+          // A new Arabic text begins at the right, as it will in print.
+          textAlign:
+            look.alignment === "left" && !paragraph.sourceId && !paragraph.alignment
+              ? "start"
+              : look.alignment,
           ...(look.bulleted && { marginInlineStart: `${(level + 1) * 1.5}rem` }),
           ...(typeof itemNumber === "number" && { counterSet: `list-item ${itemNumber}` }),
           ...(typeof itemNumber === "string" && {

@@ -77,11 +77,15 @@ function toBlock(child: DocumentBlock, sectionIndex: number): DocxBlock {
   return { ...placed, kind: "other", raw: child, hidden: child.other.hidden ?? false };
 }
 
-const newRow = (label: string, { children }: Paragraph) => ({
-  cells: [1, 2, 3].map((number) => ({
-    children: [{ paragraph: likeParagraph({ children }, [{ text: `${label} ${number}` }]) }],
-  })),
-});
+/** Its style may hold the font of the text, but the distances of paragraphs are too wide for cells. */
+const newRow = (label: string, { style, children }: Paragraph) => {
+  const look = { ...(style && { style, spacing: { before: 0, after: 0 } }), children };
+  return {
+    cells: [1, 2, 3].map((number) => ({
+      children: [{ paragraph: likeParagraph(look, [{ text: `${label} ${number}` }]) }],
+    })),
+  };
+};
 
 export const emptyRowLike = ({ sourceId: like, cells }: TableRow): TableRow => ({
   ...(like && { like }),

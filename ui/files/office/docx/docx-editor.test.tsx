@@ -189,9 +189,9 @@ test("a new paragraph has the looks of the text, and a new heading those of its 
   await page.viewport(900, 700);
   const host = new TestHost();
   let written: unknown;
-  const spacing = { after: 140 };
+  const look = { style: "Letter", spacing: { after: 140 } };
   const title = { paragraph: { style: "Title", children: [{ text: "Offer", size: 28 }] } };
-  const body = { paragraph: { spacing, children: [{ text: "Dear Ms Lee,", size: 16 }] } };
+  const body = { paragraph: { ...look, children: [{ text: "Dear Ms Lee,", size: 16 }] } };
   host.answer(officeContracts.getFileVersion, () => "1");
   const data = documentOf(title, body);
   host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
@@ -206,10 +206,11 @@ test("a new paragraph has the looks of the text, and a new heading those of its 
   await page.getByRole("option", { name: "Heading 2" }).click();
   await button("Insert Table").click();
   await button("Save").click();
-  const city = { paragraph: { spacing, children: [{ text: "Riyadh", size: 16 }] } };
+  const city = { paragraph: { ...look, children: [{ text: "Riyadh", size: 16 }] } };
   const halls = { paragraph: { heading: "Heading2", children: [{ text: "Halls" }] } };
+  const inCell = { style: "Letter", spacing: { before: 0, after: 0 } };
   const cellOf = (text: string) => ({
-    children: [{ paragraph: { children: [{ text, size: 16 }] } }],
+    children: [{ paragraph: { ...inCell, children: [{ text, size: 16 }] } }],
   });
   const rows = ["Header", "Item"].map((name) => ({
     cells: [1, 2, 3].map((number) => cellOf(`${name} ${number}`)),
@@ -299,11 +300,11 @@ test("clauses have the numbers that the saved file will show", () => {
   const list = { design: "1", levels, restarts: {} };
   const numbering = { lists: { 1: list }, headings: { Heading1: { listId: 1, level: 0 } } };
   const number = { listId: 1, level: 0, count: 1 };
-  const heading = { paragraph: { sourceId: "a", heading: "Heading1", number } };
+  const title = { paragraph: { sourceId: "a", heading: "Heading1", number } };
   const clause = {
     paragraph: { numbering: { reference: "list_1", level: 1 }, number: { ...number, level: 1 } },
   };
-  const children = [heading, clause, tableOf(clause), clause, heading, clause, { paragraph: {} }];
+  const children = [title, clause, tableOf(clause), clause, title, clause, { paragraph: {} }];
   const blocks = readBlocks({ sections: [{ children }] });
   const numbersOf = (shown: typeof blocks) => [...itemNumbersOf(shown, numbering).values()];
   expect(numbersOf(blocks)).toEqual(["§ 1", "1.1", "1.3", "§ 2", "2.1"]);

@@ -42,7 +42,7 @@ const plainBorders: Table["borders"] = {
   insideVertical: plainLine,
 };
 
-export function writeBlock(block: DocumentBlock, document: ParsedDocument): string {
+function writeBlock(block: DocumentBlock, document: ParsedDocument): string {
   if ("paragraph" in block) return writeParagraph(block.paragraph, document);
   if ("table" in block) return writeTable(block.table, document);
   const { blocks } = block.other ?? {};
@@ -55,11 +55,22 @@ export function writeBlock(block: DocumentBlock, document: ParsedDocument): stri
   return rewrite(element, {}, replaceInside(element, [[content, written]]));
 }
 
+/** A new table stays apart from the one beside it: word processors would join them. */
+export const writeBlocks = (blocks: DocumentBlock[], document: ParsedDocument): string =>
+  blocks
+    .map((block, index) => {
+      const above = blocks[index - 1];
+      const isOnTable = "table" in block && above && "table" in above;
+      const isJoined = isOnTable && !(block.table.sourceId && above.table.sourceId);
+      return (isJoined ? w("p") : "") + writeBlock(block, document);
+    })
+    .join("");
+
 /** For a cell, header or footer, which must end with a paragraph. */
 export function writeClosedBlocks(blocks: DocumentBlock[], document: ParsedDocument): string {
   const last = blocks.findLast((block) => !("other" in block && block.other.hidden));
   const closing = !last || "table" in last ? w("p") : "";
-  return blocks.map((block) => writeBlock(block, document)).join("") + closing;
+  return writeBlocks(blocks, document) + closing;
 }
 
 /** `sectPr` holds the properties of the section that the paragraph ends. */

@@ -14,7 +14,7 @@ import { dropDeletedNotes, findReferences } from "./deleted-notes.ts";
 import { w } from "./markup.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { writeSplitParagraphs } from "./split-paragraphs.ts";
-import { writeBlock, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
+import { writeBlocks, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
 import { pageProperties, writeProperties } from "./write-properties.ts";
 
 const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationships };
@@ -133,11 +133,11 @@ function writeSection(
   const properties = writeProperties("sectPr", markup, old);
 
   const blocks = section.children ?? [];
-  const write = (list: typeof blocks) => list.map((block) => writeBlock(block, document)).join("");
-  if (isLast) return write(blocks) + properties;
+  if (isLast) return writeBlocks(blocks, document) + properties;
   const last = blocks.at(-1);
   const sectionBreak = properties || w("sectPr");
   return last && "paragraph" in last
-    ? write(blocks.slice(0, -1)) + writeParagraph(last.paragraph, document, sectionBreak)
-    : write(blocks) + writeParagraph({}, document, sectionBreak);
+    ? writeBlocks(blocks.slice(0, -1), document) +
+        writeParagraph(last.paragraph, document, sectionBreak)
+    : writeBlocks(blocks, document) + writeParagraph({}, document, sectionBreak);
 }
