@@ -75,6 +75,8 @@ export type CellValue = string | number | boolean | Date | RichText | null;
 /** A text with formats of its own, which it keeps when it moves to another cell. */
 export interface RichText extends WithSourceId {
   text?: string;
+  /** Parsed only: the text with "~~" around the words that are struck out, where there are some. */
+  marked?: string;
   runs?: { text: string }[];
 }
 
@@ -95,6 +97,8 @@ export interface CellFont {
   italic?: boolean;
   underline?: boolean;
   strike?: boolean;
+  /** Parsed only: the font, if its letters stand for symbols. */
+  symbols?: string;
   color?: string | null;
   size?: number;
 }

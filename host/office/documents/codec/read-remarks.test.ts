@@ -78,20 +78,22 @@ test("a text over the cells of a sheet is told, and which slides are not shown",
   ]);
 });
 
-test("a chart of a slide is told with its figures", async () => {
+test("a chart of a slide is told with its figures, as it shows them", async () => {
   const list = (name: string, ...values: (string | number)[]) =>
-    `<c:${name}>${values.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("")}</c:${name}>`;
-  const series = ["Rent", "Food"].map(
-    (name, at) =>
-      `<c:ser>${list("tx", name)}${list("cat", 2025, 2026)}${list("val", 900, 950 + at)}</c:ser>`,
-  );
-  const title = "<c:title><a:p><a:r><a:t>In euros</a:t></a:r></a:p></c:title>";
-  const chart = `<c:chartSpace><c:chart>${title}${series.join("")}</c:chart></c:chartSpace>`;
+    `<c:${name}>${values.map((value, at) => (value === "" ? "" : `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`)).join("")}</c:${name}>`;
+  const halves = list("lvl", "H1", "H2", "H1") + list("lvl", 2025, "", 2026);
+  const series = [
+    `<c:ser>${list("tx", "Rent")}<c:cat>${halves}</c:cat>${list("val", 900, 950, 990)}</c:ser>`,
+    `<c:ser>${list("tx", "Share")}<c:val><c:formatCode>0%</c:formatCode>${list("numCache", 0.25)}</c:val></c:ser>`,
+  ];
+  const title = (text: string) => `<c:title><a:p><a:r><a:t>${text}</a:t></a:r></a:p></c:title>`;
+  const axis = `<c:valAx>${title("in thousands")}</c:valAx>`;
+  const chart = `<c:chartSpace><c:chart>${title("Costs")}${series.join("")}${axis}</c:chart></c:chartSpace>`;
   const file = await withParts("quarters.pptx", [
     ["ppt/slides/_rels/slide2.xml.rels", "chart", chart],
   ]);
   expect(readRemarks(file)).toContain(
-    'Chart "In euros" on Slide 2: Rent: 2025 900, 2026 950; Food: 2025 900, 2026 951',
+    'Chart "Costs" on Slide 2 (in thousands): Rent: 2025 H1 900, 2025 H2 950, 2026 H1 990; Share: 25%',
   );
 });
 
@@ -152,6 +154,30 @@ test("what a program loads from elsewhere with a file is told", async () => {
     "file://server/share/a.png",
     String.raw`\\server\share\b.png`,
   ]);
+});
+
+test("ticks and crosses are read that are letters in a font of symbols", async () => {
+  const slides = partsOf(await readForeignFile("quarters.pptx"));
+  const slide = "ppt/slides/slide1.xml";
+  const font = (name: string) => `<a:${name} typeface="Wingdings"/>`;
+  const point = `<a:p><a:pPr>${font("buFont")}<a:buChar char="û"/></a:pPr><a:r><a:t>Food</a:t></a:r></a:p>`;
+  const words = ["ü", "für alle"].map(
+    (text) => `<a:r><a:rPr>${font("sym")}</a:rPr><a:t>${text}</a:t></a:r>`,
+  );
+  slides[slide] = slides[slide]!.replace("</p:txBody>", `${point}<a:p>${words.join("")}</a:p>$&`);
+  const sheets = partsOf(await readForeignFile("costs.xlsx"));
+  const [styles, texts] = ["xl/styles.xml", "xl/sharedStrings.xml"];
+  sheets[styles] = sheets[styles]!.replaceAll(/(?<=<name val=")[^"]*/g, "Wingdings 2");
+  sheets[texts] = sheets[texts]!.replace(
+    /<si>.*?<\/si>/s,
+    "<si><r><rPr><strike/></rPr><t>P</t></r><r><t>O</t></r></si>",
+  );
+  const read = (kind: "pptx" | "xlsx", parts: typeof slides) => {
+    const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+    return readOfficeText(kind, zipSync(Object.fromEntries(entries)));
+  };
+  expect(await read("pptx", slides)).toContain("- Food <!-- sign: ✗ -->\n✓für alle");
+  expect(await read("xlsx", sheets)).toContain("~~P~~O (~~✓~~✗)");
 });
 
 test("a pivot table is named, since it does not follow its data", async () => {

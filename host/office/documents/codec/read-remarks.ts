@@ -151,11 +151,17 @@ const textBoxesOf = (archive: OfficePackage, place: Place) =>
 function printedAround(archive: OfficePackage, { path, name }: Place): string[] {
   const texts = archive.text(path).matchAll(/<(?:\w+:)?odd(Header|Footer)>([^<]+)</g);
   return [...texts].flatMap(([, kind, text = ""]) => {
-    // The number of the page says nothing; what else begins with "&" is a font, a size or a colour.
-    const parts = decodeEntities(text).split(/&[LCR]/);
+    const parts = decodeEntities(text)
+      .replaceAll("&&", "\0")
+      .split(/&[LCR]/);
     const words = parts
-      .filter((part) => !/&[PN]/.test(part))
-      .map((part) => part.replaceAll(/&(?:"[^"]*"|\d+|K[\dA-F]{6}|[A-Z])/gi, "").trim())
+      .map((part) => {
+        // What begins with "&" is a font, a size, a colour or a field.
+        const plain = part.replaceAll(/&(?:"[^"]*"|\d+|K[\dA-F]{6}|[A-Z])/gi, "").trim();
+        // "Page 1 of 3" says nothing.
+        const isCount = /&[PN]/.test(part) && plain.split(/\s+/).length < 3;
+        return isCount ? "" : plain.replaceAll("\0", "&");
+      })
       .filter(Boolean);
     return words.length > 0 ? `${kind} of ${name} in print: ${words.join(" / ")}` : [];
   });

@@ -159,6 +159,24 @@ test("a clause is known by the number that others see before it", async () => {
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
 
+test("what stands in a frame is read and changed like all else, and a new table stays apart", async () => {
+  const table = "<w:tbl><w:tr><w:tc><w:p><w:r><w:t>Tea</w:t></w:r></w:p></w:tc></w:tr></w:tbl>";
+  const parts = partsOf(await fileOf("0 Menu", "End"));
+  const main = "word/document.xml";
+  parts[main] = parts[main]!.replace("</w:p>", `$&${table}</w:sdtContent></w:sdt>`).replace(
+    "<w:body>",
+    "$&<w:sdt><w:sdtContent>",
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const file = zipSync(Object.fromEntries(entries));
+  const { text } = await change(file, { find: "Menu", replace: "Drinks" });
+  expect(text).toBe("1. Drinks <!-- number: § 1 -->\n\n| Tea |\n| --- |\n\nEnd");
+  const tree = await parseOfficeDocument(file);
+  const row = { table: { rows: [rowOf("New")] } };
+  const written = await generateOfficeDocument({ ...tree, sections: [{ children: [row, row] }] });
+  expect(partsOf(written)[main]).toContain("</w:tbl><w:p/><w:tbl>");
+});
+
 test("a note at a price is none of its digits, and the price can be changed", async () => {
   const note = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>1</w:t></w:r>';
   const file = await fileOf(`<w:r><w:t>250</w:t></w:r>${note}<w:r><w:t> €</w:t></w:r>`);

@@ -20,6 +20,7 @@ import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind, isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { readSymbols } from "../codec/symbols.ts";
 import { isAlike } from "../codec/values.ts";
 import { sideNote } from "./side-notes.ts";
 
@@ -45,9 +46,15 @@ function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
   return [body, ...around].filter(Boolean).join("\n\n");
 }
 
+/** What stands in a form or a table of contents is read like all else. */
+const withoutFrames = (blocks: DocumentBlock[]): DocumentBlock[] =>
+  blocks.flatMap((block) =>
+    "other" in block && block.other.blocks ? withoutFrames(block.other.blocks) : block,
+  );
+
 function blocksToMarkdown(blocks: DocumentBlock[]): string {
   let isInList = false;
-  return blocks
+  return withoutFrames(blocks)
     .map((block) => {
       const text = blockToMarkdown(block);
       const isListItem = "paragraph" in block && listOf(block.paragraph) !== undefined;
@@ -139,7 +146,7 @@ const alignmentRules = new Map<string | undefined, string>([
 ]);
 
 const cellText = (children: DocumentBlock[]) =>
-  children
+  withoutFrames(children)
     .map((block) =>
       "paragraph" in block
         ? (paragraphText(block.paragraph) + numberRemark(block.paragraph)).trim()
@@ -194,18 +201,23 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
     const value =
       timeOf(cell, tree) ??
       cell.error ??
-      (collectOfficeText({ value: cell.value }).join("") || empty);
+      (markedText(cell.value) || collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
     const look = lookOf(cell, tree);
     const others = look.isUnseen
       ? ["(hidden)"]
       : [...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)];
-    const amount = [value, ...others].join(" ");
+    const signs = readSymbols(value, look.symbols);
+    const amount = [value, ...(signs === value ? [] : [`(${signs})`]), ...others].join(" ");
     const shown = look.isStruckOut ? `~~${amount}~~` : amount;
     return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(shown)}`;
   });
 }
+
+/** Where only some of the words are struck out, as in "~~100~~ 80". */
+const markedText = (value: SheetCell["value"]) =>
+  typeof value === "object" && value && "marked" in value ? value.marked : undefined;
 
 /** The last of four sections is for texts. */
 const hidesTexts = /^(?:[^;]*;){3}$/;
@@ -215,11 +227,12 @@ function lookOf(cell: SheetCell, tree: WorkbookTree) {
   const { cellXfs, fonts, fills } = tree;
   const { fontId = 0, fillId = 0 } =
     cellXfs?.[(typeof style === "object" ? style.base : style) ?? 0] ?? {};
-  const { color, strike = false } = fonts?.[fontId] ?? {};
+  const { color, symbols, strike = false } = fonts?.[fontId] ?? {};
   const behind = fillId === 0 ? "FFFFFF" : fills?.[fillId]?.color;
   return {
     /** Such as an order that was cancelled. */
     isStruckOut: strike,
+    symbols,
     /** Many write in white what only they are to know, or black it out. */
     isUnseen:
       (behind !== undefined && isAlike(color ?? "000000", behind)) ||
@@ -306,8 +319,12 @@ function elementToMarkdown(element: SlideElement): string {
         .map((run) => run.text)
         .join("")
         .trim();
-      const { number } = properties?.bullet ?? {};
-      return text && (properties?.bullet ? `${number ? `${number}.` : "-"} ${text}` : text);
+      const { bullet } = properties ?? {};
+      if (!text || !bullet) return text;
+      const { number, char } = bullet;
+      // Many offers list so what is included and what is not.
+      const sign = !number && /[✓✗☑☒]/.test(char) ? ` ${sideNote("sign", char)}` : "";
+      return `${number ? `${number}.` : "-"} ${text}${sign}`;
     })
     .filter(Boolean)
     .join("\n");

@@ -7,9 +7,9 @@ import {
   type XmlElement,
 } from "../xml-reader.ts";
 import { raiseText } from "../raised-text.ts";
+import { readSymbols, symbolOf } from "../symbols.ts";
 import { valueAt } from "./markup.ts";
 import { readRunFormat, readSwitch } from "./read-properties.ts";
-import { symbolOf } from "./symbols.ts";
 
 /** Elements around runs that are part of the visible text; tracked deletions are not. */
 const runContainers = new Set([
@@ -40,7 +40,10 @@ const characterElements = new Map([
 /** Undefined for the children of a run that are no text, such as a picture or a page break. */
 export function textOfRunChild(element: XmlElement): string | undefined {
   if (element.name === "t") return element.text;
-  if (element.name === "sym") return symbolOf(element);
+  if (element.name === "sym") {
+    const [font, code = ""] = ["font", "char"].map((name) => prefixedAttribute(element, name));
+    return symbolOf(font, Number.parseInt(code, 16));
+  }
   if (element.name === "ruby") return textOfRuns(child(element, "rubyBase"));
   if (element.name === "AlternateContent") return textOfChoice(element);
   if (element.name !== "br") return characterElements.get(element.name);
@@ -73,7 +76,11 @@ export function readRuns(container: XmlElement, withChoices = false): ParsedRun[
     if (runContainers.has(element.name)) return readRuns(element, withChoices);
     if (element.name !== "r") return [];
     const properties = child(element, "rPr");
-    const plain = element.children.map((each) => textOfRunChild(each) ?? "").join("");
+    const font = prefixedAttribute(child(properties, "rFonts"), "ascii");
+    const plain = readSymbols(
+      element.children.map((each) => textOfRunChild(each) ?? "").join(""),
+      font,
+    );
     const text = valueAt(properties, "vertAlign") === "superscript" ? raiseText(plain) : plain;
     const choice = withChoices ? readChoice(child(element, "fldChar", "ffData")) : undefined;
     return text || choice

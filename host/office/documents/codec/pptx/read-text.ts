@@ -1,5 +1,6 @@
 import type { TextParagraph, TextRun } from "#bridge/shared/office/presentation-tree.ts";
 import { raiseText } from "../raised-text.ts";
+import { readSymbols } from "../symbols.ts";
 import { withoutUndefined } from "../values.ts";
 import { child, childrenNamed, isTrue, toNumber, type XmlElement } from "../xml-reader.ts";
 import { alignmentCodes } from "./markup.ts";
@@ -22,9 +23,16 @@ export function nameOfCode(codes: Map<string, string>, code: string | undefined)
 
 export function textOf(element: XmlElement): string {
   if (element.name === "br") return "\n";
-  const text = child(element, "t")?.text ?? "";
-  const place = toNumber(child(element, "rPr")?.attributes.baseline) ?? 0;
+  const format = child(element, "rPr");
+  const text = textInFont(child(element, "t")?.text ?? "", format);
+  const place = toNumber(format?.attributes.baseline) ?? 0;
   return place > 0 ? raiseText(text) : text;
+}
+
+/** A word that was typed behind a symbol keeps its font for symbols, and does not show it. */
+function textInFont(text: string, format: XmlElement | undefined): string {
+  const [latin, symbols] = ["latin", "sym"].map((name) => child(format, name)?.attributes.typeface);
+  return readSymbols(text, text.trim().length === 1 ? (symbols ?? latin) : latin);
 }
 
 export function readPlainText(body: XmlElement | undefined): string {
@@ -84,7 +92,8 @@ function readParagraphFormat(formats: Cascade, lists: OrderedList[]): TextParagr
   const bullet = firstOf(formats, ({ children }) =>
     children.find(({ name }) => /^bu(None|Char|AutoNum|Blip)$/.test(name)),
   );
-  const char = bullet?.attributes.char ?? "•";
+  const bulletFont = firstOf(formats, (format) => child(format, "buFont")?.attributes.typeface);
+  const char = readSymbols(bullet?.attributes.char ?? "•", bulletFont);
   const level = toNumber(attribute("lvl")) ?? 0;
   const list = bullet?.name === "buAutoNum" ? nextInList(bullet, lists[level]) : undefined;
   lists.splice(level, Infinity, ...(list ? [list] : []));

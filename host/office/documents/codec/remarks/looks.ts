@@ -20,9 +20,9 @@ export function unlikeTheRest(archive: OfficePackage, { path, name }: Place): st
   return [
     ...note(
       "Hidden text",
-      descendants(root, "sp").filter((shape) =>
-        isTrue(child(shape, "nvSpPr", "cNvPr")?.attributes.hidden),
-      ),
+      ["sp", "grpSp", "graphicFrame"]
+        .flatMap((kind) => descendants(root, kind))
+        .filter(({ children: [head] }) => isTrue(child(head, "cNvPr")?.attributes.hidden)),
     ),
     ...note(
       "Struck out",

@@ -1,4 +1,5 @@
 import type { CellFont, StyleTables } from "#bridge/shared/office/workbook-tree.ts";
+import { isSymbolFont } from "../symbols.ts";
 import { themeColor } from "../theme-colors.ts";
 import { hexColor, tintColor, withoutUndefined } from "../values.ts";
 import { child, descendants, toNumber, type XmlElement } from "../xml-reader.ts";
@@ -44,6 +45,7 @@ export function readStyleTables(
       const value = child(font, name)?.attributes;
       return value && !["0", "false", "none"].includes(value.val ?? "") ? true : undefined;
     };
+    const name = child(font, "name")?.attributes.val;
     const color = child(font, "color");
     // The default colour is left to the reader, which may show light text on a dark page.
     const isDefault = color?.attributes.theme === defaultTextColor && !color.attributes.tint;
@@ -52,6 +54,7 @@ export function readStyleTables(
       italic: has("i"),
       underline: has("u"),
       strike: has("strike"),
+      symbols: isSymbolFont(name) ? name : undefined,
       color: isDefault ? undefined : readColor(color),
       size: toNumber(child(font, "sz")?.attributes.val),
     });

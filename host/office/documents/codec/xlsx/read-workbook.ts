@@ -5,6 +5,7 @@ import type {
   WorkbookTree,
 } from "#bridge/shared/office/workbook-tree.ts";
 import { OfficePackage } from "../office-package.ts";
+import { withoutUndefined } from "../values.ts";
 import {
   child,
   childrenNamed,
@@ -14,7 +15,7 @@ import {
   toNumber,
   type XmlElement,
 } from "../xml-reader.ts";
-import { readStringItem } from "./cell-text.ts";
+import { readStringItem, readStruckOut } from "./cell-text.ts";
 import { readFunctionNames } from "./formulas.ts";
 import { epochOf, isDateFormat } from "./dates.ts";
 import { type CellContext, createRowReader, readColumns, readValidations } from "./read-sheet.ts";
@@ -123,7 +124,9 @@ export function parseWorkbookParts(archive: OfficePackage): ParsedWorkbook {
     ),
     sharedStrings: childrenNamed(related("sharedStrings"), "si").map((item, index) => {
       const text = readStringItem(item);
-      return child(item, "r") ? { text, sourceId: String(index) } : text;
+      return child(item, "r")
+        ? withoutUndefined({ text, marked: readStruckOut(item), sourceId: String(index) })
+        : text;
     }),
   };
 }
