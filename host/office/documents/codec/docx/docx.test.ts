@@ -289,16 +289,18 @@ test("a text box changes together with the paragraph around it, for old and new 
 test("Hebrew runs from right to left, in tables too, and is aligned to the side that was chosen", async () => {
   const say = (text: string, alignment?: string) => ({ paragraph: { text, alignment } });
   const table = { rows: [{ cells: [{ children: [say("מחיר")] }, { children: [say("12")] }] }] };
-  const texts = [say("סך הכול: 5 ש״ח."), say("שלום", "left"), say("Hello", "right")];
+  const item = (text: string) => ({ paragraph: { text, bullet: { level: 0 } } });
+  const list = [item("בנק לאומי"), item("IBM")];
+  const texts = [say("סך הכול: 5 ש״ח."), say("שלום", "left"), say("Hello", "right"), ...list];
   const children = [...texts, say("IBM משלמת ל-Dell 500 ₪."), { table }];
   const written = await generateOfficeDocument({ sections: [{ children }] });
 
   const tree = await parseOfficeDocument(written);
   expect(tree.sections[0]?.children.at(-1)).toMatchObject({ table: { isMirrored: true } });
   const alignments = () => paragraphsOf(tree).map(({ alignment }) => alignment);
-  expect(alignments()).toEqual(["right", "left", "right", "right", "right", "right"]);
+  expect(alignments()).toEqual(["right", "left", ...Array<string>(6).fill("right")]);
   const xml = partsOf(written)["word/document.xml"] ?? "";
-  expect(xml.match(/<w:(?:bidi|rtl|bidiVisual)\/>/g)).toHaveLength(9);
+  expect(xml.match(/<w:(?:bidi|rtl|bidiVisual)\/>/g)).toHaveLength(12);
   // Or "Hello" would run from right to left in the LibreOffice of a Hebrew system.
   expect(partsOf(written)["word/styles.xml"]).toContain("<w:pPrDefault/>");
   expect(await validationErrors(written, "docx")).toEqual([]);

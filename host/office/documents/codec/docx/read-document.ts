@@ -93,6 +93,8 @@ export class ParsedDocument {
   splitParagraphs = new Map<Paragraph, string>();
   /** Whether most of what is being written runs so. */
   isRightToLeft = false;
+  /** New items of lists that run so. */
+  readonly mirroredItems = new Set<Paragraph>();
   /** The part that is being written, to which its links belong. */
   writtenPart: string;
   readonly #archive: OfficePackage;

@@ -9,7 +9,7 @@ import type {
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
-import { isRightToLeft } from "#bridge/shared/office/direction.ts";
+import { isMostlyRightToLeft, isRightToLeft } from "#bridge/shared/office/direction.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
@@ -55,9 +55,24 @@ function writeBlock(block: DocumentBlock, document: ParsedDocument): string {
   return rewrite(element, {}, replaceInside(element, [[content, written]]));
 }
 
+/** All items of an Arabic list have their signs at the right, also a name in Latin letters and a figure. */
+function noteMirroredItems(blocks: DocumentBlock[], document: ParsedDocument): void {
+  let list: Paragraph[] = [];
+  for (const block of [...blocks, undefined]) {
+    const paragraph = block && "paragraph" in block ? block.paragraph : undefined;
+    if (paragraph?.numbering ?? paragraph?.bullet) list.push(paragraph);
+    else {
+      if (isMostlyRightToLeft(collectOfficeText(list).join(" ")))
+        for (const item of list) document.mirroredItems.add(item);
+      list = [];
+    }
+  }
+}
+
 /** A new table stays apart from the one beside it: word processors would join them. */
-export const writeBlocks = (blocks: DocumentBlock[], document: ParsedDocument): string =>
-  blocks
+export function writeBlocks(blocks: DocumentBlock[], document: ParsedDocument): string {
+  noteMirroredItems(blocks, document);
+  return blocks
     .map((block, index) => {
       const above = blocks[index - 1];
       const isOnTable = "table" in block && above && "table" in above;
@@ -65,6 +80,7 @@ export const writeBlocks = (blocks: DocumentBlock[], document: ParsedDocument): 
       return (isJoined ? w("p") : "") + writeBlock(block, document);
     })
     .join("");
+}
 
 /** For a cell, header or footer, which must end with a paragraph. */
 export function writeClosedBlocks(blocks: DocumentBlock[], document: ParsedDocument): string {
@@ -91,7 +107,8 @@ export function writeParagraph(
   const runs = runsOf(paragraph);
   const isMirrored = origin
     ? isFromRightToLeft(child(origin.element, "pPr"))
-    : isRightToLeft(runs.map(({ text }) => text).join(""), document.isRightToLeft);
+    : document.mirroredItems.has(paragraph) ||
+      isRightToLeft(runs.map(({ text }) => text).join(""), document.isRightToLeft);
   const markup = {
     ...paragraphProperties(paragraph, document.definitions, isMirrored),
     ...(!origin && isMirrored && { bidi: w("bidi") }),

@@ -37,7 +37,10 @@ export function writeTextParagraph(
 ): string {
   const { properties = {}, children = [] } = paragraph;
   const text = textOf(paragraph);
-  const isMirrored = isRightToLeft(text, isAmongRightToLeft);
+  // A point has its sign where the others have theirs.
+  const isMirrored =
+    isRightToLeft(text, isAmongRightToLeft) ||
+    (isAmongRightToLeft && properties.bullet !== undefined);
   // Among texts that begin at the right, so do figures.
   const isAtRight = isMirrored || (isAmongRightToLeft && !/\p{L}/u.test(text));
   const { alignment = isAtRight ? "right" : "", bullet, indent, marginIndent } = properties;
