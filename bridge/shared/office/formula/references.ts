@@ -130,6 +130,9 @@ const unknownInputs = new RegExp(
   "iu",
 );
 
+/** The result is another one on each day. */
+export const readsClock = (formula: string): boolean => /\b(?:TODAY|NOW)\(/i.test(formula);
+
 export function findInputs(formula: string): FormulaInputs {
   const references: SheetRange[] = [];
   const rest = formula.replace(
@@ -143,7 +146,7 @@ export function findInputs(formula: string): FormulaInputs {
   );
   return {
     references,
-    readsClock: /\b(?:TODAY|NOW)\(/i.test(rest),
+    readsClock: readsClock(rest),
     readsPlaces: /\b(?:ROW|COLUMN)\(/i.test(rest),
     readsUnknown: unknownInputs.test(rest.replaceAll(/\b(?:TRUE|FALSE)\b/gi, " ")),
   };

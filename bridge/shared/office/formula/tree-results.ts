@@ -6,6 +6,7 @@ import { editTextOf, storedValue } from "./cell-values.ts";
 import { withPlainFormula } from "./names.ts";
 import { formatKind } from "./number-formats.ts";
 import { openWorkbook, type ValueGrid } from "./recalculate.ts";
+import { readsClock } from "./references.ts";
 import {
   type CellStyle,
   createGrid,
@@ -51,10 +52,16 @@ export function cellFormat(tree: WorkbookTree, { style }: XlsxCell): string | un
   return numberFormatCode(tree, tree.cellXfs?.[style ?? 0]?.numFmtId ?? 0);
 }
 
-/** Calculates the formulas that have no result yet, unless a sheet is too large for that. */
+/**
+ * Calculates the formulas that have no result yet, and those whose result is from an earlier day, as that of how long
+ * a bill is overdue. Not where a sheet is too large for that.
+ */
 export function withFormulaResults(tree: WorkbookTree): WorkbookTree {
-  const isMissing = (record: XlsxCell) => formulaOf(record) && !hasResult(record);
-  if (!tree.worksheets.some(({ rows }) => rows.some(({ cells }) => cells.some(isMissing))))
+  const isOpen = (record: XlsxCell) => {
+    const formula = formulaOf(record);
+    return formula && (!hasResult(record) || readsClock(formula));
+  };
+  if (!tree.worksheets.some(({ rows }) => rows.some(({ cells }) => cells.some(isOpen))))
     return tree;
   const placed = tree.worksheets.map((sheet) => placeRecords(sheet, tree));
   if (placed.some((cells) => isTooLarge(sizeFor(cells)))) return tree;
@@ -101,11 +108,12 @@ function withResults(sheet: Worksheet, tree: WorkbookTree, values: ValueGrid): W
   const rows = sheet.rows.map((row, index) => ({
     ...row,
     cells: (positions[index] ?? []).map(({ record, row: at, col }) => {
-      if (!formulaOf(record) || hasResult(record)) return record;
+      if (!formulaOf(record)) return record;
       const value = values[at]?.[col] ?? null;
+      if (hasResult(record) && value === storedValue(record)) return record;
       // With a mistake it is a text.
       if (value === `=${formulaOf(record)}`) return { ...record, formula: undefined, value };
-      return { ...record, ...valueRecord(value, cellFormat(tree, record)) };
+      return { ...record, error: undefined, ...valueRecord(value, cellFormat(tree, record)) };
     }),
   }));
   return { ...sheet, rows };

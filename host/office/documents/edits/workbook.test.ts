@@ -1,6 +1,7 @@
 import ExcelJS from "exceljs";
 import { expect, onTestFinished, test } from "vitest";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
+import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import { buildXlsxFromToolInput } from "../builders/xlsx.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
 import { officeTreeToText } from "../model/to-markdown.ts";
@@ -198,6 +199,16 @@ test("a model hears which cells are struck out, and a new row below them is not"
   ]);
   const written = await parseOfficeWorkbook(await generateOfficeWorkbook(changed.tree));
   expect(officeTreeToText(written)).toMatch(/A1: ~~2~~ \| B1: ~~3~~\nA2: 4 \| B2: 5$/);
+});
+
+test("what a file has calculated on an earlier day is read as programs show it today", async () => {
+  const cells = [
+    { value: 1, formula: "TODAY()-TODAY()" },
+    { value: "late", formula: 'IF(A1>0,"late","in time")' },
+    { value: 7, formula: "1+1" },
+  ];
+  const tree = { worksheets: [{ name: "A", rows: [{ cells }] }] };
+  expect(officeTreeToText(withFormulaResults(tree))).toMatch(/-> 0 \| .+ -> in time \| .+ -> 7$/);
 });
 
 test("a model hears which cells nobody can read", async () => {
