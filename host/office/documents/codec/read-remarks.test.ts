@@ -109,7 +109,7 @@ test("what a page shows across its text is told", async () => {
   ]);
 });
 
-test("what a layout shows on its slides is told, and that only Word shows an inserted file", async () => {
+test("what a layout shows on its slides is told, and what else Word shows than the text says", async () => {
   const slides = partsOf(await readForeignFile("quarters.pptx"));
   const shape = "<p:sp><p:txBody><a:p><a:r><a:t>In thousands</a:t></a:r></a:p></p:txBody></p:sp>";
   const [master = ""] = Object.keys(slides).filter((path) => path.includes("slideMasters/slide"));
@@ -121,7 +121,7 @@ test("what a layout shows on its slides is told, and that only Word shows an ins
   const letter = partsOf(await readWordSample("tiny-picture"));
   letter["word/document.xml"] = letter["word/document.xml"]!.replace(
     "<w:body>",
-    '$&<w:altChunk r:id="x"/>',
+    '$&<w:altChunk r:id="x"/><w:p><w:fldSimple w:instr=" DATE "><w:r><w:t>1 May</w:t></w:r></w:fldSimple></w:p>',
   );
   const remarks = [slides, letter].flatMap((parts) => {
     const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
@@ -130,6 +130,7 @@ test("what a layout shows on its slides is told, and that only Word shows an ins
   expect(remarks).toEqual([
     "Behind the texts of Slide 1, Slide 3: In thousands",
     expect.stringMatching(/^Word also shows/),
+    expect.stringMatching(/^"1 May" is a field/),
   ]);
 });
 

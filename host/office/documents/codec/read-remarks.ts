@@ -1,9 +1,10 @@
 // What people have noted beside the content of a file, in words for a model.
+import { fieldsIn, runsOfField } from "./docx/fields.ts";
 import { OfficePackage } from "./office-package.ts";
 import { chartsOf } from "./remarks/charts.ts";
 import { commentsOf, peopleOf, trackedChanges } from "./remarks/comments.ts";
 import { hiddenIn, unlikeTheRest } from "./remarks/looks.ts";
-import { drawingsOf, paragraphsIn, type Place } from "./remarks/places.ts";
+import { drawingsOf, paragraphsIn, type Place, textIn } from "./remarks/places.ts";
 import { child, decodeEntities, descendants, isTrue, prefixedAttribute } from "./xml-reader.ts";
 
 const maxRemarks = 100;
@@ -39,6 +40,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...places.flatMap((place) => printedAround(archive, place)),
     ...watermarksOf(archive, main),
     ...insertedFiles(archive, main),
+    ...datesOfToday(archive, main),
     ...loadedFiles(archive),
     ...behindSlides(archive, places),
     ...all.flatMap((place) => unlikeTheRest(archive, place)),
@@ -75,6 +77,21 @@ const insertedFiles = (archive: OfficePackage, main: string) =>
   /<\w+:altChunk\s/.test(archive.text(main))
     ? ["Word also shows the text of a file that is inserted here, which is not read: tell the user"]
     : [];
+
+/** A contract that is "dated" so has another date on each day. The file holds the one of its last opening. */
+function datesOfToday(archive: OfficePackage, main: string): string[] {
+  const margins = archive
+    .relationships(main)
+    .filter(({ type }) => /^(?:header|footer)$/.test(type));
+  const fields = [main, ...margins.map(({ target }) => target)]
+    .filter((part) => /(?:>|instr=")\s*(?:DATE|TIME)\b/i.test(archive.text(part)))
+    .flatMap((part) => descendants(archive.xml(part), "p").flatMap(fieldsIn))
+    .filter(({ instruction }) => /^\s*(?:DATE|TIME)\b/i.test(instruction));
+  return fields.map(
+    (field) =>
+      `${JSON.stringify(runsOfField(field).map(textIn).join(""))} is a field that shows the time at which somebody opens the file`,
+  );
+}
 
 /** A template or picture elsewhere learns of everybody who opens the file, also of one that was made from it. */
 function loadedFiles(archive: OfficePackage): string[] {

@@ -38,6 +38,23 @@ test.each([
   },
 );
 
+test("so does a link that is a field, as in files of older programs", async () => {
+  const letter = await generateOfficeDocument({
+    sections: [{ children: [{ paragraph: { text: "FIELD" } }] }],
+  });
+  const parts = partsOf(letter);
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const field = `${mark("begin")}<w:r><w:instrText> HYPERLINK "mailto:ann@a.md" </w:instrText></w:r>${mark("separate")}<w:r><w:t>ann@a.md</w:t></w:r>${mark("end")}`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(/<w:r>.*FIELD.*?<\/w:r>/, field);
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const { tree } = changeDocument(await parseOfficeDocument(zipSync(Object.fromEntries(entries))), [
+    { find: "ann@a.md", replace: "bob@b.md" },
+  ]);
+  const written = partsOf(await generateOfficeDocument(tree))["word/document.xml"];
+  expect(written).toContain(" HYPERLINK &quot;mailto:bob@b.md&quot; ");
+  expect(written).not.toContain("ann@a.md");
+});
+
 test("so do the addresses in cells and on slides", async () => {
   const book = new ExcelJS.Workbook();
   book.addWorksheet("A").getCell("B2").value = { text: "ann@a.md", hyperlink: "mailto:ann@a.md" };

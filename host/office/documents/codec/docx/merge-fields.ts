@@ -1,6 +1,7 @@
 import { OfficePackage } from "../office-package.ts";
-import { child, descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import { child, descendants } from "../xml-reader.ts";
 import { escapeXml, outerXml, replaceInside, type Replacement } from "../xml-writer.ts";
+import { type Field, fieldsIn, runsOfField } from "./fields.ts";
 import { w } from "./markup.ts";
 
 const partWithFields = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
@@ -23,51 +24,27 @@ export function writeMergeFieldsAsTexts(source: Uint8Array): MergeTexts {
   const formats = new Map<string, string>();
   for (const path of archive.paths.filter((each) => partWithFields.test(each))) {
     const root = archive.xml(path);
-    const replacements = descendants(root, "p").flatMap((paragraph) =>
-      findFields(paragraph, formats),
-    );
+    const replacements = descendants(root, "p")
+      .flatMap(fieldsIn)
+      .flatMap((field) => writeAsText(field, formats));
     if (replacements.length > 0) archive.setContent(path, replaceInside(root, replacements));
   }
   return { bytes: archive.toBytes(), formats };
 }
 
-/** A field is one element, or all runs from its beginning to its end. */
-function findFields(paragraph: XmlElement, formats: Map<string, string>): Replacement[] {
-  const replacements: Replacement[] = [];
-  let field: XmlElement[] = [];
-  let depth = 0;
-  for (const element of paragraph.children) {
-    const type = prefixedAttribute(child(element, "fldChar"), "fldCharType");
-    if (type === "begin") depth++;
-    if (depth > 0 || element.name === "fldSimple") field.push(element);
-    if (type === "end") depth--;
-    if (depth > 0 || field.length === 0) continue;
-    replacements.push(...writeAsText(field, formats));
-    field = [];
-  }
-  return replacements;
-}
-
-function writeAsText(
-  [first, ...others]: XmlElement[],
-  formats: Map<string, string>,
-): Replacement[] {
-  if (!first) return [];
-  const parts = [first, ...others];
-  const instruction =
-    prefixedAttribute(first, "instr") ??
-    parts.map((part) => child(part, "instrText")?.text ?? "").join("");
+function writeAsText(field: Field, formats: Map<string, string>): Replacement[] {
+  const { instruction, parts } = field;
   const [, quoted, plain] = fieldName.exec(instruction) ?? [];
   const name = quoted ?? plain;
   if (!name) return [];
-  const runs = parts.flatMap((part) => (part.name === "r" ? part : descendants(part, "r")));
   const look = child(
-    runs.find((run) => child(run, "t")),
+    runsOfField(field).find((run) => child(run, "t")),
     "rPr",
   );
   const [, quotedFormat = "", format = quotedFormat] = fieldFormat.exec(instruction) ?? [];
   const placeholder = placeholderFor(name, format, formats);
   const text = w("t", { "xml:space": "preserve" }, escapeXml(placeholder));
+  const [first, ...others] = parts;
   return [
     [first, w("r", {}, look && outerXml(look), text)],
     ...others.map((part): Replacement => [part, ""]),

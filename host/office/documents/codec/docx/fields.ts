@@ -1,0 +1,32 @@
+import { child, descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+
+/** A place whose text a program makes, such as the number of a page. */
+export interface Field {
+  /** One element, or all runs from the beginning to the end. */
+  parts: [XmlElement, ...XmlElement[]];
+  /** Such as `DATE \@ "dd.MM.yyyy"`. */
+  instruction: string;
+}
+
+export function fieldsIn(paragraph: XmlElement): Field[] {
+  const fields: Field[] = [];
+  let parts: XmlElement[] = [];
+  let depth = 0;
+  for (const element of paragraph.children) {
+    const type = prefixedAttribute(child(element, "fldChar"), "fldCharType");
+    if (type === "begin") depth++;
+    if (depth > 0 || element.name === "fldSimple") parts.push(element);
+    if (type === "end") depth--;
+    const [first, ...others] = parts;
+    if (depth > 0 || !first) continue;
+    const instruction =
+      prefixedAttribute(first, "instr") ??
+      parts.map((part) => child(part, "instrText")?.text ?? "").join("");
+    fields.push({ parts: [first, ...others], instruction });
+    parts = [];
+  }
+  return fields;
+}
+
+export const runsOfField = ({ parts }: Field): XmlElement[] =>
+  parts.flatMap((part) => (part.name === "r" ? part : descendants(part, "r")));
