@@ -256,6 +256,27 @@ test("a taken name blocks a new Vercel project, and an existing one can be linke
   ]);
 });
 
+test("a project whose first deployment was refused shows no address, and deploys on request", async () => {
+  host.answer(vercelContracts.getDeployments, () => []);
+  const { screen, button, shows } = await openPanel({
+    githubOrg: "ann",
+    githubRepo: "shop",
+    vercelProjectId: "prj",
+    vercelDeploymentUrl: "https://shop.vercel.app",
+  });
+  await shows("Nothing has been deployed yet.");
+  await expect.element(screen.getByText("https://shop.vercel.app")).not.toBeInTheDocument();
+
+  host.answer(vercelContracts.deploy, () => {
+    const states = { state: "QUEUED", readyState: "QUEUED", target: "production" };
+    const deployment = { uid: "dpl", url: "shop-1.vercel.app", createdAt: 0, ...states };
+    host.answer(vercelContracts.getDeployments, () => [deployment]);
+  });
+  await button("Deploy now").click();
+  await shows("QUEUED");
+  await shows("https://shop.vercel.app");
+});
+
 test("a Quayside app without a branch generates its own migration", async () => {
   const { button, shows } = await openPanel({
     neonProjectId: "project",

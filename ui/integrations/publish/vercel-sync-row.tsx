@@ -1,10 +1,11 @@
 import { useMutation } from "@tanstack/react-query";
-import { Rocket, Upload } from "lucide-react";
+import { Upload } from "lucide-react";
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { DeployButton } from "../vercel/deploy-button.tsx";
 
 interface VercelSyncRowProps {
   appId: number;
@@ -23,22 +24,11 @@ export function VercelSyncRow({ appId, branchType, disabled }: VercelSyncRowProp
     },
     onError: (error) => showError(error.message),
   });
-  const deploy = useMutation({
-    mutationFn: () => ipcClient.vercel.deploy({ appId }),
-    onSuccess() {
-      sync.reset();
-      showSuccess(t("integrations.database.deploymentStarted"));
-    },
-    meta: { showErrorToast: true },
-  });
   if (sync.data?.envPushed)
     return (
       <div className="flex items-center gap-3 border-b pb-3">
         <p className="min-w-0 flex-1 text-small text-2">{t("integrations.database.syncCounts")}</p>
-        <Button size="sm" busy={deploy.isPending} onClick={() => deploy.mutate()}>
-          {!deploy.isPending && <Rocket />}
-          {t("integrations.database.deployNow")}
-        </Button>
+        <DeployButton appId={appId} onStarted={sync.reset} />
       </div>
     );
   return (

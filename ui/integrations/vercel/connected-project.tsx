@@ -6,6 +6,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { WebLink } from "#ui/shared/web-link.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { DeployButton } from "./deploy-button.tsx";
 import { VercelFailure } from "./failure.tsx";
 import { vercelPageUrl } from "./site.ts";
 import { useVercelDeployments } from "./use-vercel-deployments.ts";
@@ -15,6 +16,8 @@ export function VercelConnectedProject({ app }: { app: AppDetails }) {
   const { deployments, refresh, disconnect } = useVercelDeployments(app.id);
   const { vercelTeamSlug: team, vercelProjectName: project, vercelDeploymentUrl: liveUrl } = app;
   const isRefreshing = deployments.isLoading || refresh.isPending;
+  // Vercel may have refused the first one, and then the address leads nowhere.
+  const isNeverDeployed = deployments.data?.length === 0;
 
   return (
     <div className="flex flex-col gap-3">
@@ -27,7 +30,7 @@ export function VercelConnectedProject({ app }: { app: AppDetails }) {
             {project}
           </WebLink>
         </p>
-        {liveUrl && (
+        {liveUrl && !isNeverDeployed && (
           <p className="flex flex-wrap items-baseline gap-x-1.5 text-2">
             {t("integrations.vercel.liveUrl")}
             <WebLink url={liveUrl} className="font-mono text-code">
@@ -52,6 +55,12 @@ export function VercelConnectedProject({ app }: { app: AppDetails }) {
           )}
         </Button>
       </div>
+      {isNeverDeployed && (
+        <div className="flex items-center gap-3">
+          <p className="text-small text-2">{t("integrations.vercel.neverDeployed")}</p>
+          <DeployButton appId={app.id} />
+        </div>
+      )}
       <VercelFailure error={deployments.error} />
       {deployments.data && deployments.data.length > 0 && (
         <div>

@@ -191,6 +191,7 @@ export const integrations = {
     refreshing: "Refreshing...",
     disconnectFromProject: "Disconnect from project",
     recentDeployments: "Recent Deployments:",
+    neverDeployed: "Nothing has been deployed yet.",
     view: "View",
     connectToVercel: "Connect to Vercel",
     setupInstructions: "To connect your app to Vercel, you'll need to create an access token:",

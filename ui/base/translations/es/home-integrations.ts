@@ -190,6 +190,7 @@ export const integrations: Translation<typeof english> = {
     refreshing: "Actualizando...",
     disconnectFromProject: "Desconectar del proyecto",
     recentDeployments: "Despliegues recientes:",
+    neverDeployed: "Todavía no se ha desplegado nada.",
     view: "Ver",
     connectToVercel: "Conectar con Vercel",
     setupInstructions: "Para conectar tu aplicación con Vercel necesitas crear un token de acceso:",

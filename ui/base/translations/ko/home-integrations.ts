@@ -185,6 +185,7 @@ export const integrations: Translation<typeof english> = {
     refreshing: "새로 고치는 중...",
     disconnectFromProject: "프로젝트 연결 해제",
     recentDeployments: "최근 배포:",
+    neverDeployed: "아직 배포된 것이 없습니다.",
     view: "보기",
     connectToVercel: "Vercel에 연결",
     setupInstructions: "앱을 Vercel에 연결하려면 액세스 토큰을 만들어야 합니다.",

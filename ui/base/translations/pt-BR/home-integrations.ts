@@ -190,6 +190,7 @@ export const integrations: Translation<typeof english> = {
     refreshing: "Atualizando...",
     disconnectFromProject: "Desconectar do projeto",
     recentDeployments: "Implantações recentes:",
+    neverDeployed: "Nada foi implantado ainda.",
     view: "Ver",
     connectToVercel: "Conectar à Vercel",
     setupInstructions: "Para conectar seu app à Vercel, você precisa criar um token de acesso:",

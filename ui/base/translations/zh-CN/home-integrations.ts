@@ -182,6 +182,7 @@ export const integrations: Translation<typeof english> = {
     refreshing: "刷新中...",
     disconnectFromProject: "断开与项目的连接",
     recentDeployments: "最近的部署：",
+    neverDeployed: "尚未部署任何内容。",
     view: "查看",
     connectToVercel: "连接到 Vercel",
     setupInstructions: "要将应用连接到 Vercel，你需要创建一个访问令牌：",
