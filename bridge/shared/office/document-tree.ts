@@ -18,6 +18,8 @@ export interface MarginText extends WithSourceId {
   kind: "header" | "footer" | "footnote" | "endnote" | "textBox";
   /** The words before the sign of a note. */
   after?: string;
+  /** Parsed only: no page shows it. */
+  hidden?: boolean;
   children: DocumentBlock[];
 }
 

@@ -38,9 +38,10 @@ const marginNames = {
 } as const;
 
 function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
-  const around = margins.flatMap(({ kind, after, children }) => {
+  const around = margins.flatMap(({ kind, after, hidden, children }) => {
     const text = blocksToMarkdown(children);
-    return text && `${marginNames[kind]}${after ? ` after ${JSON.stringify(after)}` : ""}: ${text}`;
+    const place = marginNames[kind] + (after ? ` after ${JSON.stringify(after)}` : "");
+    return text && (hidden ? sideNote("hidden", `${place}: ${text}`) : `${place}: ${text}`);
   });
   const body = blocksToMarkdown(sections.flatMap(({ children }) => children));
   return [body, ...around].filter(Boolean).join("\n\n");

@@ -59,6 +59,24 @@ export function readDocument(source: Uint8Array): DocumentTree {
   });
 }
 
+/** Word keeps the headers of first and even pages where they are switched off, as those of a former customer. */
+function findShownMargins(archive: OfficePackage, path: string): Set<string> {
+  const sections = descendants(archive.xml(path), "sectPr");
+  const isOn: Partial<Record<string, boolean>> = {
+    default: true,
+    first: sections.some((section) => readSwitch(section, "titlePg")),
+    even: readSwitch(archive.relatedXml(path, "settings"), "evenAndOddHeaders") ?? false,
+  };
+  const shown = sections
+    .flatMap(({ children }) =>
+      children.filter(({ name }) => /^(?:head|foot)erReference$/.test(name)),
+    )
+    .filter((reference) => isOn[prefixedAttribute(reference, "type") ?? "default"])
+    .map((reference) => prefixedAttribute(reference, "id"));
+  const targets = archive.relationships(path).filter(({ id }) => shown.includes(id));
+  return new Set(targets.map(({ target }) => target));
+}
+
 const noteSign = /<\w+:(?:foot|end)noteReference\b/;
 
 function findNoteSigns(paragraph: XmlElement): [string, string][] {
@@ -138,8 +156,9 @@ export class ParsedDocument {
     }
     this.sections.push(this.#readSection(child(body, "sectPr"), children));
     this.#readTextBoxes(this.path);
+    const shown = findShownMargins(archive, this.path);
     for (const { type, target } of archive.relationships(this.path))
-      this.#readMargins(type, target);
+      this.#readMargins(type, target, shown.has(target));
   }
 
   #readTextBoxes(path: string): void {
@@ -155,22 +174,26 @@ export class ParsedDocument {
       if (!copies.has(element)) this.#readMargin(element, "textBox");
   }
 
-  #readMargin(element: XmlElement, kind: MarginText["kind"]): void {
+  #readMargin(element: XmlElement, kind: MarginText["kind"], isHidden = false): void {
     // A box may be filled, or lie on a picture.
     const children = this.#readOn(kind === "textBox" ? undefined : this.#behind, element.children);
     const after = this.#noteSigns.get(`${kind} ${prefixedAttribute(element, "id")}`);
-    this.margins.push(this.#remember(element, { kind, after, children }));
+    this.margins.push(
+      this.#remember(element, { kind, after, hidden: isHidden || undefined, children }),
+    );
   }
 
-  #readMargins(type: string, path: string): void {
+  #readMargins(type: string, path: string, isShown: boolean): void {
     const kind = marginKinds.get(type);
     if (!kind) return;
     const root = this.#archive.xml(path);
     refuseEndless(root);
     this.#partPrefix = `${path} `;
     this.#behind = this.#unseen.behindPage(path);
-    for (const element of kind === type ? [root] : childrenNamed(root, kind))
-      this.#readMargin(element, kind);
+    // All notes are in one part.
+    const isPage = kind === type;
+    for (const element of isPage ? [root] : childrenNamed(root, kind))
+      this.#readMargin(element, kind, isPage && !isShown);
     this.#readTextBoxes(path);
   }
 

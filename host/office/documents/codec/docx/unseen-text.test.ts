@@ -2,7 +2,7 @@ import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { officeTreeToText } from "../../model/to-markdown.ts";
 import { partsOf, readWordSample } from "../../test-support/office-files.ts";
-import { parseOfficeDocument } from "../index.ts";
+import { generateOfficeDocument, parseOfficeDocument } from "../index.ts";
 
 const run = (look: string, text: string) =>
   `<w:r><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
@@ -39,4 +39,20 @@ test.each([
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const text = officeTreeToText(await parseOfficeDocument(zipSync(Object.fromEntries(entries))));
   expect(text).toContain(isHidden ? "Pay <!-- hidden: words -->" : "Pay words");
+});
+
+test.each([
+  ["default", "", "Header: Birch"],
+  ["first", "", "<!-- hidden: Header: Birch -->"],
+  ["first", "<w:titlePg/>", "Header: Birch"],
+])("a header for %s pages with %j is read as %s", async (type, look, expected) => {
+  const headers = { default: [{ paragraph: { text: "Birch" } }] };
+  const parts = partsOf(await generateOfficeDocument({ sections: [{ headers, children: [] }] }));
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    /w:type="default"(.*?)(?=<\/w:sectPr>)/s,
+    `w:type="${type}"$1${look}`,
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(entries)));
+  expect(officeTreeToText(tree)).toBe(expected);
 });
