@@ -57,7 +57,8 @@ export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
 
 const itemNumber = (line = "") => Number(/^\s*(\d+)\.\s/.exec(line)?.[1]);
-const isDate = (line: string) => /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
+export const isDate = (line: string) =>
+  /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
 
 /**
  * Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all

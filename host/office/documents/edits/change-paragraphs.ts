@@ -1,8 +1,9 @@
 // The paragraphs of a document after a change of their texts.
 import type { DocumentBlock, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
+import { isDate } from "../builders/markdown.ts";
 import { emphasise, saysNothingNew } from "./emphasis.ts";
 import type { ChangedParagraph } from "./replace-text.ts";
-import { isEmphasised, type WrittenRun } from "./written-text.ts";
+import { isEmphasised, textOf, type WrittenRun } from "./written-text.ts";
 
 export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
   text === undefined
@@ -12,9 +13,34 @@ export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
 /** All paragraphs of a file, of which a new one may take its looks. */
 export type Models = () => Paragraph[];
 
+/**
+ * A clause gets its number from its list. One that a model writes before it as well would stand there twice, unless
+ * the old text has one, too.
+ */
+function withoutNumber(
+  { text, runs = [{ text }] }: ChangedParagraph,
+  { number, ...old }: Paragraph,
+): { text: string; runs: WrittenRun[] } {
+  const form = (number?.shown ?? "")
+    .replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
+    .replaceAll(
+      /\d+|(?<!\p{L})(?:[ivxlcdm]+|[a-z])(?!\p{L})/giu,
+      String.raw`(?:\d+|[ivxlcdm]+|[a-z])`,
+    );
+  const typed = new RegExp(String.raw`^(?:${form || String.raw`\d+\.`}|\d+\.)\s+`, "i");
+  const [first, ...others] = runs.filter((run) => run.text !== "");
+  const hadOne = typed.test(textOf(runsOf(old)));
+  if (!number || !first || hadOne || isDate(text)) return { text, runs };
+  return {
+    text: text.replace(typed, ""),
+    runs: [{ ...first, text: first.text.replace(typed, "") }, ...others],
+  };
+}
+
 /** The paragraph itself when the new text says what it already has. */
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {
-  const { text, runs = [{ text }], heading = paragraph.heading } = changed;
+  const { heading = paragraph.heading } = changed;
+  const { text, runs } = withoutNumber(changed, paragraph);
   const isListed = !changed.isOtherList && (paragraph.numbering ?? paragraph.bullet);
   const look = {
     ...(heading !== paragraph.heading && { heading, style: undefined }),
@@ -45,7 +71,7 @@ export function createParagraph(
   changed: ChangedParagraph,
   models: Models,
 ): Paragraph {
-  const { heading, numbering, isBody, runs = [{ text: changed.text }] } = changed;
+  const { heading, numbering, isBody } = changed;
   const isItemNear = Boolean(near.numbering) && near.numbering?.isOrdered === numbering?.isOrdered;
   const isAlike = (each: Paragraph) => {
     if (heading) return each.heading === heading;
@@ -62,6 +88,7 @@ export function createParagraph(
     children: _runs,
     ...look
   } = model ?? {};
+  const { runs } = withoutNumber(changed, { number: model?.number });
   const level = (near.numbering?.level ?? 0) + (numbering?.level ?? 0);
   const list =
     numbering &&

@@ -159,6 +159,25 @@ test("a clause is known by the number that others see before it", async () => {
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
 
+test("a number that a model writes before a clause does not stand there twice", async () => {
+  const file = await fileOf("# Scope", "1 Cleaning", "2 daily", "2 weekly");
+  const { text } = await change(
+    file,
+    { find: "# Scope", replace: "# § 1 Aims\n\n# § 2 Scope of work" },
+    { find: "Cleaning", replace: "Cleaning\n2. Repairs" },
+    { find: "daily", replace: "(a) each day\n28. Dezember 2026" },
+  );
+  expect(text.match(/[^\s.#].*(?= <)/g)).toEqual([
+    "Aims",
+    "Scope of work",
+    "1. Cleaning",
+    "2. Repairs",
+    "1. each day",
+    "2. 28. Dezember 2026",
+    "3. weekly",
+  ]);
+});
+
 test("what stands in a frame is read and changed like all else, and a new table stays apart", async () => {
   const table = "<w:tbl><w:tr><w:tc><w:p><w:r><w:t>Tea</w:t></w:r></w:p></w:tc></w:tr></w:tbl>";
   const parts = partsOf(await fileOf("0 Menu", "End"));
