@@ -68,6 +68,8 @@ export interface Paragraph extends WithSourceId {
   style?: string;
   spacing?: { before?: number; after?: number; line?: number; lineRule?: string };
   alignment?: string;
+  /** Parsed only: it runs from right to left, so a number or sign before it stands at the right. */
+  isMirrored?: boolean;
   /** No page break comes between it and the next paragraph. */
   keepNext?: boolean;
   numbering?: {

@@ -64,6 +64,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   const { t } = useTranslator("home");
   const { id, kind, look, paragraph } = block;
   const level = (paragraph.numbering ?? paragraph.bullet)?.level ?? 0;
+  const hasMark = look.bulleted || itemNumber !== undefined;
   function handleKey(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: area } = event;
     if (event.nativeEvent.isComposing) return;
@@ -106,13 +107,13 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
           headingLooks[look.headingLevel],
-          (look.bulleted || itemNumber !== undefined) && "list-item",
+          hasMark && "list-item",
           !look.bulleted && "list-inside",
           look.bulleted && (itemNumber === undefined ? "list-disc" : "list-decimal"),
           kind === "callout" && "rounded-2 border bg-sunken px-3 py-2",
         )}
-        // The mark of a Hebrew item stands at its right.
-        dir={look.bulleted ? "auto" : undefined}
+        // The mark of a Hebrew item stands at its right, also before a Latin name.
+        dir={hasMark ? (paragraph.isMirrored ? "rtl" : "auto") : undefined}
         style={{
           // A new Arabic text begins at the right, as it will in print.
           textAlign:

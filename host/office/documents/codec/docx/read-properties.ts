@@ -82,10 +82,12 @@ export function readParagraphFormat(properties: Properties, definitions: Definit
     readListPlace(properties) ?? (heading ? undefined : definitions.listOfStyle(style)) ?? {};
   const start = listId && definitions.firstNumberOf(listId, level);
   const spacing = child(properties, "spacing");
+  const isMirrored = isFromRightToLeft(properties);
   return {
     heading,
     style: heading ? undefined : style,
-    alignment: isFromRightToLeft(properties) ? mirrorAlignment(alignment ?? "left") : alignment,
+    alignment: isMirrored ? mirrorAlignment(alignment ?? "left") : alignment,
+    isMirrored: isMirrored || undefined,
     numbering: listId
       ? {
           reference: `list_${listId}`,
