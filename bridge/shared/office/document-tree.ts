@@ -66,6 +66,8 @@ export interface Paragraph extends WithSourceId {
   /** "Heading1" to "Heading4"; a parsed file may have deeper levels. */
   heading?: string;
   style?: string;
+  /** Parsed only: its style is the one for the title of a document, or for the line below that. */
+  isTitle?: boolean;
   spacing?: { before?: number; after?: number; line?: number; lineRule?: string };
   alignment?: string;
   /** Parsed only: it runs from right to left, so a number or sign before it stands at the right. */

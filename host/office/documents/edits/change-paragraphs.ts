@@ -57,7 +57,8 @@ export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph):
 const newList = (numbering: NonNullable<Paragraph["numbering"]>) =>
   numbering.isOrdered ? numbering : { ...numbering, reference: "" };
 
-const isPlain = ({ heading, numbering, bullet }: Paragraph) => !heading && !numbering && !bullet;
+const isPlain = ({ heading, isTitle, numbering, bullet }: Paragraph) =>
+  !heading && !isTitle && !numbering && !bullet;
 const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
 
 function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
@@ -79,7 +80,9 @@ export function createParagraph(
     return Boolean(each.numbering) && each.numbering?.isOrdered === numbering.isOrdered;
   };
   // A line without any sign goes on with the list in which it stands.
-  const goesOn = numbering ? isItemNear : !heading && !near.heading && !(isBody && near.numbering);
+  const goesOn = numbering
+    ? isItemNear
+    : !heading && !near.heading && !near.isTitle && !(isBody && near.numbering);
   const model = goesOn ? near : nearestFirst(models(), near).find(isAlike);
   const {
     sourceId: _id,
@@ -120,14 +123,18 @@ function plainFormat(near: Paragraph, runs: readonly WrittenRun[]): Omit<Run, "t
 }
 
 /** A table in the font of the words around it, which their style may hold. */
-export function createBlock(near: Paragraph, block: DocumentBlock): DocumentBlock {
+export function createBlock(near: Paragraph, block: DocumentBlock, models: Models): DocumentBlock {
   if (!("table" in block)) return block;
-  const isStyled = near.style && isPlain(near);
-  const look = isStyled ? { style: near.style, spacing: { before: 0, after: 0 } } : {};
+  const body =
+    [near, ...nearestFirst(models(), near)].find(
+      (each) => isPlain(each) && runsOf(each).some(isPlainWord),
+    ) ?? near;
+  const { style } = isPlain(body) ? body : {};
+  const look = style ? { style, spacing: { before: 0, after: 0 } } : {};
   const withFont = (each: DocumentBlock): DocumentBlock => {
     if (!("paragraph" in each)) return each;
     const children = runsOf(each.paragraph);
-    const { size, font, color } = plainFormat(near, children);
+    const { size, font, color } = plainFormat(body, children);
     const runs = children.map((run) => ({ ...run, size, font, color }));
     return { paragraph: { ...look, ...each.paragraph, children: runs } };
   };

@@ -47,7 +47,7 @@ function changeBlocks(
     const written = change(texts, isCell)?.flatMap((each): DocumentBlock[] => {
       const old = neighbours[each.from];
       if (!old) return [];
-      if (each.block) return [createBlock(old.paragraph, each.block)];
+      if (each.block) return [createBlock(old.paragraph, each.block, models)];
       if (each.isNew || taken.has(each.from))
         return [{ paragraph: createParagraph(old.paragraph, each, models) }];
       taken.add(each.from);

@@ -159,6 +159,21 @@ test("a clause is known by the number that others see before it", async () => {
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
 
+test("a text and a table below the title have the looks of the text", async () => {
+  const parts = partsOf(await fileOf("Report", "# Sales", "They grow."));
+  const [main, styles] = ["word/document.xml", "word/styles.xml"];
+  parts[main] = parts[main]!.replace("<w:pPr></w:pPr>", '<w:pPr><w:pStyle w:val="Titel"/></w:pPr>');
+  const title = '<w:style w:type="paragraph" w:styleId="Titel"><w:name w:val="Title"/></w:style>';
+  parts[styles] = parts[styles]!.replace("</w:styles>", `${title}$&`);
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const { written } = await change(
+    zipSync(Object.fromEntries(entries)),
+    { find: "Report", replace: "Report\n\nOf 2026" },
+    { find: "# Sales", replace: "# Sales\n\nIn euros:\n\n| A | B |\n| --- | --- |\n| 1 | 2 |" },
+  );
+  expect(partsOf(written)[main]!.match(/"Titel"/g)).toHaveLength(1);
+});
+
 test("a number that a model writes before a clause does not stand there twice", async () => {
   const file = await fileOf("# Scope", "1 Cleaning", "2 daily", "2 weekly");
   const { text } = await change(

@@ -129,7 +129,9 @@ export function readBlocks({ sections }: DocumentTree): DocxBlock[] {
 export function bodyOf(blocks: DocxBlock[]): Paragraph {
   const plain = blocks
     .filter(isTextBlock)
-    .filter(({ look }) => look.headingLevel === 0 && !look.bulleted)
+    .filter(
+      ({ look, paragraph }) => look.headingLevel === 0 && !look.bulleted && !paragraph.isTitle,
+    )
     .map(({ paragraph }) => ({ paragraph, length: textOf(paragraph).length }));
   const longest = plain.reduce((most, one) => (one.length > most.length ? one : most), {
     paragraph: {},

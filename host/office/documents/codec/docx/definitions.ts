@@ -103,6 +103,7 @@ export class Definitions {
   /** From style ids, which are in the author's language, to "Heading1" and so on. */
   readonly #headings = new Map<string, string>();
   readonly #styleIds = new Set<string>();
+  readonly #titleStyles = new Set<string | undefined>();
   /** The styles that make their paragraphs items of a list, by id. */
   readonly #listStyles = new Map<string, ListPlace>();
   /** By list id. */
@@ -115,7 +116,9 @@ export class Definitions {
     this.#document = documentPath;
     for (const style of childrenNamed(archive.relatedXml(documentPath, "styles"), "style")) {
       const id = prefixedAttribute(style, "styleId") ?? "";
-      const level = /^heading (\d)$/i.exec(valueAt(style, "name") ?? "")?.[1];
+      const name = valueAt(style, "name") ?? "";
+      if (/^(?:sub)?title$/i.test(name)) this.#titleStyles.add(id);
+      const level = /^heading (\d)$/i.exec(name)?.[1];
       this.#styleIds.add(id);
       if (level) this.#headings.set(id, `Heading${level}`);
       const place = readListPlace(child(style, "pPr"));
@@ -135,6 +138,10 @@ export class Definitions {
 
   headingOf(styleId: string): string | undefined {
     return this.#headings.get(styleId) ?? /^Heading\d$/.exec(styleId)?.[0];
+  }
+
+  isTitle(styleId: string | undefined): boolean {
+    return this.#titleStyles.has(styleId);
   }
 
   listOfStyle(styleId: string | undefined): ListPlace | undefined {

@@ -86,6 +86,7 @@ export function readParagraphFormat(properties: Properties, definitions: Definit
   return {
     heading,
     style: heading ? undefined : style,
+    isTitle: definitions.isTitle(style) || undefined,
     alignment: isMirrored ? mirrorAlignment(alignment ?? "left") : alignment,
     isMirrored: isMirrored || undefined,
     numbering: listId
