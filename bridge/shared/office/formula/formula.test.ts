@@ -68,6 +68,7 @@ test.each(
     'TEXT(100000000000,"[DBNum2][$-804]General")': "Not calculated",
     'TEXT(E1,"[$-411]ggge年m月d日")&TEXT(43586,"[$-411]ge.mm.dd gee")':
       "令和8年3月15日R1.05.01 R01",
+    'TEXT(E1,"[$-404]ggge年m月d日")&TEXT(E1,"[$-404]e/m/d")': "中華民國115年3月15日115/3/15",
     'TEXT(46435,"[$-1060401]d mmmm yyyy")&TEXT(46435.5,"[$-1170000]B2 dd/mm/yy hh:mm;@")':
       "11 رمضان 1448 10/09/48 12:00",
     'TEXT(46435,"[$-ar-SA,117]d mmmm yyyy")': "10 رمضان 1448",

@@ -39,24 +39,41 @@ const withEscapes = (code: string, locale: string) =>
  */
 const withoutCountry = (code: string) => code.replaceAll(/(\[\$[^\]-]+)-[^\]]*/g, "$1");
 
-const [longEras, shortEras] = (["long", "narrow"] as const).map((era) => {
-  const parts = { era, year: "numeric", month: "numeric", timeZone: "UTC" } as const;
-  return new Intl.DateTimeFormat("ja-JP-u-ca-japanese", parts);
-}) as [Intl.DateTimeFormat, Intl.DateTimeFormat];
+const eraFormats = (tag: string) =>
+  (["long", "narrow"] as const).map((era) => {
+    const parts = { era, year: "numeric", month: "numeric", timeZone: "UTC" } as const;
+    return new Intl.DateTimeFormat(tag, parts);
+  }) as [Intl.DateTimeFormat, Intl.DateTimeFormat];
+const japaneseEras = eraFormats("ja-JP-u-ca-japanese");
+const taiwaneseEras = eraFormats("zh-TW-u-ca-roc");
 
-/** In Japan, "ggge" is 令和8 and "ge" is R8, where the library has 2026. */
+/** Where the library has 2026, "ggge" is 令和8 in Japan, "ge" is R8, and in Taiwan "e" is 115. */
 function withEra(code: string, value: number | string, locale: string): string {
   const [, language = locale] = /\[\$-([^\]]+)\]/.exec(code) ?? [];
-  const hasEra = /^ja|411$/i.test(language) && /[eg]/i.test(code);
+  const isTaiwanese = /^zh-TW|404$/i.test(language);
+  const hasEra = (isTaiwanese || /^ja|411$/i.test(language)) && /[eg]/i.test(code);
   if (typeof value !== "number" || !hasEra || !formatKind(code).startsWith("date")) return code;
+  const [longEras, shortEras] = isTaiwanese ? taiwaneseEras : japaneseEras;
   const read = (eras: Intl.DateTimeFormat, wanted: string) =>
     eras
       .formatToParts(serialEpoch + Math.floor(value) * msPerDay)
       .find(({ type }) => type === wanted)?.value ?? "";
   return replaceParts(code, "eg", (part) => {
-    if (/e/i.test(part)) return `"${read(longEras, "year").padStart(part.length, "0")}"`;
-    return `"${part.length === 1 ? read(shortEras, "era") : read(longEras, "era").slice(0, part.length - 1)}"`;
+    const { length } = part;
+    if (/e/i.test(part)) return `"${read(longEras, "year").padStart(length, "0")}"`;
+    if (isTaiwanese) return `"${length > 2 ? "中華" : ""}${read(longEras, "era")}"`;
+    return `"${length === 1 ? read(shortEras, "era") : read(longEras, "era").slice(0, length - 1)}"`;
   });
+}
+
+const shortMonths = new Intl.DateTimeFormat("en", { month: "short", timeZone: "UTC" });
+
+/** In Japan and Korea, short names of months are English ones. The library has 1-5-26 for 1-May-26. */
+function withShortMonth(code: string, value: number | string, locale: string): string {
+  const hasNames = /^(?:ja|ko)/.test(locale) && !code.includes("[$-");
+  if (typeof value !== "number" || !hasNames || !formatKind(code).startsWith("date")) return code;
+  const name = shortMonths.format(serialEpoch + Math.floor(value) * msPerDay);
+  return replaceParts(code, "m", (part) => (part.length === 3 ? `"${name}"` : part));
 }
 
 const hijriCalendar = /\[\$-[\da-f]{0,2}(0?6|17)([\da-f]{4})\]/i;
@@ -108,7 +125,10 @@ export function formatWithCode(
   { locale, hasPairs }: Pick<CountryForms, "locale" | "hasPairs"> = english,
 ): string {
   if (!isValidFormat(code)) return raise(formulaErrors.value);
-  const dated = withHijriDate(withEra(withCalendar(code), value, locale), value, locale);
+  const dated = [withEra, withShortMonth, withHijriDate].reduce(
+    (each, change) => change(each, value, locale),
+    withCalendar(code),
+  );
   const shown = format(withoutCountry(withEscapes(dated, locale)), value, {
     locale,
     grouping: hasPairs ? [3, 2] : [3, 3],
