@@ -39,6 +39,8 @@ export interface Worksheet extends WithSourceId {
   /** Read like `columns`. */
   cols?: ColumnWidth[];
   rows: SheetRow[];
+  /** For reading: the cells below a merged one that hold something. */
+  covered?: string[];
   dataValidations?: DataValidation[];
   /** What was inserted and deleted since `source` was read. All that the tree does not show follows. */
   moves?: readonly SheetMove[];

@@ -196,6 +196,7 @@ test("a model is told what somebody has hidden in a workbook", async () => {
   change("xl/workbook.xml", /(?<="Hinweise".*)visible/, "hidden");
   const sheet = "xl/worksheets/sheet1.xml";
   change(sheet, /(?<=r="2".*?)hidden="false"/, 'hidden="true"');
+  change(sheet, "</sheetData>", '$&<mergeCells><mergeCell ref="A3:A4"/></mergeCells>');
   change(sheet, "<sheetData>", '<cols><col min="3" max="4" width="9" hidden="1"/></cols>$&');
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const text = await readOfficeText("xlsx", zipSync(Object.fromEntries(entries)));
@@ -204,4 +205,6 @@ test("a model is told what somebody has hidden in a workbook", async () => {
     "- Kosten 2026!C:D is hidden",
     "- The sheet Hinweise is hidden",
   ]);
+  // A merged cell lies on it.
+  expect(text).toMatch(/^A3: \w+ \|.*\nA4: \w+ \(hidden\) \|/m);
 });

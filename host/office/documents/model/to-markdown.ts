@@ -182,18 +182,23 @@ function workbookToText(tree: WorkbookTree): string {
  * One line for each row that is not empty, by its number. Every cell has its address, so that empty
  * ones can be left out. Who has filtered a list sees and means only some of its rows.
  */
-export function rowTexts({ rows }: Worksheet, tree: WorkbookTree): Map<number, string> {
+export function rowTexts({ rows, covered }: Worksheet, tree: WorkbookTree): Map<number, string> {
+  const unseen = new Set(covered);
   let number = 0;
   return new Map(
     rows.flatMap(({ rowNumber, cells, hidden }) => {
       number = rowNumber ?? number + 1;
-      const text = cellsToText(cells, number, tree).join(" | ");
+      const text = cellsToText(cells, number, { tree, unseen }).join(" | ");
       return text ? [[number, text + (hidden ? " | (hidden row)" : "")] as const] : [];
     }),
   );
 }
 
-function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): string[] {
+function cellsToText(
+  cells: SheetCell[],
+  row: number,
+  { tree, unseen }: { tree: WorkbookTree; unseen: ReadonlySet<string> },
+): string[] {
   let column = 0;
   return cells.flatMap((cell) => {
     column = columnFromOne(cell.reference ?? "") || column + 1;
@@ -206,9 +211,10 @@ function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): strin
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
     const look = lookOf(cell, tree);
-    const others = look.isUnseen
-      ? ["(hidden)"]
-      : [...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)];
+    const others =
+      look.isUnseen || unseen.has(address)
+        ? ["(hidden)"]
+        : [...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)];
     const signs = readSymbols(value, look.symbols);
     const amount = [value, ...(signs === value ? [] : [`(${signs})`]), ...others].join(" ");
     const shown = look.isStruckOut ? `~~${amount}~~` : amount;

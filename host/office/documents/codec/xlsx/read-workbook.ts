@@ -18,6 +18,7 @@ import {
 import { readStringItem, readStruckOut } from "./cell-text.ts";
 import { readFunctionNames } from "./formulas.ts";
 import { epochOf, isDateFormat } from "./dates.ts";
+import { findCoveredCells } from "./covered-cells.ts";
 import { type CellContext, createRowReader, readColumns, readValidations } from "./read-sheet.ts";
 import { readStyleTables } from "./read-styles.ts";
 
@@ -47,10 +48,12 @@ export function readWorkbook(source: Uint8Array): WorkbookTree {
       from: "sheetData",
       take: (element) => rows.push(readRow(element).row),
     });
+    const covered = findCoveredCells(sheet, rows);
     return {
       name,
       columns: readColumns(sheet),
       rows,
+      ...(covered.length > 0 && { covered }),
       dataValidations: readValidations(sheet),
       sourceId: path,
     };

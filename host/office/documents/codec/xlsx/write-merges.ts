@@ -12,7 +12,7 @@ import { textOfValue } from "./cell-text.ts";
 import type { ParsedRow } from "./read-sheet.ts";
 import type { PlacedRow } from "./write-cells.ts";
 
-const isFilled = ({ value, formula, error }: SheetCell) =>
+export const isFilled = ({ value, formula, error }: SheetCell) =>
   Boolean(formula ?? error) || textOfValue(value) !== "";
 
 /**
