@@ -34,7 +34,7 @@ import {
 } from "./read-properties.ts";
 import { ListPlaces } from "./read-numbering.ts";
 import { readRuns } from "./read-runs.ts";
-import { type Behind, behind, UnseenText } from "./unseen-text.ts";
+import { type Behind, behindCell, UnseenText } from "./unseen-text.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 /** By the relationships to their parts. A part holds one header or footer, or all the notes. */
@@ -283,7 +283,7 @@ export class ParsedDocument {
       columnSpan: toNumber(valueAt(properties, "gridSpan")),
       shading: readShading(properties),
       children: this.#readOn(
-        behind(properties, around),
+        behindCell(properties, around),
         element.children.filter((each) => each !== properties),
       ),
     });

@@ -29,6 +29,8 @@ test.each([
   ["blacked out", paragraph('<w:highlight w:val="black"/>'), true],
   ["white on blue", table("", fill("1F3864"), paragraph(white))],
   ["blue on blue", table("", fill("1F3864"), paragraph(blue)), true],
+  ["below a merged cell", table("", "<w:vMerge/>", paragraph("")), true],
+  ["in a merged cell", table("", '<w:vMerge w:val="restart"/>', paragraph(""))],
   ["white on what a style may colour", table('<w:tblStyle w:val="Dark"/>', "", paragraph(white))],
 ])("a text that is %s reaches a model as what it is", async (_, markup, isHidden = false) => {
   const parts = partsOf(await readWordSample("tiny-picture"));
@@ -38,7 +40,7 @@ test.each([
   change("word/styles.xml", /(?=<\/w:styles>)/, styles);
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const text = officeTreeToText(await parseOfficeDocument(zipSync(Object.fromEntries(entries))));
-  expect(text).toContain(isHidden ? "Pay <!-- hidden: words -->" : "Pay words");
+  expect(text).toMatch(isHidden ? /<!-- hidden: (?:Pay )?words -->/ : /Pay words/);
 });
 
 test.each([

@@ -21,6 +21,8 @@ const smallestSize = 4;
 
 /** The colour behind a text; undefined where it can't be told, as on a picture. */
 export type Behind = string | undefined;
+/** In its place, for what lies below the merged cell above. */
+const covered = "covered";
 
 export class UnseenText {
   readonly #styles = new Map<string | undefined, XmlElement>();
@@ -49,6 +51,7 @@ export class UnseenText {
   }
 
   isUnseen(run: XmlElement, paragraph: XmlElement, around: Behind): boolean {
+    if (around === covered) return true;
     const [own, ofParagraph] = [child(run, "rPr"), child(paragraph, "pPr")];
     const paragraphStyles = this.#chain(valueAt(ofParagraph, "pStyle"));
     const looks = [
@@ -87,8 +90,14 @@ export class UnseenText {
   }
 }
 
+/** What lies behind the text of a cell with these properties. */
+export function behindCell(properties: XmlElement | undefined, around: Behind): Behind {
+  const goesOn = child(properties, "vMerge") && valueAt(properties, "vMerge") !== "restart";
+  return goesOn ? covered : behind(properties, around);
+}
+
 /** What lies behind the text of an element with these properties. A pattern has two colours. */
-export function behind(properties: XmlElement | undefined, around: Behind): Behind {
+function behind(properties: XmlElement | undefined, around: Behind): Behind {
   const shading = child(properties, "shd");
   if (!shading) return around;
   const isPlain = /^(?:clear|nil)?$/.test(valueAt(properties, "shd") ?? "");
