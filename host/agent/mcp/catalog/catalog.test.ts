@@ -92,6 +92,11 @@ test("the Google token goes to Google's servers only, and they come and go with 
   const servers = await window.request(mcp.listServers, undefined);
   expect(servers.filter(({ oauthConnected }) => oauthConnected)).toHaveLength(8);
 
+  await window.request(mcp.disconnectOAuth, id);
+  server.reset();
+  await probe();
+  expect(receivers()).toEqual([]);
+
   await removeGoogleWorkspaceMcpServers();
   expect((await listCatalog()).addedSlugs).not.toContain("gmail");
 });

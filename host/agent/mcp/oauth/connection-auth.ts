@@ -9,6 +9,7 @@ import { getGoogleDriveAccessToken } from "#host/cloud/drive/account.ts";
 import type { McpServerRow } from "#host/core/database/index.ts";
 import { isGoogleWorkspaceServer } from "../catalog/google-workspace-entries.ts";
 import { McpOAuthClientProvider } from "./provider.ts";
+import { readMcpOAuthState } from "./store.ts";
 
 const logger = createLogger("mcp_oauth_provider");
 
@@ -30,16 +31,19 @@ export function createConnectionAuth(server: McpServerRow, serverUrl: URL): Auth
   };
 }
 
+/** The servers share one account, but the user can disconnect each of them alone. */
 function createGoogleAuth(serverId: number): AuthProvider {
   return {
-    token: () =>
-      getGoogleDriveAccessToken().catch((error: unknown) => {
+    async token() {
+      if (!readMcpOAuthState(serverId).tokens) return undefined;
+      return getGoogleDriveAccessToken().catch((error: unknown) => {
         logger.error(`Failed to refresh Google token for MCP server ${serverId}`, error);
         return undefined;
-      }),
+      });
+    },
     async onUnauthorized() {
       throw new VelkrinStudioError(
-        "Connect Google Workspace servers via Settings → Integrations → Google Account.",
+        "Google wants a new sign-in. Open Settings → Plugins and connect the server again.",
         ErrorKind.Auth,
       );
     },
