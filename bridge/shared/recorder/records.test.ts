@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
-import { collapseActions } from "./collapse.ts";
-import { normalizeTestName, parseRecordedAction, recordedTestDraftSchema } from "./records.ts";
+import { addAction } from "./add-action.ts";
+import {
+  normalizeTestName,
+  parseRecordedAction,
+  type RecordedAction,
+  recordedTestDraftSchema,
+} from "./records.ts";
 
 const draft = { version: 1, draftId: "d", authMode: "none", actions: [] };
 const firstIssue = (change: object): string | undefined =>
@@ -43,6 +48,8 @@ test("a step with too long a text is noted once in its place, and nonsense is no
   const typed = [10_000, 10_001, 10_002].map((length) => "x".repeat(length));
   const locator = { kind: "label", value: "Text" };
   const reported = [...typed.map((value) => ({ kind: "fill", locator, value })), { kind: "fly" }];
-  const actions = collapseActions(reported.flatMap((data) => parseRecordedAction(data) ?? []));
+  const actions = reported
+    .flatMap((data) => parseRecordedAction(data) ?? [])
+    .reduce<RecordedAction[]>(addAction, []);
   expect(actions.map(({ kind }) => kind)).toEqual(["fill", "skipped"]);
 });

@@ -2,7 +2,7 @@ import type { useStore } from "jotai";
 import type { RecordingEndedEvent } from "#bridge/contracts/recording.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
-import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
+import { addAction } from "#bridge/shared/recorder/add-action.ts";
 import {
   isAppRelativePath,
   maxRecordedActions,
@@ -155,7 +155,7 @@ export class RecordingController {
   #record(data: unknown): void {
     const action = parseRecordedAction(data);
     if (!action || this.#state.phase !== "recording") return;
-    const actions = collapseActions([...this.#state.actions, action]);
+    const actions = addAction(this.#state.actions, action);
     const isFull = this.#state.limitReached || actions.length > maxRecordedActions;
     this.#update(isFull ? { limitReached: true } : { actions });
   }

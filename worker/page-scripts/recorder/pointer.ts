@@ -30,7 +30,7 @@ export class Pointer {
   #isBrowsersDrag = false;
   /** The browser sends a click after a drag, too, to what holds both ends. */
   #hasDragged = false;
-  #lastClickTime: number | undefined;
+  #lastClick: MouseEvent | undefined;
   /** A click on the label of a checkbox, until the checkbox gets its own. */
   #labelClick: { control: HTMLInputElement; aim: Aim | undefined } | undefined;
 
@@ -120,13 +120,17 @@ export class Pointer {
       return;
     }
     this.#steps.settle();
-    // A click on a label arrives twice, with the same time: there and at its field or button.
-    const isRepeated = this.#lastClickTime === event.timeStamp;
-    this.#lastClickTime = event.timeStamp;
-    if (isRepeated) return;
-    if (event.detail > 1 || this.#keyboard.isImplicitSubmit(event, target)) return;
+    // A click on a label arrives twice, with the same time and count: there and at its field or button.
+    const former = this.#lastClick;
+    this.#lastClick = event;
+    if (former?.timeStamp === event.timeStamp && former.detail === event.detail) return;
+    if (this.#keyboard.isImplicitSubmit(event, target)) return;
     const clicked = pressed ?? this.#aim(target);
-    if (clicked) this.#steps.postOn(clicked, clickOn(clicked, event));
+    if (!clicked) return;
+    const click = clickOn(clicked, event);
+    // During quick clicks the pointer rests, so what shows needs no step.
+    if (event.detail > 1) this.#steps.post(click);
+    else this.#steps.postOn(clicked, click);
   }
 
   /**

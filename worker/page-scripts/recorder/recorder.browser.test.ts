@@ -13,8 +13,12 @@ import {
 } from "@playwright/test";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import type { PageMessage, RecorderCommand } from "#bridge/shared/preview-page/messages.ts";
-import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
-import { parseRecordedAction, type RecordingAuthSetup } from "#bridge/shared/recorder/records.ts";
+import { addAction } from "#bridge/shared/recorder/add-action.ts";
+import {
+  parseRecordedAction,
+  type RecordedAction,
+  type RecordingAuthSetup,
+} from "#bridge/shared/recorder/records.ts";
 import {
   dragFunction,
   playwrightLocatorCode,
@@ -94,7 +98,9 @@ async function takeActions() {
   await panel.evaluate((command) => frames[0]?.postMessage(command, "*"), flush);
   await next("velkrin-studio-recorder-flushed");
   const messages = await panel.evaluate<{ action?: unknown }[]>("received.splice(0)");
-  return collapseActions(messages.flatMap(({ action }) => parseRecordedAction(action) ?? []));
+  return messages
+    .flatMap(({ action }) => parseRecordedAction(action) ?? [])
+    .reduce<RecordedAction[]>(addAction, []);
 }
 
 const takeStatements = async () =>
@@ -109,6 +115,32 @@ test("each press of a held key is a step", async () => {
   await panel.keyboard.up("ArrowRight");
   const presses = (await takeActions()).filter(({ kind }) => kind === "press");
   expect(presses).toHaveLength(12);
+});
+
+test("quick clicks are all recorded, and one that changes its button is no half of a double click", async () => {
+  await record(`<style>p button { visibility: hidden } p:hover button { visibility: visible }</style>
+    <button>Add</button><button onclick="this.textContent++">0</button><p>Ada <button>Open</button></p>`);
+  for (const [name, clickCount] of [
+    ["Add", 1],
+    ["Add", 3],
+    ["0", 2],
+    ["Open", 2],
+  ] as const) {
+    const button = page.getByRole("button", { name, includeHidden: true });
+    const { x, y } = (await button.boundingBox())!;
+    await panel.mouse.click(x + 5, y + 5, { clickCount, delay: 5 });
+  }
+  const named = (name: string) =>
+    `await page.getByRole("button", { name: "${name}", exact: true })`;
+  expect(await takeStatements()).toEqual([
+    `${named("Add")}.click();`,
+    `${named("Add")}.dblclick();`,
+    `${named("Add")}.click();`,
+    `${named("0")}.click();`,
+    `${named("1")}.click();`,
+    'await page.getByText("Ada Open", { exact: true }).hover();',
+    `${named("Open")}.dblclick();`,
+  ]);
 });
 
 test("what is typed where no field is becomes a step, as in a list that is searched by typing", async () => {
