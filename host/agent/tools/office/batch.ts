@@ -100,7 +100,7 @@ export const createOfficeDocumentsBatchTool = defineTool({
       const started = performance.now();
       const report = await runMailMerge(merge);
       const seconds = ((performance.now() - started) / 1000).toFixed(1);
-      const folder = `${input.outputDir.replace(/\/+$/, "")}/`;
+      const folder = `${input.outputDir.replace(/\/+$/, "") || "."}/`;
       const summary = `Generated ${report.written}/${records.length} ${kind} files in ${folder} (${seconds}s).`;
       return {
         paths: report.firstPaths,

@@ -530,6 +530,7 @@ describe("the mail merge", () => {
       /^Nothing was written yet\.\nNo value for: .*Name.*\n.*: Name \(column 1\), Name \(column 3\)$/m,
     );
     await write("{{Name (column 1)}}");
+    expect(await merge({ ...input, filenameField: "Name" })).toMatch(/^No file names in: Name$/m);
     expect(await merge(input)).toMatch(/^Generated 2\/2/);
     expect(await textOf("out/document-001.docx")).toBe("Ann, Bath");
   });

@@ -66,12 +66,14 @@ export function describeMisfits(
     const more = empty.length > maxNamedRecords ? ", ..." : "";
     return `${each} (#${empty.slice(0, maxNamedRecords).join(", #")}${more})`;
   });
+  const hasNames = merge.records.some(({ filename }) => filename?.trim());
   const line = (label: string, items: string[]) =>
     items.length > 0 ? [`${label}: ${items.join(", ")}`] : [];
   return [
     ...line("No value for", open),
     ...line("No value in some records for", gaps),
     ...line("No place in the template for", idle),
+    ...line("No file names in", dataFile && filenameField && !hasNames ? [filenameField] : []),
   ].join("\n");
 }
 
