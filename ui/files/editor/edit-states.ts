@@ -64,6 +64,15 @@ export function useUnsavedFilePaths(appId: number | null): ReadonlySet<string> {
   }, [states, appId]);
 }
 
+/** For what moves or copies a file, or a folder with all in it: the new one would lack the edits on the screen. */
+export function useAssertSaved(appId: number): (path?: string) => void {
+  const unsaved = useUnsavedFilePaths(appId);
+  return (path) => {
+    const name = [...unsaved].find((file) => !path || `${file}/`.startsWith(`${path}/`));
+    if (name) throw new Error(String(phrase("home:files.manager.saveFirst", { name })));
+  };
+}
+
 /** Adds the files that are gone from the disk but still have edits: a row must lead to them. */
 export function useFilesWithEdits(appId: number, files: readonly string[]): readonly string[] {
   const unsaved = useUnsavedFilePaths(appId);

@@ -4,7 +4,7 @@ import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { useUnsavedFilePaths } from "../editor/edit-states.ts";
+import { useAssertSaved } from "../editor/edit-states.ts";
 import { showFailure } from "../path-actions.ts";
 import { joinRelativePath, parentFolderPath } from "../paths.ts";
 import {
@@ -64,13 +64,7 @@ export function useFileManager({
     onMoved(isGone);
   };
 
-  const unsaved = useUnsavedFilePaths(appId);
-  /** The moved or copied file would lack the edits, which belong to the old path. */
-  const assertSaved = (path: string) => {
-    const name = [...unsaved].find((file) => `${file}/`.startsWith(`${path}/`));
-    if (name) throw new Error(t("files.manager.saveFirst", { name }));
-  };
-
+  const assertSaved = useAssertSaved(appId);
   const naming = useMutation({
     async mutationFn({ request, name }: { request: NameRequest; name: string }) {
       const path = joinRelativePath(request.folder, name);

@@ -5,6 +5,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { TestProjects } from "../dialogs/test-support/test-projects.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { publishEditStateAtom, savedState } from "#ui/files/editor/edit-states.ts";
 import { AppDetailsPage } from "./app-details-page.tsx";
 
 const host = new TestProjects();
@@ -79,6 +80,11 @@ test("a copy under a free name is shown with a chat of its own", async () => {
   const copy = screen.getByRole("button", { name: /^Copy app without history/ });
   await expect.element(copy).toBeDisabled();
   await screen.getByLabelText("New project name").fill("Day Bus");
+  const file = { appId: 1, filePath: "costs.xlsx" };
+  store.set(publishEditStateAtom, file, { ...savedState, isDirty: true });
+  await copy.click();
+  await expect.element(screen.getByText(/Save or discard your edits/)).toBeVisible();
+  store.set(publishEditStateAtom, file, savedState);
   await copy.click();
   await expect.poll(address).toMatch(/^\/app-details\?appId=\d+$/);
   const appId = host.apps.find(({ name }) => name === "Day Bus")!.id;

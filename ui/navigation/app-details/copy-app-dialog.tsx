@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useSetAtom } from "jotai";
 import { Copy, History } from "lucide-react";
 import { useRef, useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -16,6 +17,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { OptionButton } from "#ui/kit/option-button.tsx";
 import { useNewAppName } from "#ui/base/data/use-app-names.ts";
+import { useAssertSaved } from "#ui/files/editor/edit-states.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 type Variant = "with history" | "without history";
@@ -27,6 +29,7 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
   const [running, setRunning] = useState<Variant | null>(null);
   const { isTaken, isChecking, isUsable, otherFolderName } = useNewAppName(text);
   const copyApp = useCopyApp();
+  const assertSaved = useAssertSaved(app.id);
   const isWaiting = useRef(true);
   const leave = () => {
     isWaiting.current = false;
@@ -36,6 +39,7 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
   const copy = async (variant: Variant) => {
     setRunning(variant);
     try {
+      assertSaved();
       await copyApp({
         appId: app.id,
         newAppName: text,
@@ -44,7 +48,7 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
         onCopied: close,
       });
     } catch (error) {
-      showError(error);
+      showError(errorMessage(error));
     } finally {
       setRunning(null);
     }
