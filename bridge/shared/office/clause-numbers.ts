@@ -32,12 +32,14 @@ export interface Numbering {
 
 export interface ClauseNumber extends ListPlace {
   count: number;
-  /** Missing where the numerals are not known. */
   shown?: string;
 }
 
-const letters = (number: number) =>
-  String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+/** Behind its last letter, an alphabet begins again with two of each. */
+const lettersOf = (alphabet: string) => (number: number) =>
+  (alphabet[(number - 1) % alphabet.length] ?? "").repeat(Math.ceil(number / alphabet.length));
+const latin = lettersOf("abcdefghijklmnopqrstuvwxyz");
+const russian = lettersOf("абвгдежзиклмнопрстуфхцчшщыэюя");
 
 const romanValues = { m: 1000, cm: 900, d: 500, cd: 400, c: 100, xc: 90, l: 50, xl: 40 };
 const romanDigits = Object.entries({ ...romanValues, x: 10, ix: 9, v: 5, iv: 4, i: 1 });
@@ -47,13 +49,41 @@ function roman(number: number): string {
   return digit ? digit[0] + roman(number - digit[1]) : "";
 }
 
+/** Up to 99, as no contract has more clauses on one level. */
+function withTens(number: number, write: (tens: number, ones: number) => string): string {
+  return number < 100 ? write(Math.floor(number / 10), number % 10) : String(number);
+}
+
+const chinese = (number: number) =>
+  withTens(number, (tens, ones) => {
+    const digits = " 一二三四五六七八九";
+    return ((tens > 1 ? digits[tens] : "") + (tens > 0 ? "十" : "") + digits[ones]).trim();
+  });
+
+const hebrew = (number: number) =>
+  // 15 and 16 are written as 9 + 6 and 9 + 7.
+  withTens(number, (tens, ones) => (" יכלמנסעפצ"[tens]! + " אבגדהוזחט"[ones]!).trim())
+    .replace("יה", "טו")
+    .replace("יו", "טז");
+
 const writers = new Map<string, (number: number) => string>([
-  ["decimal", String],
   ["decimalZero", (number) => String(number).padStart(2, "0")],
-  ["lowerLetter", letters],
-  ["upperLetter", (number) => letters(number).toUpperCase()],
+  ["lowerLetter", latin],
+  ["upperLetter", (number) => latin(number).toUpperCase()],
   ["lowerRoman", roman],
   ["upperRoman", (number) => roman(number).toUpperCase()],
+  ["russianLower", russian],
+  ["russianUpper", (number) => russian(number).toUpperCase()],
+  ["arabicAlpha", lettersOf("أبتثجحخدذرزسشصضطظعغفقكلمنهوي")],
+  ["arabicAbjad", lettersOf("أبجدهوزحطيكلمنسعفصقرشتثخذضظغ")],
+  ["hebrew1", hebrew],
+  ["hebrew2", lettersOf("אבגדהוזחטיכלמנסעפצקרשת")],
+  ["chineseCounting", chinese],
+  ["chineseCountingThousand", chinese],
+  ["japaneseCounting", chinese],
+  ["ideographDigital", chinese],
+  ["taiwaneseCounting", chinese],
+  ["taiwaneseCountingThousand", chinese],
 ]);
 
 /** Asked for each numbered paragraph in the order of the document. */
@@ -85,16 +115,12 @@ export class ClauseCounter {
     });
     this.#counts.set(list.design, counts);
 
-    let isKnown = true;
     const shown = own.text.replaceAll(/%(\d)/g, (_, digit: string) => {
       const at = Number(digit) - 1;
       const format = list.levels[at]?.format ?? "";
-      const write = writers.get(
-        own.hasPlainDigits && format !== "decimalZero" ? "decimal" : format,
-      );
-      isKnown &&= write !== undefined;
-      return write?.(counts[at] ?? 1) ?? "";
+      const hasDigits = own.hasPlainDigits && format !== "decimalZero";
+      return ((!hasDigits && writers.get(format)) || String)(counts[at] ?? 1);
     });
-    return { listId, level, count: counts[level] ?? 1, ...(isKnown && { shown: shown.trim() }) };
+    return { listId, level, count: counts[level] ?? 1, shown: shown.trim() };
   }
 }
