@@ -21,13 +21,11 @@ function withoutNumber(
   { text, runs = [{ text }] }: ChangedParagraph,
   { number, ...old }: Paragraph,
 ): { text: string; runs: WrittenRun[] } {
-  const form = (number?.shown ?? "")
+  const numeral = String.raw`(?:\d+|[一二三四五六七八九十]+|(?<!\p{L})(?:[ivxlcdm]+|\p{L})(?!\p{L}))`;
+  const form = (number?.shown ?? "1.")
     .replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
-    .replaceAll(
-      /\d+|(?<!\p{L})(?:[ivxlcdm]+|[a-z])(?!\p{L})/giu,
-      String.raw`(?:\d+|[ivxlcdm]+|[a-z])`,
-    );
-  const typed = new RegExp(String.raw`^(?:${form || String.raw`\d+\.`}|\d+\.)\s+`, "i");
+    .replaceAll(new RegExp(numeral, "giu"), () => numeral);
+  const typed = new RegExp(String.raw`^(?:${form}|\d+\.)\s+`, "iu");
   const [first, ...others] = runs.filter((run) => run.text !== "");
   const hadOne = typed.test(textOf(runsOf(old)));
   if (!number || !first || hadOne || isDate(text)) return { text, runs };

@@ -181,7 +181,9 @@ test("a number that a model writes before a clause does not stand there twice", 
     { find: "# Scope", replace: "# § 1 Aims\n\n# § 2 Scope of work" },
     { find: "Cleaning", replace: "Cleaning\n2. Repairs" },
     { find: "daily", replace: "(a) each day\n28. Dezember 2026" },
+    { find: "weekly", replace: "weekly\n\n# § 3 Price\n\nIt is free." },
   );
+  expect(text).toMatch(/\n\nIt is free\.$/);
   expect(text.match(/[^\s.#].*(?= <)/g)).toEqual([
     "Aims",
     "Scope of work",
@@ -190,6 +192,7 @@ test("a number that a model writes before a clause does not stand there twice", 
     "1. each day",
     "2. 28. Dezember 2026",
     "3. weekly",
+    "Price",
   ]);
 });
 

@@ -117,9 +117,11 @@ export function readReplacement(
     : readLines(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
   const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
-  const said = lines.map((line) => ({
+  const headingAt = lines.findIndex(({ heading }) => heading);
+  const said = lines.map((line, index) => ({
     ...(isMarked ? withAllSaid(line) : line),
-    ...(hasSigns && !line.numbering && { isBody: true }),
+    // A list does not go on below a new heading.
+    ...((hasSigns || (headingAt >= 0 && index > headingAt)) && !line.numbering && { isBody: true }),
     ...(isOtherList && line.numbering && { isOtherList }),
   }));
 
