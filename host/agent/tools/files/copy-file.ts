@@ -50,8 +50,12 @@ export const copyFileTool = defineTool({
       // With the folder's name it shows in the preview alone, and not once the app is published.
       const address =
         path.startsWith("public/") && `Pages load it from ${path.slice("public".length)}.`;
+      // He sees only that a file was copied, and a client gives all of his versions one name.
+      const replaced =
+        changes.some((change) => change.path === path && change.before) &&
+        "It has taken the place of another file of this name. Tell the user, who gets that back by an undo.";
       const oldEncoding = await call.inFolder((folder) => findOldEncoding(folder, path));
-      const result = [`Copied ${from} to ${path}.${warning}`, address, oldEncoding]
+      const result = [`Copied ${from} to ${path}.${warning}`, replaced, address, oldEncoding]
         .filter(Boolean)
         .join(" ");
       return { paths: [path], result };

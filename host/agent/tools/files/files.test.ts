@@ -413,10 +413,11 @@ test("a file comes into the folder that is named, and a copy replaces no text th
   await storeMediaManifestEntries(app.folder, [
     { ...entry, requestedLogicalName: "list.md", createdAt: "" },
   ]);
-  await call("copy_file", { from: "attachments:list.md", to: "mine.md" });
+  const attached = { from: "attachments:list.md", to: "mine.md" };
+  expect(await call("copy_file", attached)).toContain("taken the place of another file");
   expect(read("mine.md")).toBe("new");
   expect(await call("read_file", { file_path: "list.md" })).toBe("new");
-  await call("copy_file", { from: "list.md", to: "own.md" });
+  expect(await call("copy_file", { from: "list.md", to: "own.md" })).toMatch(/own\.md\.$/);
   expect(read("own.md")).toBe("new");
 });
 

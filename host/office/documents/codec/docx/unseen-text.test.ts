@@ -40,7 +40,7 @@ test.each([
   change("word/styles.xml", /(?=<\/w:styles>)/, styles);
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const text = officeTreeToText(await parseOfficeDocument(zipSync(Object.fromEntries(entries))));
-  expect(text).toMatch(isHidden ? /<!-- hidden: (?:Pay )?words -->/ : /Pay words/);
+  expect(text).toMatch(isHidden ? /<!-- hidden: (?:Pay )?words -->/ : /(?<!hidden: )Pay words/);
 });
 
 test.each([
