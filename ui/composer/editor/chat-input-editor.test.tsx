@@ -90,6 +90,17 @@ test("letters that nobody sees are not sent, but for those of a flag", async () 
   expect(await host.machines.turns()).toMatchObject([{ prompt: `Translate: rain in ${scotland}` }]);
 });
 
+test("the first letter gives the direction, which the browser need not find", async () => {
+  const host = new ComposerHost();
+  await host.openChat();
+  const direction = () => editor.element().querySelector("p")?.getAttribute("dir");
+  await type("12 ");
+  // With "auto", a long column of numbers would take minutes to paste.
+  expect(direction()).toBe("ltr");
+  await userEvent.keyboard("שלום");
+  await expect.poll(direction).toBe("rtl");
+});
+
 test("a stored text opens with chips, and the cursor stays where the user types", async () => {
   const host = new ComposerHost();
   const { store } = await host.openChat();

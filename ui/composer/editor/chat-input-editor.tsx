@@ -10,6 +10,7 @@ import {
   KEY_DOWN_COMMAND,
   mergeRegister,
   PASTE_COMMAND,
+  RootNode,
 } from "lexical";
 import {
   Fragment,
@@ -24,7 +25,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { findFocusedDialog, isUserBusy } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MentionMenu, mentionOptionId } from "./mention-menu.tsx";
-import { MentionNode } from "./mention-node.ts";
+import { $setDirection, MentionNode } from "./mention-node.ts";
 import { useEncodedText } from "./use-encoded-text.ts";
 import { useSuggestions } from "./use-suggestions.ts";
 
@@ -143,6 +144,7 @@ function Editor({
   useEffect(
     () =>
       mergeRegister(
+        editor.registerNodeTransform(RootNode, $setDirection),
         editor.registerCommand(KEY_DOWN_COMMAND, (key) => handleKey(key), COMMAND_PRIORITY_HIGH),
         editor.registerCommand(PASTE_COMMAND, (paste) => handlePaste(paste), COMMAND_PRIORITY_HIGH),
         // Dropped files are left to the composer around the editor.

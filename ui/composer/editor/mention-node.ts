@@ -13,8 +13,10 @@ import {
   createState,
   type EditorConfig,
   type LexicalNode,
+  type RootNode,
   TextNode,
 } from "lexical";
+import { isRightToLeft } from "#bridge/shared/office/direction.ts";
 import {
   encodeMentions,
   findMentionQuery,
@@ -78,6 +80,19 @@ export function $getEncodedText(targets: readonly MentionTarget[]): string {
     return encodeMentions(node.getTextContent(), targets);
   };
   return $getRoot().getChildren().map(encode).join("\n\n");
+}
+
+/**
+ * The first letter of the user decides, as with `dir="auto"`. For that the browser would read the whole text again
+ * with each line that is pasted: twenty thousand numbers took it twenty seconds.
+ */
+export function $setDirection(root: RootNode): void {
+  for (const paragraph of root.getChildren().filter($isElementNode)) {
+    const texts = paragraph.getAllTextNodes().filter((node) => !(node instanceof MentionNode));
+    const runsLeft = isRightToLeft(texts.map((node) => node.getTextContent()).join(""));
+    const direction = runsLeft ? "rtl" : "ltr";
+    if (paragraph.getDirection() !== direction) paragraph.setDirection(direction);
+  }
 }
 
 const maxQueryLength = 100;
