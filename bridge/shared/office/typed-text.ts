@@ -57,9 +57,10 @@ function halvesOf(locale: string): ReadonlyMap<string, number> {
 }
 
 function readTime(text: string, { locale }: CountryForms): TypedText | undefined {
-  // In Korea and China, the half of the day stands before the hour.
+  // In Korea and China, the half of the day stands before the hour. In capital and small letters, "Am 5:24" is
+  // a verse of Amos.
   const [whole, before, hourText, minutes, seconds, behind] =
-    /^(?:(\p{L}+) ?)?(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?(\p{L}.*))?$/u.exec(text) ?? [];
+    /^(?:(\p{Lo}+) ?)?(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?(\p{L}.*))?$/u.exec(text) ?? [];
   const hour = Number(hourText);
   const half = before ?? behind;
   const later = half ? halvesOf(locale).get(withoutSigns(half)) : 0;
@@ -131,7 +132,7 @@ const writesSlashes = /^(?:tr|nb|nn|no|hr)\b/;
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [written = "", ...times] = withCommonYear(text.replaceAll(/\s/g, " ")).split(
-    /[ T](?=(?:\p{L}+ ?)?\d\d?:)/u,
+    /[ T](?=(?:\p{Lo}+ ?)?\d\d?:)/u,
   );
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
   const typed = hasEnd ? written.slice(0, -forms.dateEnd.length) : written;
