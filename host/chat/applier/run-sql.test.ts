@@ -12,6 +12,7 @@ import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { SupabaseService } from "#testing/services/supabase.ts";
 import { addAnswer, tag } from "../test-support/answers.ts";
 import { readAnswerTags } from "../history/answer-tags.ts";
+import { describeLastingCalls } from "../history/sub-agent-calls.ts";
 import { findAnswer } from "../records/find-answer.ts";
 import { processFullResponseActions } from "./apply-response.ts";
 import { reportCutSql } from "./run-sql.ts";
@@ -129,6 +130,8 @@ test.each(["supabase", "neon"])(
     expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain(
       "so this SQL may have run",
     );
+    const retry = { isRedo: true, additions: "" };
+    expect(describeLastingCalls(answer.chatId, retry)).toMatch(/UPDATE orders.*: may have run/);
     expect(await query("TABLE orders")).toEqual([{ price: 200, note: null }]);
     // It belongs to the history of the schema all the same.
     expect(existsSync(join(app.folder, "supabase/migrations"))).toBe(service === "supabase");

@@ -12,16 +12,13 @@ import { readNeonTransaction } from "#host/cloud/neon/changed-since.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { markCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
-import { answerLost } from "#host/cloud/sql/lost-answer.ts";
+import { answerLost, mayHaveRun } from "#host/cloud/sql/lost-answer.ts";
 import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
 import { canTakeBack, sqlPlaceOf } from "#host/cloud/sql-place.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
 import { asksOnlyForSql, parseExecuteSqlTags, type SqlTag } from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { ApplyReport, logger } from "./report.ts";
-
-const mayHaveRun = (query: string) =>
-  `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`;
 
 /**
  * Runs at the start. An approval during which the application has ended may have changed the database: the

@@ -1,4 +1,5 @@
 import { and, asc, eq, inArray } from "drizzle-orm";
+import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import {
@@ -8,6 +9,7 @@ import {
   type MessageRow,
   messages,
 } from "#host/core/database/index.ts";
+import { mayHaveRun } from "#host/cloud/sql/lost-answer.ts";
 import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
 import { parseExecuteSqlTags } from "../response-tags/parsers.ts";
@@ -125,7 +127,11 @@ function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {
 const listLastingSql = ({ content, executedSql, sqlRun }: MessageRow): SubAgentCall[] =>
   parseExecuteSqlTags(content)
     .filter((_, index) => sqlRun && executedSql?.includes(index))
-    .map((tag) => ({ tool: "execute-sql", input: tag.content, outputPreview: "has run" }));
+    .map((tag) => {
+      const isLost = content.includes(escapeXmlAttribute(mayHaveRun(tag.content)));
+      const outputPreview = isLost ? "may have run, so check" : "has run";
+      return { tool: "execute-sql", input: tag.content, outputPreview };
+    });
 
 /** The command lines that these answers have run. */
 export const listCommands = (answers: MessageRow[]): string[] =>
@@ -144,7 +150,7 @@ function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
     .filter((note) => !additions.includes(note));
   if (calls.length > 0)
     notes.push(
-      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what it has changed beside the project's files, as in a database: ${tellNewest(listCalls(calls))}`,
+      `The user has taken back your last answer. No undo reaches what plugins and sites had already been told for it, or what it has changed beside the project's files, as in a database. The data there may have gone back since, so look before you repeat anything: ${tellNewest(listCalls(calls))}`,
     );
   return notes.join("\n\n");
 }

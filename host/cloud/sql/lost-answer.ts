@@ -4,6 +4,10 @@ import { statusOf } from "../rate-limit.ts";
 /** In the message of an error after which nobody knows whether the SQL has run. */
 export const answerLost = "the connection broke before the database had answered";
 
+/** What the answer of the model reports then. */
+export const mayHaveRun = (query: string): string =>
+  `The connection was lost, so this SQL may have run. Check before you repeat it: ${query}`;
+
 /** How an attempt to connect fails. */
 const neverSent =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;

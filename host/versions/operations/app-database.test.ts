@@ -328,7 +328,7 @@ async function openSqlChat({ id: appId }: TestApp, preview: Preview) {
       const to = { appId, to: point, branch: null };
       const asked = await host.window.request(versionContracts.describeRestoredData, to);
       const intent = { type: "RESTORE_TO_MESSAGE", ...point, restoreCodebase: true } as const;
-      return { asked, message: (await preview.run({ ...intent, toldLoss: asked.lost })).message };
+      return { asked, ...(await preview.run({ ...intent, toldLoss: asked.lost })) };
     },
   };
 }
@@ -475,10 +475,13 @@ test("a restore to a message takes back the SQL that has run since without a new
   const { app, development, preview } = await setUp();
   const { answer, restoreTo } = await openSqlChat(app, preview);
   for (const name of ["a", "b", "c"]) await answer(sqlTag(`CREATE TABLE ${name} (id int)`));
-  const { asked, message } = await restoreTo(2);
+  const { asked, message, createdChatId } = await restoreTo(2);
   expect(asked.lost?.objects).toEqual(["c"]);
   expect(message).toBe("Successfully restored to version (including database)");
   expect(await tablesOf(development)).toEqual(["a", "orders"]);
+  model.reply("I make them again.");
+  await (await TestChat.open(host.window, createdChatId!)).send("Go");
+  expect(lastRequest()).not.toContain("No undo reaches");
 });
 
 test("a preview shows the data that a restore of its version brings back", async () => {

@@ -125,7 +125,9 @@ async function restoreAndFork(
     const dataOf = params.leavesData ? null : momentOfMessage(point);
     const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
-    const createdChatId = await forkChat(point, isListed ? version : completedHead);
+    // The database may lack SQL by now that had run before.
+    const restored = readForkPoint(params);
+    const createdChatId = await forkChat(restored, isListed ? version : completedHead);
     const result = appliedResult(
       app,
       warning
