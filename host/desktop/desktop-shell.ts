@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { ChannelLists } from "#bridge/bridge-script/channel-lists.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { BrowserKeeper } from "./browser/browser-keeper.ts";
 import { createDialogs } from "./dialogs.ts";
@@ -118,7 +119,7 @@ export class DesktopShell implements Shell {
         );
     });
     browser.on("quit", () => this.quit());
-    browser.on("lost", () => void this.#giveUp(options.name));
+    browser.on("lost", (error) => void this.#giveUp(options.name, error));
   }
 
   started(): Promise<void> {
@@ -203,11 +204,8 @@ export class DesktopShell implements Shell {
     await window.page.load();
   }
 
-  async #giveUp(productName: string): Promise<void> {
-    await this.dialogs.error(
-      `${productName} has to close`,
-      "The browser that draws its windows keeps crashing.",
-    );
+  async #giveUp(productName: string, error: unknown): Promise<void> {
+    await this.dialogs.error(`${productName} has to close`, errorMessage(error));
     await this.#end(1);
   }
 

@@ -22,8 +22,8 @@ type KeeperEvents = {
   replaced: [];
   /** The user has quit it, by its menu on macOS or by logging out. */
   quit: [];
-  /** Browsers keep dying, so none is started any more. */
-  lost: [];
+  /** None is started any more, for this reason. */
+  lost: [error: unknown];
 };
 
 interface KeeperOptions extends Omit<BrowserOptions, "prepare"> {
@@ -135,13 +135,13 @@ export class BrowserKeeper implements BrowserCommands {
     this.#running =
       this.#deaths.length < mostDeaths
         ? this.#start()
-        : Promise.reject(new Error("The browser keeps dying."));
+        : Promise.reject(new Error("The browser that draws its windows keeps crashing."));
     this.#events.emit("died", details);
     this.#running.then(
       () => this.#events.emit("replaced"),
       (error: unknown) => {
         logger.error("No browser could be started again:", error);
-        this.#events.emit("lost");
+        this.#events.emit("lost", error);
       },
     );
   }
