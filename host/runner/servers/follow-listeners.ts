@@ -72,9 +72,12 @@ const ranks = { api: 1, greeting: 2, document: 3, slow: 4, page: 5 };
 
 const isDocument = /<(?:!doctype|html|head|body|script)\b/i;
 const hasOwnScript = /["']\/(?!\/)[^"'\s]*(?:\.[cm]?[jt]sx?\b|@vite\/client)/;
+/** As Angular and webpack name them. The pages of APIs load theirs without these attributes. */
+const hasBundle =
+  /<script(?=[^>]*\s(?:defer|type="?module))[^>]*\ssrc=["']?(?!["']|[a-z]+:|\/\/)[^\s>]*\.m?js/i;
 
-/** One of `ranks`, or 0 for nothing to show. */
-export async function rankOf(url: string): Promise<number> {
+/** One of `ranks`, or 0 for nothing to show. An API may lead to its documentation, and an app to any of its pages. */
+export async function rankOf(url: string, redirects = 5): Promise<number> {
   try {
     const { status, headers, body } = await fetch(url, {
       headers: { accept: "text/html" },
@@ -86,9 +89,13 @@ export async function rankOf(url: string): Promise<number> {
     await reader?.cancel();
     // So answer ports for WebSockets alone, as those of a debugger and of Vite's updates.
     if (status === 400 || status === 426) return 0;
-    if (status >= 300 && status < 400) return ranks.page;
+    if (status >= 300 && status < 400) {
+      const next = URL.parse(headers.get("location") ?? "", url);
+      const isOwn = next?.origin === new URL(url).origin;
+      return isOwn && redirects > 0 ? await rankOf(next.href, redirects - 1) : ranks.page;
+    }
     if (status >= 400 || !/html/.test(headers.get("content-type") ?? "")) return ranks.api;
-    if (hasOwnScript.test(text)) return ranks.page;
+    if (hasOwnScript.test(text) || hasBundle.test(text)) return ranks.page;
     return isDocument.test(text) ? ranks.document : ranks.greeting;
   } catch (error) {
     // A server may compile its page for the first request.
