@@ -29,6 +29,9 @@ const vitePlugins = {
   "@vitejs/plugin-react": "^5",
   "@vitejs/plugin-react-swc": "^4",
   "@vitejs/plugin-vue": "^6",
+  "@vitejs/plugin-vue-jsx": "^5",
+  "@vitejs/plugin-legacy": "^7",
+  "vite-plugin-pwa": "^1",
 };
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
 
