@@ -223,9 +223,10 @@ test("many small files leave room for those that use what the user names", async
     "limit.ts": "lågGrense".padEnd(400),
     "row.tsx": "lågGrense()".padEnd(400),
     "routes.ts": '"Lavik–Oppedal"'.padEnd(400),
+    "hours.ts": '"营业时间"'.padEnd(400),
   };
   const { folder: appPath } = host.addApp({ ...own, ...Object.fromEntries(small) });
-  const prompts = "Call lågGrense nedreGrense for Oppedal";
+  const prompts = "Call lågGrense nedreGrense for oppedal. 把营业时间改成九点";
   const chatContext = parseChatContext(null);
   const { shown } = await extractCodebase({ appPath, chatContext, room: 6000, prompts });
   const contents = shown.map(({ content }) => content);

@@ -2,6 +2,7 @@ import { access } from "node:fs/promises";
 import { posix } from "node:path";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
+import { anyCase } from "#bridge/shared/any-case.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -244,14 +245,17 @@ function withoutLargest(
     }
   };
   const named = all.filter(({ place }) => place >= 0).toSorted((a, b) => b.place - a.place);
+  const written = all
+    .filter(({ isWritten }) => isWritten)
+    .map((one) => ({ one, text: anyCase(one.file.content) }));
   // The rarer a name is, the more its files tell.
   const using = wordsIn(prompts)
     .map((word) => {
-      const found = all.filter(({ file }) => file.content.includes(word));
-      if (isCodeName(word)) return found;
-      // Such as a title on the page: notes and records may hold it, too.
-      const written = found.filter(({ isWritten }) => isWritten);
-      return written.length <= fewFiles ? written : [];
+      if (isCodeName(word)) return all.filter(({ file }) => file.content.includes(word));
+      // Such as a title on the page, in small letters or not: notes and records may hold it, too.
+      const plain = anyCase(word);
+      const found = written.filter(({ text }) => text.includes(plain)).map(({ one }) => one);
+      return found.length <= fewFiles ? found : [];
     })
     .toSorted((a, b) => a.length - b.length);
   keep(new Set([...named, ...using.flat()]), 0.75);
@@ -286,12 +290,17 @@ function withoutLargest(
   );
 }
 
+const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+
 /** As `findLimit` or `max_size`. */
 const isCodeName = (word: string) => /\p{Ll}\p{Lu}|\p{L}_\p{L}/u.test(word);
 
 /** The last names of code and the last longer words: each is looked for in all files. */
 function wordsIn(prompts: string): string[] {
-  const words = [...new Set(prompts.match(/[\p{L}\p{N}_]{4,}/gu)?.toReversed())];
+  // Chinese has no blanks between its words, which are short, and those of Hindi are no letters alone.
+  const all = Array.from(segmenter.segment(prompts), ({ segment }) => segment);
+  const long = all.filter((one) => /^[\p{L}\p{N}\p{M}_]{4,}$|^\p{Lo}{2}/u.test(one));
+  const words = [...new Set(long.toReversed())];
   const others = words.filter((word) => !isCodeName(word));
   return [...words.filter(isCodeName).slice(0, 20), ...others.slice(0, 20)];
 }
