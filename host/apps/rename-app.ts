@@ -11,7 +11,7 @@ import {
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
-import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
+import { assertFolderExists, assertHasCode, loadApp, updateApp } from "./app-records.ts";
 import { isOtherSpelling } from "./files/transfer.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { placeFolder } from "./folders/staging.ts";
@@ -62,6 +62,7 @@ export async function renameApp(
     if (target === current) {
       store();
     } else {
+      assertFolderExists(current);
       await stopServer(services, appId, "renaming");
       await moveFolder({ appId, from: current, to: target, store });
     }

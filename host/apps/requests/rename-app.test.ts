@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -101,6 +101,13 @@ test("whatever stands against a new name or folder, everything stays as it was",
     await expect(rename(appId, name, folder), message).rejects.toThrow(message);
     expect(host.state()).toEqual(before);
   }
+});
+
+test("nothing is made in the place of a drive that is not connected", async () => {
+  const { id, folder } = host.add("drive/shop");
+  rmSync(dirname(folder), { recursive: true });
+  await expect(rename(id, "Shop", "store")).rejects.toThrow("folder is missing");
+  expect(existsSync(dirname(folder))).toBe(false);
 });
 
 test("a rename that fails half-way leaves the app in its old folder", async () => {
