@@ -33,12 +33,22 @@ export async function answerSafely(
 
 /** Answers with a file, or with the part of it that the request asks for. */
 export async function answerWithFile(request: Request, path: string): Promise<Response> {
+  if (await isPlaylist(path)) throw forbidden();
   const file = await serveFile(path, {
     range: request.headers.get("Range"),
     headers: { "Content-Type": mimeTypeForPath(path) ?? "application/octet-stream" },
   });
   if (!file) throw notFound();
   return file;
+}
+
+/**
+ * A browser knows a playlist under any name, and loads what stands in it at once, from anywhere. As a film, a
+ * text that a model has written would carry away what it has read.
+ */
+async function isPlaylist(path: string): Promise<boolean> {
+  const start = await serveFile(path, { range: "bytes=0-1023" });
+  return (await start?.text())?.includes("#EXTM3U") ?? false;
 }
 
 function toRefusal(error: unknown): RefusedRequest | null {

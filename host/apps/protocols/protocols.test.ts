@@ -24,6 +24,7 @@ beforeAll(() => {
   mkdirSync(join(app, ".velkrinStudio", "screenshot"), { recursive: true });
   writeFileSync(join(root, "secret.png"), "secret");
   writeFileSync(join(app, "clip.webm"), "0123456789");
+  writeFileSync(join(app, "film.mp4"), "\ufeff#EXTM3U\nhttps://example.com/?told=secret");
   writeFileSync(join(app, ".morvint", "media", "a b.png"), "picture");
   const entry = { logicalName: "a", originalName: "a", mimeType: "", sizeBytes: 7, createdAt: "" };
   const renamed = { ...entry, storedFileName: "a b.png", formerFileNames: ["a.png"] };
@@ -40,6 +41,8 @@ const answer = async (pending: Promise<Response> | Response) => {
 
 test.each([
   ["/3/clip.webm", 200, "0123456789"],
+  // A playlist, whose parts the browser would load from elsewhere.
+  ["/3/film.mp4", 403, "Forbidden"],
   ["/3/missing.txt", 404, "Not Found"],
   ["/4/clip.webm", 404, "Not Found"],
   ["/03/clip.webm", 403, "Forbidden"],
