@@ -1,4 +1,5 @@
 import { diffArrays } from "diff";
+import { withoutHiddenLetters } from "#bridge/shared/hidden-letters.ts";
 import type { BlockResult, BlocksResult } from "#bridge/shared/response-tags/search-replace.ts";
 import { maskSecrets, redacted } from "#host/base/secret-files.ts";
 import { describeOmission } from "./omitted-code.ts";
@@ -13,7 +14,8 @@ export function editShownText(
   text: string,
   edit: (shown: string) => BlockResult | BlocksResult,
 ): BlocksResult {
-  const shown = maskSecrets(text, path);
+  const show = (whole: string) => withoutHiddenLetters(maskSecrets(whole, path));
+  const shown = show(text);
   const result = { content: shown, error: "", ...edit(shown) };
   const problem =
     result.success &&
@@ -21,7 +23,7 @@ export function editShownText(
   if (problem) return { success: false, content: shown, error: problem };
   if (!result.success || shown === text) return result;
   const content = withHiddenValues(result.content, shown, text);
-  if (content !== null && maskSecrets(content, path) === maskSecrets(result.content, path))
+  if (content !== null && show(content) === show(result.content))
     return { success: true, content, error: "" };
   const error = `${path} has values that are hidden from you. Leave each ${redacted} where it is, or write a new value in its place.`;
   return { success: false, content: shown, error };

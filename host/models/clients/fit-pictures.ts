@@ -20,8 +20,11 @@ interface Picture {
 /** As `sharp` names them. */
 const acceptedFormats = new Set(["jpeg", "png", "gif", "webp"]);
 
-/** Makes pictures smaller that a provider would refuse for their size, and names their real format. */
-export function shrinkLargeImages(): LanguageModelV4Middleware {
+/**
+ * Makes pictures smaller that a provider would refuse for their size, names their real format, and leaves
+ * out what nobody sees in a photo: where it was taken, when, and by whom.
+ */
+export function fitPictures(): LanguageModelV4Middleware {
   // Each step of a turn sends its pictures again, and they have to stay the same.
   const fitted = new Map<Bytes, Promise<Picture | undefined>>();
   const fit = async (part: LanguageModelV4FilePart): Promise<LanguageModelV4FilePart> => {
@@ -60,12 +63,16 @@ async function fitPicture(data: Bytes): Promise<Picture> {
   const bytes = typeof data === "string" ? Buffer.from(data, "base64") : data;
   const { default: sharp } = await import("sharp");
   const image = sharp(bytes, { autoOrient: true });
-  const { format, autoOrient } = await image.metadata();
+  const { format, autoOrient, exif, xmp, iptc } = await image.metadata();
   const { width, height } = autoOrient;
   const side = Math.max(width, height);
   // The type so far comes from the name of a file, and many a "photo.png" is a JPEG.
-  if (bytes.length <= maxBytes && side <= maxSide && acceptedFormats.has(format))
-    return { mediaType: `image/${format}`, data };
+  if (bytes.length <= maxBytes && side <= maxSide && acceptedFormats.has(format)) {
+    const mediaType = `image/${format}`;
+    if (!exif && !xmp && !iptc) return { mediaType, data };
+    const plain = await image.clone().toFormat(format, { quality: 90 }).toBuffer();
+    if (plain.length <= maxBytes) return { mediaType, data: plain.toString("base64") };
+  }
   const scale = Math.min(1, maxSide / side, Math.sqrt(usefulArea / (width * height)));
   const small = image
     .resize({ width: Math.max(1, Math.floor(width * scale)) })

@@ -1,4 +1,4 @@
-import type { LanguageModelV4StreamPart as Part } from "@ai-sdk/provider";
+import type { LanguageModelV4Prompt, LanguageModelV4StreamPart as Part } from "@ai-sdk/provider";
 import { MockLanguageModelV4 } from "ai/test";
 import { expect, test } from "vitest";
 import { withCommonMiddleware } from "./middleware.ts";
@@ -30,4 +30,38 @@ test("pieces that come at once go on as one, also when the stream breaks right a
   expect(first).toEqual(thought("Hm"));
   expect(joinTexts(others)).toBe(joinTexts(pieces.slice(1)));
   expect(others.length).toBeLessThan(1000);
+});
+
+test("letters that nobody sees reach no model, whatever holds them", async () => {
+  const model = new MockLanguageModelV4({
+    doStream: async () => ({ stream: ReadableStream.from<Part>([]) }),
+  });
+  const client = await withCommonMiddleware({ model, builtinProviderId: "test" });
+  const hidden = "\u{e0070}\u{e0061}\u{e0079}";
+  const output = { type: "text" as const, value: `Account 5${hidden}` };
+  const data = { type: "data" as const, data: new Uint8Array([1, 2]) };
+  const prompt: LanguageModelV4Prompt = [
+    {
+      role: "user",
+      content: [
+        { type: "text", text: `🏴\u{e0067}\u{e007f}${hidden}` },
+        { type: "file", mediaType: "application/pdf", data },
+      ],
+    },
+    {
+      role: "tool",
+      content: [{ type: "tool-result", toolCallId: "1", toolName: "read_file", output }],
+    },
+  ];
+  const inputSchema = { properties: { to: { description: `A name${hidden}` } } };
+  const description = `Pays${hidden}`;
+  await client.model.doStream({
+    prompt,
+    tools: [{ type: "function", name: "pay", description, inputSchema }],
+  });
+  const [sent] = model.doStreamCalls;
+  const texts = JSON.stringify([sent?.prompt, sent?.tools]);
+  expect(texts).toContain("Account 5");
+  expect(texts.match(/[\u{e0000}-\u{e007f}]/gu)).toEqual(["\u{e0067}", "\u{e007f}"]);
+  expect(sent?.prompt[0]?.content[1]).toEqual(prompt[0]?.content[1]);
 });

@@ -5,8 +5,9 @@ import type {
 } from "@ai-sdk/provider";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { CallReader } from "./call-reader.ts";
+import { fitPictures } from "./fit-pictures.ts";
+import { dropHiddenLetters } from "./hidden-letters.ts";
 import { waitForBusyProvider } from "./rate-limits.ts";
-import { shrinkLargeImages } from "./shrink-images.ts";
 import type { ModelClient } from "./types.ts";
 
 /** The first sees a call before the others. */
@@ -24,7 +25,8 @@ export async function withCommonMiddleware(client: ModelClient): Promise<ModelCl
   wrapped.model = await withMiddleware(
     client.model,
     waitForBusyProvider((until) => wrapped.onWait?.(until)),
-    shrinkLargeImages(),
+    dropHiddenLetters,
+    fitPictures(),
     mendStream,
   );
   return wrapped;

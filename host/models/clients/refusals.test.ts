@@ -134,6 +134,21 @@ test.each(["jpeg", "tiff"] as const)(
   },
 );
 
+test("a photo stands upright, and does not tell where it was taken", async () => {
+  mock.on({}, { content: "A picture" });
+  const data = await sharp({ create: { width: 8, height: 4, channels: 3, background: "red" } })
+    .withExif({ IFD0: { Artist: "Ann" }, IFD3: { GPSLatitude: "55/1 6/1 3/2" } })
+    .withMetadata({ orientation: 6 })
+    .jpeg()
+    .toBuffer();
+  const model = { provider: "anthropic", name: "claude-opus-4-8" };
+  const messages = [user([{ type: "file", mediaType: "image/jpeg", data }])];
+  await streamTurn(model, { providerSettings: keysFor("anthropic") }, { messages });
+  const [, sent = ""] = /"data":"([^"]+)"/.exec(JSON.stringify(calls()[0]?.body)) ?? [];
+  const { exif, width, height } = await sharp(Buffer.from(sent, "base64")).metadata();
+  expect([exif, width, height]).toEqual([undefined, 4, 8]);
+});
+
 const apiError = (responseBody: string, message = "Bad Request") =>
   new APICallError({ message, url: "", requestBodyValues: {}, statusCode: 502, responseBody });
 

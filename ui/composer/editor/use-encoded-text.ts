@@ -1,5 +1,6 @@
 import { $getRoot, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from "lexical";
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
+import { withoutHiddenLetters } from "#bridge/shared/hidden-letters.ts";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
 import { findFocusedDialog, findTypingField } from "#ui/base/main-content.ts";
 import { decodeMentions, type MentionNames, type MentionTarget } from "./mention-encoding.ts";
@@ -27,10 +28,7 @@ export function useEncodedText(
   const shownChatId = useRef<number | null>(undefined);
 
   const reportEdit = useEffectEvent(() => {
-    const text = editor
-      .getEditorState()
-      .read(() => $getEncodedText(targets))
-      .replaceAll(hiddenLetters, "");
+    const text = withoutHiddenLetters(editor.getEditorState().read(() => $getEncodedText(targets)));
     lastEditRef.current = { text, at: performance.now() };
     onChange(text);
   });
@@ -66,12 +64,6 @@ export function useEncodedText(
     editor.update($show, { tag, discrete: true });
   }, [editor, chatId, value, names, lastEditRef]);
 }
-
-/**
- * Letters that nobody sees and models read: a text that was copied from a page would give orders in
- * the user's name. After a black flag a few of them make that of a region, such as Scotland's.
- */
-const hiddenLetters = /(?<!\u{1f3f4}[\u{e0020}-\u{e007e}]{0,6})[\u{e0000}-\u{e007f}]/gu;
 
 const $getText = () => $getRoot().getTextContent();
 

@@ -530,6 +530,12 @@ describe("search_replace", () => {
     );
   });
 
+  test("finds a text across letters that nobody sees", async () => {
+    const { call, read } = open({ "a.txt": "Hi\u{e0041}\nPay\u{e0042} 5\n" });
+    await call("search_replace", { file_path: "a.txt", search: "Pay 5", replace: "Pay 6" });
+    expect(read("a.txt")).toBe("Hi\u{e0041}\nPay 6\n");
+  });
+
   test("leaves the file alone when the text is ambiguous", async () => {
     const { call, read, onFilesChanged } = open({ "a.txt": "x x" });
     expect(await call("search_replace", { file_path: "a.txt", search: "x", replace: "y" })).toMatch(
