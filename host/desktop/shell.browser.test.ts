@@ -239,6 +239,22 @@ test("the host's own schemes are paths of the page, with byte ranges", async () 
   expect(result).toEqual([206, "bytes 2-4/10", "video/webm", "234"]);
 });
 
+test("a page among the user's files loads nothing from the web", async () => {
+  const { port } = app.address() as AddressInfo;
+  const picture = `<img src="http://localhost:${port}/picture">`;
+  shell.protocol("velkrin-studio-media", async () => {
+    return new Response(picture, { headers: { "Content-Type": "text/html" } });
+  });
+  await studio.inPage(`
+    const frame = document.createElement("iframe");
+    frame.src = "/velkrin-studio-media/media/invitation.html";
+    const loaded = new Promise((resolve) => { frame.onload = resolve; });
+    document.body.append(frame);
+    await loaded;
+    frame.remove();`);
+  expect(appRequests.map(({ url }) => url)).not.toContain("/picture");
+});
+
 test("the window stays on the product page, whatever route it shows", async () => {
   await studio.withPage(async (page) => {
     const loaded = () => new Promise<void>((resolve) => void window.page.on("loaded", resolve));

@@ -142,9 +142,12 @@ export class PageServer {
 }
 
 // What a scheme serves comes from the user's apps. As a document it must not share our origin, and
-// with it the bridge; the browser's PDF reader does not run in a sandbox and runs no such scripts.
+// with it the bridge, and loads nothing from the web: a picture's address could carry away what a model
+// has written into it. The browser's PDF reader does not run in a sandbox and runs no such scripts.
 const isolation = (contentType: string): Record<string, string> =>
-  contentType.startsWith("application/pdf") ? {} : { "Content-Security-Policy": "sandbox" };
+  contentType.startsWith("application/pdf")
+    ? {}
+    : { "Content-Security-Policy": "sandbox; default-src 'unsafe-inline' data:" };
 
 // A small SVG can draw without end, so our pages take its text and show it in a frame.
 const isDrawnByPage = ({ headers }: IncomingMessage, answer: Response): boolean =>
