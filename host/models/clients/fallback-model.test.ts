@@ -98,6 +98,8 @@ test.each([
   [{ response: { status: 529 } }, true],
   [{ error: { status: 429 } }, true],
   [{ error: { code: "ECONNRESET" } }, true],
+  [{ code: 502, message: "Provider returned error" }, true],
+  [{ code: 400, message: "Bad prompt" }, false],
   [{ detail: "At capacity" }, true],
   [{ statusCode: 400, message: "Bad prompt" }, false],
   [undefined, false],

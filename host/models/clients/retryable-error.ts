@@ -1,7 +1,7 @@
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "./common-options.ts";
 import { isAboutMissingModel, isAboutTools } from "./describe-error.ts";
-import { fieldOf, httpStatusOf } from "./error-fields.ts";
+import { fieldOf, statedStatusOf } from "./error-fields.ts";
 
 const logger = createLogger("fallback_model");
 
@@ -33,7 +33,7 @@ const RETRYABLE_ERROR_MARKERS = [
 export function isRetryableModelError(error: unknown): boolean {
   if (!error) return false;
   try {
-    const status = httpStatusOf(error) ?? httpStatusOf(fieldOf(error, "error"));
+    const status = statedStatusOf(error) ?? statedStatusOf(fieldOf(error, "error"));
     if (status && (status >= 500 || RETRYABLE_STATUS_CODES.has(status))) return true;
     if (isAboutMissingModel(error) || isAboutTools(error)) return true;
     const text = redactApiKeys(describe(error)).toLowerCase();
