@@ -52,7 +52,8 @@ export const visualEditingContracts = {
   applyChanges: defineContract({
     channel: "apply-visual-editing-changes",
     input: z.object({ appId: z.number(), changes: z.array(visualEditingChangeSchema) }),
-    output: z.void(),
+    /** Which of them, from 0, are not saved, since their elements have changed or gone meanwhile. */
+    output: z.array(z.number()),
     invalidates: workingTreeOf,
   }),
   analyzeComponent: defineContract({

@@ -103,7 +103,7 @@ test.each<[string, string, Partial<VisualEditingChange>, string]>([
   expect(page.read()).toBe(source(after));
 });
 
-test("finds a picked element again after the lines around it have changed, or says that it is gone", async () => {
+test("finds a picked element again after the lines around it have changed, or says that it is gone and saves the others", async () => {
   const page = addPage(`<ul>\n<li>One</li>\n<li>Two</li>\n<li>Two</li>\n</ul>`);
   const pick = async (lineNumber: number, fields: Partial<VisualEditingChange>) => {
     const componentId = `src/Page.tsx:${lineNumber}:0`;
@@ -120,8 +120,10 @@ test("finds a picked element again after the lines around it have changed, or sa
     `<ul style={{ backgroundColor: "red" }}>\n<li>Zero</li>\n<li>1</li>\n<li>Two</li>\n<li>3</li>\n</ul>`,
   );
   expect(page.read()).toBe(saved);
-  await expect(page.apply(one)).rejects.toThrow("<li> is no longer at src/Page.tsx:4");
-  expect(page.read()).toBe(saved);
+  const gone = page.changeAt("li", { componentId: "src/Gone.tsx:1:0", textContent: "Hi" });
+  const big = { ...list, mark: (await page.analyze()).mark, styles: { text: { color: "blue" } } };
+  expect(await page.apply(one, big, gone)).toEqual([0, 2]);
+  expect(page.read()).toBe(saved.replace(`"red" }`, `"red", color: "blue" }`));
 });
 
 test("places several changes of one line by their positions before any edit, and stages them", async () => {
@@ -153,8 +155,6 @@ test.each([
 });
 
 test.each<[string, Partial<VisualEditingChange>, string]>([
-  ["a moved element", { componentId: "src/Page.tsx:3:1" }, "<b> is no longer at src/Page.tsx:3"],
-  ["another element", { componentName: "h1" }, "<h1> is no longer at"],
   ["computed text", { textContent: "New" }, "has no plain text"],
   ["a computed style", { styles: { backgroundColor: "red" } }, "is styled dynamically"],
   ["a missing image", { imageSrc: "/a.png" }, "has no image"],

@@ -1,5 +1,6 @@
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { saveEditedFile } from "../files/save-file.ts";
 import type { AppServices } from "../services.ts";
 import { analyzeElement } from "../visual-editing/analyze.ts";
@@ -14,13 +15,19 @@ export function registerVisualEditingHandlers({ tellRunningApp }: AppServices): 
     workInFolder(appId, "analyze-component", async (folder) => {
       const location = locateComponent(componentId);
       const file = await readSourceFile(folder, location.relativePath);
-      return analyzeElement(file, findElement(file, location));
+      const element = findElement(file, location);
+      if (element) return analyzeElement(file, element);
+      const place = `${location.relativePath}:${location.lineNumber}`;
+      throw conflictError(
+        `The component is no longer at ${place}. Refresh the preview and select it again.`,
+      );
     }),
   );
   registerContractHandler(applyChanges, (_event, { appId, changes }) =>
     writeInFolder(appId, "apply-visual-editing-changes", async (folder) => {
-      for (const file of await planChanges(folder, changes))
-        await saveEditedFile({ appId, folder, tellRunningApp }, file);
+      const { files, misplaced } = await planChanges(folder, changes);
+      for (const file of files) await saveEditedFile({ appId, folder, tellRunningApp }, file);
+      return misplaced.map((change) => changes.indexOf(change));
     }),
   );
 }

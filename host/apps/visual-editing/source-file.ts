@@ -1,6 +1,11 @@
 import type { JSXAttribute, JSXElement, Node } from "oxc-parser";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
-import { conflictError, preconditionError, validationError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  isVelkrinStudioError,
+  preconditionError,
+  validationError,
+} from "#bridge/shared/errors.ts";
 import {
   type ComponentLocation,
   parseComponentId,
@@ -25,9 +30,14 @@ export function locateComponent(componentId: string): ComponentLocation {
   throw validationError(`Invalid component id: ${componentId}`);
 }
 
+/** A file that is gone has no elements. */
 export async function readSourceFile(folder: string, path: string): Promise<SourceFile> {
   const { relativePath, fullPath } = await locateEntry(folder, path);
-  const code = await readFileToOpen({ rootPath: folder, filePath: fullPath, displayPath: path });
+  const file = { rootPath: folder, filePath: fullPath, displayPath: path };
+  const code = await readFileToOpen(file).catch((error: unknown) => {
+    if (isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound) return "";
+    throw error;
+  });
   const { parseSync, Visitor } = await import("oxc-parser");
   const { program, errors, module } = parseSync(path, code);
   if (errors[0]) throw preconditionError(`${path} has a syntax error: ${errors[0].message}`);
@@ -51,28 +61,22 @@ export function markOf(file: SourceFile, element: JSXElement, end: number): Elem
 }
 
 /**
- * Throws when it is gone. A picked element is found by its code: since then, the agent may have
- * written lines above it, and another one stands in its place.
+ * Undefined when it has changed or gone. A picked element is found by its code: since then, the agent may
+ * have written lines above it, and another one stands in its place.
  */
 export function findElement(
   file: SourceFile,
   { lineNumber, columnNumber }: ComponentLocation,
   { componentName: name, mark }: Partial<VisualEditingChange> = {},
-): JSXElement {
+): JSXElement | undefined {
   // Lines end where the parser of the component tagger ends them.
   const lineEnds = file.code.matchAll(/\r\n|[\n\r\u2028\u2029]/g);
   const lineStarts = [0, ...Array.from(lineEnds, (end) => end.index + end[0].length)];
   const inPlace = file.elements.get((lineStarts[lineNumber - 1] ?? Number.NaN) + columnNumber);
-  const twins = mark && beginningWith(file, mark.code);
-  const element = twins ? twins.length === mark.count && twins[mark.index] : inPlace;
-  if (element && (!name || name === tagName(file, element))) return element;
-  const place = `${file.relativePath}:${lineNumber}`;
-  // Unsaved edits outlast a refresh.
-  throw conflictError(
-    name
-      ? `<${name}> is no longer at ${place}. Discard the changes, and select it again.`
-      : `The component is no longer at ${place}. Refresh the preview and select it again.`,
-  );
+  const twins = mark ? beginningWith(file, mark.code) : [];
+  const marked = twins.length === mark?.count ? twins[mark.index] : undefined;
+  const element = mark ? marked : inPlace;
+  return element && (!name || name === tagName(file, element)) ? element : undefined;
 }
 
 export function tagName({ code }: SourceFile, { openingElement: { name } }: JSXElement): string {

@@ -47,18 +47,22 @@ test("a turn carries the text, the files, the picked components and the Tasks to
 
 test("unsaved visual edits are saved before the model changes the same files", async () => {
   const host = new ComposerHost();
-  const saved = Promise.withResolvers<void>();
+  const saved = Promise.withResolvers<number[]>();
   host.answer(visualEditingContracts.applyChanges, () => saved.promise);
   const { store } = await host.openChat("local-agent");
   const { id: componentId, name: componentName, relativePath, lineNumber } = component;
   const edited = { componentId, componentName, relativePath, lineNumber };
   store.set(recordVisualEditAtom, { ...edited, textContent: "Friday" });
+  store.set(recordVisualEditAtom, { ...edited, componentId: "b:1:2", styles: {} });
+  store.set(selectedComponentsAtom, [{ ...component, text: "Monday" }]);
   await type("Add an icon{Enter}");
   await expect.poll(() => host.take(visualEditingContracts.applyChanges)).toHaveLength(1);
   expect(await host.machines.turns(0)).toEqual([]);
-  saved.resolve();
-  await host.machines.turns(1);
-  expect(store.get(pendingVisualEditsAtom).size).toBe(0);
+  saved.resolve([1]);
+  const [turn] = await host.machines.turns(1);
+  expect(turn?.selectedComponents).toEqual([{ ...component, text: "Friday" }]);
+  // The code of the other has changed meanwhile.
+  expect([...store.get(pendingVisualEditsAtom).values()]).toMatchObject([{ componentId: "b:1:2" }]);
 });
 
 test("a slow classifier lets neither a second Enter repeat the files nor a later prompt overtake", async () => {

@@ -55,7 +55,7 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     chatId: target,
     prompt: draft.text,
     attachments: draft.attachments,
-    selectedComponents: draft.selectedComponents,
+    selectedComponents: draft.selectedComponents?.map(visualEdits.withEditedText),
     redo: false,
     ...restoreWhenRefused(store, target, draft),
   });

@@ -2,15 +2,17 @@ import { useMutation } from "@tanstack/react-query";
 import { useAtomValue, useStore } from "jotai";
 import { useRef } from "react";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
+import { truncateCodePoints } from "#bridge/shared/app-names.ts";
+import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { postToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import {
-  discardVisualEditsAtom,
   forgetSavedVisualEditsAtom,
   pendingVisualEditsAtom,
   previewIframeElementAtom,
+  visualEditKey,
 } from "#ui/shared/preview/state.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
@@ -25,24 +27,35 @@ export function useVisualEdits() {
   const sendToFrame = usePreviewIframeSend(useAtomValue(selectedAppIdAtom));
   const withCurrentText = useCurrentText();
 
-  const discard = () => {
+  const end = (left: readonly VisualEditingChange[]) => {
     selection.clearAndStopPicking();
-    store.set(discardVisualEditsAtom);
+    store.set(pendingVisualEditsAtom, new Map(left.map((edit) => [visualEditKey(edit), edit])));
     sendToFrame({ type: "EDITS_ENDED" });
   };
   const save = useMutation({
+    // The save of the bar and that of a prompt would each find the other's edits.
+    scope: { id: "visual-edits" },
     mutationFn: async ({ appId }: { appId: number; frame: HTMLIFrameElement | null }) => {
       const edits = [...store.get(pendingVisualEditsAtom).values()];
       const changes = await Promise.all(edits.map(withCurrentText));
       // What is edited from now on would go when the page shows the saved source.
       selection.clearAndStopPicking();
-      await ipcClient.visualEditing.applyChanges({ appId, changes });
-      return changes;
+      const misplaced = await ipcClient.visualEditing.applyChanges({ appId, changes });
+      return {
+        saved: changes.filter((_, index) => !misplaced.includes(index)),
+        left: changes.filter((_, index) => misplaced.includes(index)),
+      };
     },
-    onSuccess: (saved, { appId, frame }) => {
-      showSuccess(t("composer.strips.visualChangesSavedSource"));
+    onSuccess: ({ saved, left }, { appId, frame }) => {
+      if (left.length > 0) {
+        // They find their place again when the user undoes what the model did.
+        const components = left.map((edit) => `<${edit.componentName}> (${edit.relativePath})`);
+        showError(t("composer.strips.editedCodeChanged", { components: components.join(", ") }));
+      }
+      if (saved.length === 0) return;
+      if (left.length === 0) showSuccess(t("composer.strips.visualChangesSavedSource"));
       // By now the user may be editing another page, which the end of this one would take away.
-      if (store.get(previewIframeElementAtom) === frame) discard();
+      if (store.get(previewIframeElementAtom) === frame) end(left);
       else store.set(forgetSavedVisualEditsAtom, appId, saved);
     },
     onError: (error) =>
@@ -50,7 +63,13 @@ export function useVisualEdits() {
   });
 
   return {
-    discard,
+    /** The text of a picked component is from before its edit. */
+    withEditedText(component: SelectedComponent): SelectedComponent {
+      const edits = [...store.get(pendingVisualEditsAtom).values()];
+      const text = edits.findLast(({ componentId }) => componentId === component.id)?.textContent;
+      return text === undefined ? component : { ...component, text: truncateCodePoints(text, 100) };
+    },
+    discard: () => end([]),
     isSaving: save.isPending,
     /** Resolves also when it fails, which the user is told. */
     async save(): Promise<void> {

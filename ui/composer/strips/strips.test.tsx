@@ -506,7 +506,7 @@ test("visual edits are saved even when the page does not answer, and stay when s
   await expect.element(button("Save Changes")).not.toBeInTheDocument();
 
   // The end of a save takes only what it saved when the user edits another page by then.
-  const saved = Promise.withResolvers<void>();
+  const saved = Promise.withResolvers<number[]>();
   host.answer(visualEditingContracts.applyChanges, () => saved.promise);
   store.set(recordVisualEditAtom, { ...edit, textContent: "Again" });
   store.set(recordVisualEditAtom, { ...edit, componentId: "b", textContent: "Saved" });
@@ -518,7 +518,7 @@ test("visual edits are saved even when the page does not answer, and stay when s
   await shows("2 components modified");
   store.set(selectedAppIdAtom, 99);
   await expect.element(page.getByText("2 components modified")).not.toBeInTheDocument();
-  saved.resolve();
+  saved.resolve([]);
   await shows(/saved to source/);
   store.set(selectedAppIdAtom, host.app.id);
   await shows("1 component modified");

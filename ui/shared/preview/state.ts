@@ -83,11 +83,6 @@ export const closeVisualEditorAtom = atom(null, (_get, set) => {
   set(visualEditingCoordinatesAtom, null);
 });
 
-export const discardVisualEditsAtom = atom(null, (_get, set) => {
-  set(closeVisualEditorAtom);
-  set(pendingVisualEditsAtom, noEdits);
-});
-
 /** Takes away what was saved, but not what the user has changed since. */
 export const forgetSavedVisualEditsAtom = atom(
   null,

@@ -4,7 +4,7 @@ import { codeBlock } from "#bridge/shared/code-block.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
-import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
+import { type ElementMark, findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
 import { systemReminder } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
@@ -90,26 +90,24 @@ async function readSnippet(
   const text = await findTextForPrompt(appPath, component.relativePath);
   if (text === null) return null;
   const { mark } = component;
-  const lineNumber =
-    !mark || isEditedInPlace(text, component, mark.code)
-      ? component.lineNumber
-      : findMarkedLine(text, mark);
+  const isInPlace = !mark || isEditedInPlace(text, component, mark);
+  const lineNumber = isInPlace ? component.lineNumber : findMarkedLine(text, mark);
   if (lineNumber === null) return mark ? { snippet: mark.code } : null;
   const lines = text.split(/\r?\n/);
   const snippet = lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
   return { snippet, line: lines[lineNumber - 1] };
 }
 
-/** The visual editor leaves the beginning of the component's tag as it is, and may change all that follows. */
-function isEditedInPlace(text: string, component: SelectedComponent, code: string): boolean {
-  const { lineNumber, columnNumber } = component;
-  const inPlace = text
-    .split("\n")
-    .slice(lineNumber - 1)
-    .join("\n")
-    .slice(columnNumber);
-  const [tag = code] = /^<[^>]*/.exec(code) ?? [];
-  return !text.includes(code) && inPlace.startsWith(tag);
+/**
+ * The visual editor leaves a component where it is, and changes its attributes or its text. So there are fewer
+ * that begin as it did.
+ */
+function isEditedInPlace(text: string, component: SelectedComponent, mark: ElementMark): boolean {
+  const areFewer = text.split(mark.code).length - 1 < mark.count;
+  const lines = text.split("\n").slice(component.lineNumber - 1);
+  const inPlace = lines.join("\n").slice(component.columnNumber);
+  const tagOf = (code: string) => /^<[\w.:-]+/.exec(code)?.[0];
+  return areFewer && tagOf(inPlace) === tagOf(mark.code);
 }
 
 /** A board keeps what is done for years, and a model is to be shown what is not. */

@@ -226,8 +226,11 @@ test("a component is found where it stands by now, also edited, and shown as it 
     Array(2).fill("begins in this line of it:\n```\n<b>Two</b>"),
   );
   app.write({ "a.tsx": "<p>\n<b>One</b>\n<b style={{}}>2</b>\n</p>" });
-  await chat.send("Make it green", { selectedComponents: [two] });
-  expect(sentText()).toContain("begins in this line of it:\n```\n<b style={{}}>2</b>");
+  const bold = { ...component, mark: { code: "<b>", index: 1, count: 2 } };
+  await chat.send("Make it green", { selectedComponents: [two, bold] });
+  expect(sentText().match(/begins in this line of it:\n```\n.*/g)).toEqual(
+    Array(2).fill("begins in this line of it:\n```\n<b style={{}}>2</b>"),
+  );
   app.write({ "a.tsx": "<p>Three</p>" });
   await chat.send("Make it blue", { selectedComponents: [two] });
   expect(sentText()).toContain("Snippet:\n```\n<b>Two</b>\n```");

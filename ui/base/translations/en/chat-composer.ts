@@ -219,6 +219,8 @@ export const composer = {
     dosCompleted: "{{done}} of {{count}} To-dos Completed",
     visualChangesSavedSource: "Visual changes saved to source files",
     failedSaveChanges: "Failed to save changes: {{error}}",
+    editedCodeChanged:
+      "Not saved, since its code has changed meanwhile: {{components}}. Discard the edit, and select the component again.",
     saveChanges: "Save Changes",
     discard: "Discard",
     subtaskCount_one: "{{count}} subtask",

@@ -217,6 +217,8 @@ export const composer: Translation<typeof english> = {
     dosCompleted: "{{done}} de {{count}} tareas completadas",
     visualChangesSavedSource: "Cambios visuales guardados en los archivos de origen",
     failedSaveChanges: "No se pudieron guardar los cambios: {{error}}",
+    editedCodeChanged:
+      "No se guardó porque su código ha cambiado entretanto: {{components}}. Descarta la edición y vuelve a seleccionar el componente.",
     saveChanges: "Guardar cambios",
     discard: "Descartar",
     sendAfterSuccess: "se enviará tras una respuesta correcta",

@@ -216,6 +216,8 @@ export const composer: Translation<typeof english> = {
     dosCompleted: "할 일 {{count}}개 중 {{done}}개 완료",
     visualChangesSavedSource: "시각적 변경 사항을 소스 파일에 저장했습니다",
     failedSaveChanges: "변경 사항을 저장하지 못했습니다: {{error}}",
+    editedCodeChanged:
+      "그사이 코드가 변경되어 저장하지 못했습니다: {{components}}. 편집을 취소하고 구성 요소를 다시 선택하세요.",
     saveChanges: "변경 사항 저장",
     discard: "버리기",
     sendAfterSuccess: "응답이 성공하면 보냅니다",

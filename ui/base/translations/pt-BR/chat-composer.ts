@@ -219,6 +219,8 @@ export const composer: Translation<typeof english> = {
     dosCompleted: "{{done}} de {{count}} tarefas concluídas",
     visualChangesSavedSource: "Alterações visuais salvas nos arquivos de origem",
     failedSaveChanges: "Falha ao salvar as alterações: {{error}}",
+    editedCodeChanged:
+      "Não salvo, pois o código mudou nesse meio-tempo: {{components}}. Descarte a edição e selecione o componente novamente.",
     saveChanges: "Salvar alterações",
     discard: "Descartar",
     sendAfterSuccess: "será enviada após uma resposta bem-sucedida",

@@ -203,6 +203,8 @@ export const composer: Translation<typeof english> = {
     dosCompleted: "已完成 {{done}}/{{count}} 项待办",
     visualChangesSavedSource: "视觉更改已保存到源文件",
     failedSaveChanges: "无法保存更改：{{error}}",
+    editedCodeChanged:
+      "由于代码在此期间已更改，未能保存：{{components}}。请放弃该编辑，然后重新选择组件。",
     saveChanges: "保存更改",
     discard: "放弃",
     sendAfterSuccess: "回复成功后发送",
