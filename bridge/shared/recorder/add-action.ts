@@ -14,9 +14,8 @@ export function addAction(
   if (action.kind === "skipped" && last?.kind === "skipped" && last.what === action.what)
     return [...actions];
   if (action.kind === "dblclick") {
-    const isOnOne = [last, actions.at(-2)].every((click) => isClickOn(click, action.locator));
-    // Else the first click has changed the button, as one that counts, or has brought another there.
-    return isOnOne ? [...actions.slice(0, -2), action] : [...actions];
+    const hasClicks = last?.kind === "click" && isClickOn(actions.at(-2), action.locator);
+    return hasClicks ? [...actions.slice(0, -2), action] : [...actions];
   }
   const isReplaced = action.kind === "fill" && startsFill(last, action);
   return [...(isReplaced ? actions.slice(0, -1) : actions), action];

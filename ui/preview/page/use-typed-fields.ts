@@ -23,7 +23,8 @@ const longestReloadMs = 4_000;
 
 /**
  * Gives a page that comes because its app has changed, or because the user comes back from another app,
- * what he has typed in the former one, and its place. Where he has sent a form or loads the page anew himself, he expects empty fields.
+ * what he has typed in the former one, and its place. Where he has sent a form or loads the page anew
+ * himself, he expects empty fields.
  */
 export function useTypedFields(appId: number) {
   const store = useStore();

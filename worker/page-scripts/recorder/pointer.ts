@@ -31,6 +31,7 @@ export class Pointer {
   /** The browser sends a click after a drag, too, to what holds both ends. */
   #hasDragged = false;
   #lastClick: MouseEvent | undefined;
+  #lastAims: Aim[] = [];
   /** A click on the label of a checkbox, until the checkbox gets its own. */
   #labelClick: { control: HTMLInputElement; aim: Aim | undefined } | undefined;
 
@@ -127,6 +128,7 @@ export class Pointer {
     if (this.#keyboard.isImplicitSubmit(event, target)) return;
     const clicked = pressed ?? this.#aim(target);
     if (!clicked) return;
+    this.#lastAims = [...this.#lastAims.slice(-1), clicked];
     const click = clickOn(clicked, event);
     // During quick clicks the pointer rests, so what shows needs no step.
     if (event.detail > 1) this.#steps.post(click);
@@ -155,11 +157,16 @@ export class Pointer {
     this.#labelClick = hasToggled ? undefined : { control, aim };
   }
 
-  onDoubleClick(event: MouseEvent, target: Element): void {
+  /**
+   * The first click may have renamed the element, which a replay finds by its name before that. When it has
+   * brought another one there, the panel keeps two clicks, between which a replay waits for that.
+   */
+  onDoubleClick(target: Element): void {
     this.#steps.settle();
     const control = resolveControl(target);
     if (control && isToggle(control)) return;
-    const aim = this.#aim(target, pointOf(event));
+    const [first, second] = this.#lastAims;
+    const aim = first?.element === second?.element ? first : second;
     if (aim) this.#steps.post({ kind: "dblclick", ...placeOf(aim) });
   }
 

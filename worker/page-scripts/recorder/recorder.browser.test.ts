@@ -117,13 +117,15 @@ test("each press of a held key is a step", async () => {
   expect(presses).toHaveLength(12);
 });
 
-test("quick clicks are all recorded, and one that changes its button is no half of a double click", async () => {
+test("quick clicks are all recorded, and one that brings another button is no half of a double click", async () => {
   await record(`<style>p button { visibility: hidden } p:hover button { visibility: visible }</style>
-    <button>Add</button><button onclick="this.textContent++">0</button><p>Ada <button>Open</button></p>`);
+    <button>Add</button><button onclick="this.textContent++">0</button>
+    <button onclick="this.outerHTML = '<button>Pay</button>'">Next</button><p>Ada <button>Open</button></p>`);
   for (const [name, clickCount] of [
     ["Add", 1],
     ["Add", 3],
     ["0", 2],
+    ["Next", 2],
     ["Open", 2],
   ] as const) {
     const button = page.getByRole("button", { name, includeHidden: true });
@@ -136,8 +138,9 @@ test("quick clicks are all recorded, and one that changes its button is no half 
     `${named("Add")}.click();`,
     `${named("Add")}.dblclick();`,
     `${named("Add")}.click();`,
-    `${named("0")}.click();`,
-    `${named("1")}.click();`,
+    `${named("0")}.dblclick();`,
+    `${named("Next")}.click();`,
+    `${named("Pay")}.click();`,
     'await page.getByText("Ada Open", { exact: true }).hover();',
     `${named("Open")}.dblclick();`,
   ]);

@@ -51,7 +51,7 @@ export class Recorder {
     this.#listen("dragstart", () => pointer.onDragStart());
     this.#listen("drop", (event) => pointer.onDrop(event));
     this.#listen("click", (event, target) => pointer.onClick(event, target));
-    this.#listen("dblclick", (event, target) => pointer.onDoubleClick(event, target));
+    this.#listen("dblclick", (_event, target) => pointer.onDoubleClick(target));
     this.#listen("contextmenu", (event, target) => pointer.onContextMenu(event, target));
     addEventListener(ownMenuEvent, () => this.#steps.forget(), { signal: this.#listening.signal });
     this.#listen("input", (_event, target) => keyboard.onInput(target));
