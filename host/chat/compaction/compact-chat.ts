@@ -5,7 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { resolveSelectedModel } from "#host/models/catalog/selection.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
-import { fieldOf, statedStatusOf } from "#host/models/clients/error-fields.ts";
+import { fieldOf, httpStatusOf } from "#host/models/clients/error-fields.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
@@ -81,7 +81,7 @@ const accountStatuses = new Set([401, 402, 403, 429]);
 function isOutage(thrown: unknown): boolean {
   // After several attempts the library only counts them.
   const error = fieldOf(thrown, "lastError") ?? thrown;
-  return fieldOf(error, "isRetryable") === true || accountStatuses.has(statedStatusOf(error) ?? 0);
+  return fieldOf(error, "isRetryable") === true || accountStatuses.has(httpStatusOf(error) ?? 0);
 }
 
 const pausedNotice = (reason: string) =>

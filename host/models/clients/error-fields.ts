@@ -11,9 +11,3 @@ export function httpStatusOf(error: unknown): number | undefined {
     fieldOf(fieldOf(error, "response"), "status"),
   ].find((status): status is number => typeof status === "number" && status > 0);
 }
-
-/** As `httpStatusOf`, also for an error in a stream that has begun: routers state its status as a code. */
-export function statedStatusOf(error: unknown): number | undefined {
-  const code = fieldOf(error, "code");
-  return httpStatusOf(error) ?? (typeof code === "number" ? code : undefined);
-}

@@ -1,7 +1,7 @@
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "./common-options.ts";
 import { isAboutMissingModel, isAboutTools } from "./describe-error.ts";
-import { fieldOf, statedStatusOf } from "./error-fields.ts";
+import { fieldOf, httpStatusOf } from "./error-fields.ts";
 
 const logger = createLogger("fallback_model");
 
@@ -33,7 +33,7 @@ const RETRYABLE_ERROR_MARKERS = [
 export function isRetryableModelError(error: unknown): boolean {
   if (!error) return false;
   try {
-    const status = statedStatusOf(error) ?? statedStatusOf(fieldOf(error, "error"));
+    const status = statusIn(error) ?? statusIn(fieldOf(error, "error"));
     if (status && (status >= 500 || RETRYABLE_STATUS_CODES.has(status))) return true;
     if (isAboutMissingModel(error) || isAboutTools(error)) return true;
     const text = redactApiKeys(describe(error)).toLowerCase();
@@ -45,6 +45,12 @@ export function isRetryableModelError(error: unknown): boolean {
   } catch {
     return false;
   }
+}
+
+/** In a stream that has begun, routers state the status as a code. */
+function statusIn(error: unknown): number | undefined {
+  const code = fieldOf(error, "code");
+  return httpStatusOf(error) ?? (typeof code === "number" ? code : undefined);
 }
 
 function describe(error: unknown): string {
