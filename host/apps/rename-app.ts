@@ -63,8 +63,12 @@ export async function renameApp(
       store();
     } else {
       assertFolderExists(current);
+      // On a disk that ignores case, the folder itself is found by its new name.
+      const isRespelled = isOtherSpelling(current, target);
+      if (!isRespelled && findEntrySync(target))
+        throw conflictError(`Destination path '${target}' already exists`);
       await stopServer(services, appId, "renaming");
-      await moveFolder({ appId, from: current, to: target, store });
+      await moveFolder({ appId, from: current, to: target, store }, isRespelled);
     }
     return { name, path };
   });
@@ -127,16 +131,11 @@ function storeNames(appId: number, names: { name: string; path: string }): void 
   }
 }
 
-async function moveFolder(move: Parameters<typeof moveProject>[0]): Promise<void> {
+async function moveFolder(move: Parameters<typeof moveProject>[0], isRespelled: boolean) {
   const { from, to, store } = move;
   try {
-    if (isOtherSpelling(from, to)) {
-      // On a disk that ignores case, the new name is free only for the folder itself.
-      await placeFolder(from, () => ({ place: to, store }));
-      return;
-    }
-    if (findEntrySync(to)) throw conflictError(`Destination path '${to}' already exists`);
-    await moveProject(move);
+    if (isRespelled) await placeFolder(from, () => ({ place: to, store }));
+    else await moveProject(move);
   } catch (error) {
     log.error(`Error moving app files from ${from} to ${to}:`, error);
     if (error instanceof VelkrinStudioError) throw error;

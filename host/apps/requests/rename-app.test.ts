@@ -85,6 +85,9 @@ test("whatever stands against a new name or folder, everything stays as it was",
   host.addToAppsFolder("blog");
   mkdirSync(inApps("taken"));
   const chats = host.add("notes", { "a.md": "" }, { type: "chat" });
+  // The app goes on running, too.
+  const stop = () => Promise.reject(new Error("Stopped in vain"));
+  host.services.servers = { ...host.services.servers, runningAppIds: () => [shop], stop };
   const before = host.state();
   const refusals: [appId: number, name: string, folder: string, message: string][] = [
     [shop, "blog", "shop", "An app with the name 'blog' already exists"],
