@@ -67,7 +67,7 @@ export const readOldFile = (appPath: string, path: string) =>
 /** Refuses to replace an office file whose content only the user has. */
 export async function assertReplacesOwn(appPath: string, path: string): Promise<void> {
   const old = await readOldFile(appPath, path);
-  const isOwn = !old?.length || (await isSealedFile(old).catch(() => false));
+  const isOwn = !old || (await isSealedFile(old).catch(() => false));
   if (!isOwn)
     throw new Error(
       `${path} is the user's own file, or somebody has changed it since it was written here. Writing it anew would lose what is in it, so nothing was written. Change it with "changes" of ${editToolOf(path)}, or take another name.`,

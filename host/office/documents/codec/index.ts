@@ -47,12 +47,12 @@ export const parseOfficePresentation = operation<Uint8Array, PresentationTree>(
   async () => (await import("./pptx/read-presentation.ts")).readPresentation,
 );
 
-/** Whether a tool has written the file, and nobody has changed it since. */
+/** Whether a tool has written the file, and nobody has changed it since; or nobody has written it. */
 export const isSealedFile = operation<Uint8Array, boolean>(
   "Not a readable office file",
   async () => {
     const { OfficePackage } = await import("./office-package.ts");
-    return (bytes) => OfficePackage.open(bytes).isSealed;
+    return (bytes) => bytes.length === 0 || OfficePackage.open(bytes).isSealed;
   },
 );
 

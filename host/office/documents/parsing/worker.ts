@@ -1,7 +1,7 @@
 // A thread that reads office files.
 import { parentPort } from "node:worker_threads";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { officeParsers } from "../codec/index.ts";
+import { emptyOfficeFile, officeParsers } from "../codec/index.ts";
 import "../user-country.ts";
 import type { ParseReply, ParseRequest } from "./parse-office-file.ts";
 
@@ -13,12 +13,15 @@ async function parse({ kind, bytes }: ParseRequest) {
   return withFormulaResults(tree);
 }
 
-async function read(request: ParseRequest): Promise<ParseReply> {
+async function read(sent: ParseRequest): Promise<ParseReply> {
+  // For a new document, Windows and others make a file without any content.
+  const bytes = sent.bytes.length > 0 ? sent.bytes : await emptyOfficeFile(sent.kind);
+  const request = { ...sent, bytes };
   const tree = await parse(request);
   if (!request.wantsText) return { result: tree };
   const { officeTreeToText } = await import("../model/to-markdown.ts");
   const { readRemarks } = await import("../codec/read-remarks.ts");
-  const remarks = readRemarks(request.bytes);
+  const remarks = readRemarks(bytes);
   const notes = [
     "Comments, changes that nobody has accepted yet, diagrams, charts, pictures, text boxes, pivot tables and what is struck out or hidden:",
     ...remarks,

@@ -32,11 +32,14 @@ test("a tree is written into a new folder, staged, and can be read and written a
 });
 
 test.each(["docx", "xlsx", "pptx"] as const)("a new %s file opens", async (kind) => {
-  const app = host.addApp({});
+  // As the desktop of Windows makes one.
+  const app = host.addApp({ [`blank.${kind}`]: "" });
   const path = `new.${kind}`;
   await host.window.request(fileManagerContracts.createFile, { appId: app.id, path });
-  const parsed = await host.window.request(parseFile, { appId: app.id, relPath: path });
-  expect(parsed?.kind).toBe(kind);
+  for (const relPath of [path, `blank.${kind}`])
+    expect(await host.window.request(parseFile, { appId: app.id, relPath })).toMatchObject({
+      kind,
+    });
   expect(await validationErrors(readFileSync(join(app.folder, path)), kind)).toEqual([]);
 });
 
