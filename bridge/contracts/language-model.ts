@@ -73,7 +73,12 @@ const customModelInputSchema = z.object({
 });
 export type CustomModelInput = z.infer<typeof customModelInputSchema>;
 
-const customModelRefSchema = z.object({ providerId: z.string(), modelApiName: z.string() });
+const customModelRefSchema = z.object({
+  /** Spares the other models of this name. */
+  id: z.int().optional(),
+  providerId: z.string(),
+  modelApiName: z.string(),
+});
 export type CustomModelRef = z.infer<typeof customModelRefSchema>;
 
 const ofProvider = z.object({ providerId: z.string() });

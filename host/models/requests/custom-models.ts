@@ -71,12 +71,19 @@ async function saveModel(input: CustomModelInput): Promise<void> {
   }
 }
 
-async function deleteModelOfProvider({ providerId, modelApiName }: CustomModelRef): Promise<void> {
+async function deleteModelOfProvider(model: CustomModelRef): Promise<void> {
+  const { id, providerId, modelApiName } = model;
   requireText(providerId && modelApiName, "Provider ID and Model API Name are required.");
   await requireRemoteProvider(providerId, "deleted");
   const { changes } = db
     .delete(languageModels)
-    .where(and(isModelOfProvider(providerId), eq(languageModels.apiName, modelApiName)))
+    .where(
+      and(
+        isModelOfProvider(providerId),
+        eq(languageModels.apiName, modelApiName),
+        id === undefined ? undefined : eq(languageModels.id, id),
+      ),
+    )
     .run();
   if (changes > 0) {
     logger.info(

@@ -85,7 +85,7 @@ describe("providers and models of the user", () => {
     );
   });
 
-  test("an edited model keeps its id and spares its namesakes", async () => {
+  test("an edit or deletion of a model spares its namesakes", async () => {
     const model = { providerId: "xai", apiName: "grok-4.7", displayName: "Mine" };
     const custom = async (providerId: string) =>
       (await window.request(contracts.getModels, { providerId })).filter(({ id }) => id);
@@ -108,6 +108,12 @@ describe("providers and models of the user", () => {
       await window.request(contracts.deleteModel, { providerId: "xai", modelApiName });
     expect(await findCatalogModel(selection)).toMatchObject({ displayName: "Grok 4.7" });
     expect(await custom("openai")).toHaveLength(1);
+
+    for (const displayName of ["Short", "Long"])
+      await window.request(contracts.createCustomModel, { ...model, displayName });
+    const first = { id: (await custom("xai"))[0]?.id, providerId: "xai", modelApiName: "grok-4.7" };
+    await window.request(contracts.deleteModel, first);
+    expect(await custom("xai")).toMatchObject([{ displayName: "Long" }]);
   });
 
   test.each([

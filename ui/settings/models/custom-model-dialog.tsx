@@ -95,7 +95,9 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
   const save = () =>
     mutate(
       {
-        ...values,
+        // One that was pasted with a blank would be another model to the provider.
+        apiName: values.apiName.trim(),
+        displayName: values.displayName.trim(),
         description: values.description || undefined,
         maxOutputTokens: Number(values.maxOutputTokens) || undefined,
         contextWindow: Number(values.contextWindow) || undefined,
@@ -114,7 +116,7 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
       title={t(title)}
       description={t(description)}
       submitLabel={t(isPending ? saving : submit)}
-      canSubmit={values.apiName !== "" && values.displayName !== ""}
+      canSubmit={values.apiName.trim() !== "" && values.displayName.trim() !== ""}
       isSaving={isPending}
       onSubmit={save}
     >

@@ -84,7 +84,7 @@ export function ProviderModelsSection({ providerId }: { providerId: string }) {
           })}
           confirmText={deletion.isPending ? t("common:deleting") : t("models.yesDelete")}
           onConfirm={() => {
-            deletion.mutate(doomed.apiName);
+            deletion.mutate(doomed);
             confirmation.onOpenChange(false);
           }}
           onCancel={() => confirmation.onOpenChange(false)}

@@ -52,8 +52,8 @@ export function useSaveCustomModel(providerId: string, edited: LanguageModel | u
 
 export function useDeleteCustomModel(providerId: string) {
   return useMutation({
-    mutationFn: (modelApiName: string) =>
-      ipcClient.languageModel.deleteModel({ providerId, modelApiName }),
+    mutationFn: ({ id, apiName }: LanguageModel) =>
+      ipcClient.languageModel.deleteModel({ id, providerId, modelApiName: apiName }),
     meta: { showErrorToast: true },
   });
 }

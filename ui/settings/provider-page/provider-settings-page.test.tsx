@@ -135,7 +135,7 @@ test("a custom model is edited by its id, and the default model follows its new 
   host.accept(languageModelContracts.createCustomModel, languageModelContracts.deleteModel);
   await open("openai");
   await button("Edit Tuned").click();
-  await page.getByLabelText("Model ID*").fill("tuned-2");
+  await page.getByLabelText("Model ID*").fill(" tuned-2 ");
   // As it is written in half of Europe.
   await page.getByLabelText("Context Window").fill("8.192");
   await button("Update Model").click();
@@ -151,5 +151,5 @@ test("a custom model is edited by its id, and the default model follows its new 
   await button("Yes, delete it").click();
   await expect
     .poll(() => host.take(languageModelContracts.deleteModel))
-    .toEqual([{ providerId: "openai", modelApiName: "tuned" }]);
+    .toEqual([{ id: 4, providerId: "openai", modelApiName: "tuned" }]);
 });
