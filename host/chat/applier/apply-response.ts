@@ -269,9 +269,9 @@ function applyToFiles(
       );
       scheduleCloudSandboxSync({
         appId,
-        changedPaths: [...written, ...renamed.map(({ to }) => to)],
-        deletedPaths: [...deleted, ...renamed.map(({ from }) => from)],
-        fullSync: renamed.some(({ isFolder }) => isFolder),
+        changedPaths: [...written],
+        // Whole folders may have gone or moved.
+        fullSync: renamed.length + deleted.length > 0,
       });
       return { updatedFiles: commit !== undefined, ...commit };
     },

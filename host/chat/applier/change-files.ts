@@ -26,7 +26,7 @@ const writesAtOnce = 32;
 /** Paths in the app, with forward slashes. */
 export interface FileChanges {
   written: Set<string>;
-  renamed: { from: string; to: string; isFolder: boolean }[];
+  renamed: { from: string; to: string }[];
   deleted: string[];
 }
 
@@ -204,11 +204,7 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
     }
     await moveEntry(appPath, source, target, { displayPath: to });
     logger.log(`Successfully renamed file: ${from} -> ${to}`);
-    renamed.push({
-      from: source.relativePath,
-      to: target.relativePath,
-      isFolder: entry.isDirectory(),
-    });
+    renamed.push({ from: source.relativePath, to: target.relativePath });
 
     const during = `as part of renaming ${from} to ${to}`;
     functions.removed(source.relativePath);

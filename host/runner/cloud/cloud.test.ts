@@ -20,7 +20,11 @@ const host = startTestHost();
 
 beforeAll(() => {
   const auto = { apiKey: { value: "the-key" } };
-  writeSettings({ runtimeMode2: "cloud", providerSettings: { auto } });
+  writeSettings({
+    runtimeMode2: "cloud",
+    providerSettings: { auto },
+    autoApproveChanges: true,
+  });
 });
 
 async function startCloudApp(files: Record<string, string> = {}) {
@@ -30,6 +34,9 @@ async function startCloudApp(files: Record<string, string> = {}) {
     app.window.request(appContracts.editAppFile, { appId: app.appId, filePath, content });
   return { ...app, save, sandbox: cloud.newest };
 }
+
+/** The maker's gateway has the models, too. */
+const respondAsModel = (request: Request) => model.service.respond(request, "/v1/chat/completions");
 
 const failWith = (status: number) => () => new Response("", { status });
 
@@ -104,14 +111,21 @@ test("the end of an answer does not wait until its files are in the sandbox", as
   const app = await startCloudApp();
   const upload = Promise.withResolvers<Response>();
   server.script(/POST .*\/files/, () => upload.promise);
-  // The maker's gateway has the models, too.
-  const respond = (request: Request) => model.service.respond(request, "/v1/chat/completions");
-  server.script(/POST .*\/completions/, respond, { times: 2 });
+  server.script(/POST .*\/completions/, respondAsModel, { times: 2 });
   const chat = await TestChat.open(host.window, host.addChat(app.id));
   model.reply({ tools: { write_file: { file_path: "a.txt", content: "a" } } }, "Done.");
   const end = await chat.send("Write", { requestedChatMode: "local-agent" });
   expect(end.updatedFiles).toBe(true);
   upload.resolve(new Response("", { status: 503 }));
+});
+
+test("a folder that an answer deletes leaves the sandbox", async () => {
+  const { sandbox, id } = await startCloudApp({ "old/a.txt": "a" });
+  server.script(/POST .*\/completions/, respondAsModel, { times: 2 });
+  const chat = await TestChat.open(host.window, host.addChat(id));
+  model.reply('<velkrin-studio-delete path="old"></velkrin-studio-delete>');
+  await chat.send("Delete", { requestedChatMode: "build" });
+  await expect.poll(() => sandbox.files.has("old/a.txt")).toBe(false);
 });
 
 test("a change whose upload has failed comes along with the next one", async () => {
