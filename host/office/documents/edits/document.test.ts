@@ -214,6 +214,18 @@ test("what stands in a frame is read and changed like all else, and a new table 
   expect(partsOf(written)[main]).toContain("</w:tbl><w:p/><w:tbl>");
 });
 
+test("a line with hidden words is changed as a model quotes it, and they stay hidden", async () => {
+  const white = '<w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t> cost 40 </w:t></w:r>';
+  const file = await fileOf(`<w:r><w:t>Price 90 €</w:t></w:r>${white}<w:r><w:t>a box</w:t></w:r>`);
+  const find = "Price 90 € <!-- hidden: cost 40 --> a box";
+  const replace = find.replace("90", "95");
+  expect((await change(file, { find, replace })).text).toBe(replace);
+  // The new words could take the place of the hidden ones, and their looks.
+  await expect(change(file, { find, replace: "Price 95 € a bag" })).rejects.toThrow("Keep <!--");
+  const alone = { find: "<!-- hidden: cost 40 -->", replace: "" };
+  expect((await change(file, alone)).text).not.toContain("cost");
+});
+
 test("a note at a price is none of its digits, and the price can be changed", async () => {
   const note = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>1</w:t></w:r>';
   const file = await fileOf(`<w:r><w:t>250</w:t></w:r>${note}<w:r><w:t> €</w:t></w:r>`);

@@ -1,4 +1,5 @@
 import { isTableLine, isTableRule } from "../builders/markdown.ts";
+import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { type ChangeParagraphs, replaceInParagraphs } from "./replace-text.ts";
 import {
@@ -27,9 +28,10 @@ export function replaceOnce<Tree>(
   { all, ...given }: Replacement,
   change: (tree: Tree, paragraphs: ChangeParagraphs) => Tree,
 ): Tree {
+  const texts = withHiddenTexts(given.find, given.replace);
   // The end of a line that a quote begins or ends with is not meant to go.
-  const hasOuterBreaks = given.find.search(outerBreaks) >= 0;
-  const [find, replace] = [given.find, given.replace].map((text) =>
+  const hasOuterBreaks = texts[0].search(outerBreaks) >= 0;
+  const [find, replace] = texts.map((text) =>
     hasOuterBreaks ? text.replaceAll(outerBreaks, "") : text,
   ) as [string, string];
   if (find.trim() === "") throw new Error('"find" is empty: quote the text to change.');

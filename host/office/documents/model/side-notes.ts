@@ -8,3 +8,19 @@ export const sideNote = (kind: "number" | "sign" | "choice" | "hidden", text: st
 
 export const withoutSideNotes = (text: string): string =>
   text.replaceAll(/ ?<!-- (?:number|sign): .*? -->|<!-- (?:choice|hidden): .*? -->/gs, "");
+
+const hiddenNote = /<!-- hidden: (.*?) -->/gs;
+
+/**
+ * What a model quotes for an edit, and the new text, with the hidden words as they stand in the file. Beside them, new
+ * ones would be as hidden, or would show them.
+ */
+export function withHiddenTexts(find: string, replace: string): [find: string, replace: string] {
+  const [quoted, kept] = [find, replace].map((text) => text.match(hiddenNote)?.join(" "));
+  if (!quoted) return [find, replace];
+  if (quoted !== kept && withoutSideNotes(find + replace).trim())
+    throw new Error(
+      `Keep ${quoted} as it is in the new text. To change or remove what is hidden, quote it alone.`,
+    );
+  return [find.replaceAll(hiddenNote, "$1"), replace.replaceAll(hiddenNote, "$1")];
+}

@@ -116,9 +116,12 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
 }
 
 function withMark({ text, mark }: { text: string; mark: string }): string {
-  if (mark === "hidden") return sideNote("hidden", text.trim());
+  if (!mark) return text;
   const end = mark.split("").toReversed().join("");
-  return mark ? text.replace(/\S(?:.*\S)?/s, (words) => mark + words + end) : text;
+  // The blanks around the words stay outside.
+  return text.replace(/\S(?:.*\S)?/s, (words) =>
+    mark === "hidden" ? sideNote(mark, words) : mark + words + end,
+  );
 }
 
 function tableToMarkdown({ rows }: Table): string {
