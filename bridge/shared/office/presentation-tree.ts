@@ -16,6 +16,16 @@ export function slideSizeInEmu(size: SlideSize | undefined): { width: number; he
   return slideSizes[size === "4:3" ? size : "16:9"];
 }
 
+/** Many keep old figures or hints there, which nobody sees in a show. */
+export function isBesideSlide(
+  { x, y, width, height }: Frame,
+  size: SlideSize | undefined,
+): boolean {
+  const slide = slideSizeInEmu(size);
+  const isOutside = x >= slide.width || y >= slide.height || x + width <= 0 || y + height <= 0;
+  return width > 0 && height > 0 && isOutside;
+}
+
 export interface PresentationTree extends WithSource {
   title?: string;
   size?: SlideSize;

@@ -1,6 +1,7 @@
 // An XLSX file. Font sizes and row heights are in points, column widths in characters. Colours
 // are six hex digits.
 import type { SheetMove } from "./formula/moves.ts";
+import type { CellRange } from "./formula/addresses.ts";
 import type { WithSource, WithSourceId } from "./source.ts";
 
 export interface WorkbookTree extends Partial<StyleTables>, WithSource {
@@ -41,6 +42,8 @@ export interface Worksheet extends WithSourceId {
   rows: SheetRow[];
   /** For reading: the cells below a merged one that hold something. */
   covered?: string[];
+  /** For reading: where tables and rules colour cells, too, whose own styles say nothing of it. */
+  painted?: CellRange[];
   dataValidations?: DataValidation[];
   /** What was inserted and deleted since `source` was read. All that the tree does not show follows. */
   moves?: readonly SheetMove[];

@@ -111,7 +111,14 @@ test("what a page shows across its text is told", async () => {
 
 test("what a layout shows on its slides is told, and what else Word shows than the text says", async () => {
   const slides = partsOf(await readForeignFile("quarters.pptx"));
-  const shape = "<p:sp><p:txBody><a:p><a:r><a:t>In thousands</a:t></a:r></a:p></p:txBody></p:sp>";
+  const shapeOf = (x: number, words: string) =>
+    `<p:sp><p:spPr><a:xfrm><a:off x="${x}" y="0"/><a:ext cx="9" cy="9"/></a:xfrm></p:spPr><p:txBody><a:p>${words}</a:p></p:txBody></p:sp>`;
+  const shape = [
+    shapeOf(0, "<a:r><a:t>In thousands</a:t></a:r>"),
+    shapeOf(0, "<a:fld><a:t>7</a:t></a:fld>"),
+    // A hint for those who make the slides.
+    shapeOf(-99, "<a:r><a:t>Use blue</a:t></a:r>"),
+  ].join("");
   const [master = ""] = Object.keys(slides).filter((path) => path.includes("slideMasters/slide"));
   slides[master] = slides[master]!.replace("</p:spTree>", `${shape}$&`);
   slides["ppt/slides/slide2.xml"] = slides["ppt/slides/slide2.xml"]!.replace(
@@ -179,6 +186,19 @@ test("ticks and crosses are read that are letters in a font of symbols", async (
   };
   expect(await read("pptx", slides)).toContain("- Food <!-- sign: ✗ -->\n✓für alle");
   expect(await read("xlsx", sheets)).toContain("~~P~~O (~~✓~~✗)");
+});
+
+test("what is printed around a sheet is told without its looks", async () => {
+  const parts = partsOf(await readForeignFile("costs.xlsx"));
+  const sheet = "xl/worksheets/sheet1.xml";
+  parts[sheet] = parts[sheet]!.replace(
+    /<oddHeader>.*?(?=<\/oddHeader>)/s,
+    '<oddHeader>&amp;C&amp;"Arial,Bold"&amp;K01+000Internal_x000D_&amp;RPage &amp;P',
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  expect(readRemarks(zipSync(Object.fromEntries(entries)))).toContain(
+    "Header of Kosten 2026 in print: Internal",
+  );
 });
 
 test("a pivot table is named, since it does not follow its data", async () => {

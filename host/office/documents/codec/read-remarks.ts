@@ -1,11 +1,15 @@
 // What people have noted beside the content of a file, in words for a model.
+import { type Frame, isBesideSlide } from "#bridge/shared/office/presentation-tree.ts";
 import { fieldsIn, runsOfField } from "./docx/fields.ts";
 import { OfficePackage } from "./office-package.ts";
+import { readSlideSize } from "./pptx/read-presentation.ts";
+import { readSlide } from "./pptx/read-slide.ts";
 import { chartsOf } from "./remarks/charts.ts";
 import { commentsOf, peopleOf, trackedChanges } from "./remarks/comments.ts";
 import { hiddenIn, unlikeTheRest } from "./remarks/looks.ts";
 import { drawingsOf, paragraphsIn, type Place, textIn } from "./remarks/places.ts";
 import { child, decodeEntities, descendants, isTrue, prefixedAttribute } from "./xml-reader.ts";
+import { decodeCellText } from "./xlsx/cell-text.ts";
 
 const maxRemarks = 100;
 
@@ -16,16 +20,12 @@ const maxRemarks = 100;
 export function readRemarks(bytes: Uint8Array): string[] {
   const archive = OfficePackage.open(bytes);
   const main = archive.relatedPart("", "officeDocument") ?? "";
+  const targets = new Map(archive.relationships(main).map(({ id, target }) => [id, target]));
   const entries = ["sheet", "sldId"].flatMap((name) => descendants(archive.xml(main), name));
-  const places = archive.relationships(main).flatMap(({ id, target }) => {
-    const index = entries.findIndex((entry) => prefixedAttribute(entry, "id") === id);
-    return index < 0
-      ? []
-      : {
-          path: target,
-          name: entries[index]?.attributes.name ?? `Slide ${index + 1}`,
-          state: entries[index]?.attributes.state,
-        };
+  const places = entries.flatMap((entry, index) => {
+    const path = targets.get(prefixedAttribute(entry, "id") ?? "");
+    const { name = `Slide ${index + 1}`, state } = entry.attributes;
+    return path ? { path, name, state } : [];
   });
   const people = peopleOf(archive, main);
   const all = [{ path: main, name: "" }, ...places];
@@ -42,7 +42,7 @@ export function readRemarks(bytes: Uint8Array): string[] {
     ...insertedFiles(archive, main),
     ...datesOfToday(archive, main),
     ...loadedFiles(archive),
-    ...behindSlides(archive, places),
+    ...behindSlides(archive, main, places),
     ...all.flatMap((place) => unlikeTheRest(archive, place)),
     ...places.flatMap((place) => hiddenIn(archive, place)),
   ];
@@ -87,9 +87,12 @@ function datesOfToday(archive: OfficePackage, main: string): string[] {
     .filter((part) => /(?:>|instr=")\s*(?:DATE|TIME)\b/i.test(archive.text(part)))
     .flatMap((part) => descendants(archive.xml(part), "p").flatMap(fieldsIn))
     .filter(({ instruction }) => /^\s*(?:DATE|TIME)\b/i.test(instruction));
-  return fields.map(
-    (field) =>
-      `${JSON.stringify(runsOfField(field).map(textIn).join(""))} is a field that shows the time at which somebody opens the file`,
+  // Often the same on each page.
+  const texts = new Set(fields.map((field) => runsOfField(field).map(textIn).join("")));
+  return Array.from(
+    texts,
+    (text) =>
+      `${JSON.stringify(text)} is a field that shows the time at which somebody opens the file`,
   );
 }
 
@@ -112,22 +115,35 @@ function loadedFiles(archive: OfficePackage): string[] {
 const onNetwork = /^(?:https?:|(?:file:)?(?:\/\/|\\\\)[^/\\])/i;
 
 /** What the layout of a slide shows around its texts, such as "In thousands, without VAT". */
-function behindSlides(archive: OfficePackage, slides: Place[]): string[] {
-  const found = slides.flatMap(({ path, name }) => {
+function behindSlides(archive: OfficePackage, main: string, slides: Place[]): string[] {
+  const size = readSlideSize(archive.xml(main));
+  const textsOf = (part: string) =>
+    readSlide(archive, part).elements.flatMap(({ element, node }) => {
+      const [frame] = Object.values(node) as [Frame];
+      const isShown = !child(element, "nvSpPr", "nvPr", "ph") && !isBesideSlide(frame, size);
+      // The number of a slide or a large quotation mark says nothing.
+      const words = descendants(element, "r").map(textIn).join("");
+      return isShown && /[\p{L}\p{N}]/u.test(words) ? paragraphsIn(element) : [];
+    });
+  const pages = slides.map(({ path, name }) => {
     const layout = archive.relatedPart(path, "slideLayout") ?? "";
     const master = archive.relatedPart(layout, "slideMaster") ?? "";
     const isShown = (owner: string) => isTrue(archive.xml(owner).attributes.showMasterSp ?? "1");
-    const shown =
+    const parts =
       layout && isShown(path) ? [layout, ...(master && isShown(layout) ? [master] : [])] : [];
-    return shown
-      .flatMap((part) => descendants(archive.xml(part), "sp"))
-      .filter((shape) => !child(shape, "nvSpPr", "nvPr", "ph"))
-      .map((shape) => ({ name, text: paragraphsIn(child(shape, "txBody")) }));
+    return { name, parts };
   });
-  const byText = Map.groupBy(
-    found.filter(({ text }) => text.trim()),
-    ({ text }) => text,
+  // Many slides have the same layout.
+  const byPart = new Map(
+    Array.from(new Set(pages.flatMap(({ parts }) => parts)), (part) => [part, textsOf(part)]),
   );
+  const found = pages.flatMap(({ name, parts }) =>
+    Array.from(new Set(parts.flatMap((part) => byPart.get(part) ?? [])), (text) => ({
+      name,
+      text,
+    })),
+  );
+  const byText = Map.groupBy(found, ({ text }) => text);
   return Array.from(byText, ([text, places]) => {
     const names = places.length < slides.length ? places.map(({ name }) => name) : ["every slide"];
     return `Behind the texts of ${names.join(", ")}: ${text}`;
@@ -168,13 +184,13 @@ const textBoxesOf = (archive: OfficePackage, place: Place) =>
 function printedAround(archive: OfficePackage, { path, name }: Place): string[] {
   const texts = archive.text(path).matchAll(/<(?:\w+:)?odd(Header|Footer)>([^<]+)</g);
   return [...texts].flatMap(([, kind, text = ""]) => {
-    const parts = decodeEntities(text)
+    const parts = decodeCellText(decodeEntities(text))
       .replaceAll("&&", "\0")
       .split(/&[LCR]/);
     const words = parts
       .map((part) => {
         // What begins with "&" is a font, a size, a colour or a field.
-        const plain = part.replaceAll(/&(?:"[^"]*"|\d+|K[\dA-F]{6}|[A-Z])/gi, "").trim();
+        const plain = part.replaceAll(/&(?:"[^"]*"|\d+|K[\dA-F+-]{6}|[A-Z])/gi, "").trim();
         // "Page 1 of 3" says nothing.
         const isCount = /&[PN]/.test(part) && plain.split(/\s+/).length < 3;
         return isCount ? "" : plain.replaceAll("\0", "&");

@@ -223,6 +223,20 @@ test("a model hears which cells nobody can read", async () => {
   expect(officeTreeToText(await parseOfficeWorkbook(file))).toMatch(
     /A1: Total \| B1: Cost 40 \(hidden\) \| C1: Margin 9 \(hidden\) \| D1: Ann \(hidden\)$/,
   );
+  const foreign = new ExcelJS.Workbook();
+  const sheet = foreign.addWorksheet("A");
+  const columns = [{ name: "Task" }];
+  sheet.addTable({ name: "T", ref: "A1", columns, rows: [["Bake"]] });
+  sheet.getCell("B1").value = "late";
+  sheet.getCell("C1").value = "Cost 40";
+  sheet.getRow(1).font = { color: { argb: "FFFFFFFF" } };
+  const style = { fill: { type: "pattern" as const, pattern: "solid" as const } };
+  const rule = { type: "expression" as const, formulae: ["A2>0"], priority: 1, style };
+  sheet.addConditionalFormatting({ ref: "B1:B9", rules: [rule] });
+  // Tables and rules have colours of their own.
+  expect(
+    officeTreeToText(await parseOfficeWorkbook(new Uint8Array(await foreign.xlsx.writeBuffer()))),
+  ).toContain("A1: Task | B1: late | C1: Cost 40 (hidden)");
 });
 
 test("a model reads rates, thousands and units also as the user sees them", () => {

@@ -8,12 +8,13 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import {
   type Frame,
+  isBesideSlide,
   type PresentationTree,
   type SlideElement,
-  slideSizeInEmu,
 } from "#bridge/shared/office/presentation-tree.ts";
 import type { SheetCell, WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { type CellRange, isInRange } from "#bridge/shared/office/formula/addresses.ts";
 import { areOthers, codesOfSign, signsOf } from "#bridge/shared/office/currency-names.ts";
 import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
@@ -185,13 +186,16 @@ function workbookToText(tree: WorkbookTree): string {
  * One line for each row that is not empty, by its number. Every cell has its address, so that empty
  * ones can be left out. Who has filtered a list sees and means only some of its rows.
  */
-export function rowTexts({ rows, covered }: Worksheet, tree: WorkbookTree): Map<number, string> {
+export function rowTexts(
+  { rows, covered, painted = [] }: Worksheet,
+  tree: WorkbookTree,
+): Map<number, string> {
   const unseen = new Set(covered);
   let number = 0;
   return new Map(
     rows.flatMap(({ rowNumber, cells, hidden }) => {
       number = rowNumber ?? number + 1;
-      const text = cellsToText(cells, number, { tree, unseen }).join(" | ");
+      const text = cellsToText(cells, number, { tree, unseen, painted }).join(" | ");
       return text ? [[number, text + (hidden ? " | (hidden row)" : "")] as const] : [];
     }),
   );
@@ -200,7 +204,11 @@ export function rowTexts({ rows, covered }: Worksheet, tree: WorkbookTree): Map<
 function cellsToText(
   cells: SheetCell[],
   row: number,
-  { tree, unseen }: { tree: WorkbookTree; unseen: ReadonlySet<string> },
+  {
+    tree,
+    unseen,
+    painted,
+  }: { tree: WorkbookTree; unseen: ReadonlySet<string>; painted: CellRange[] },
 ): string[] {
   let column = 0;
   return cells.flatMap((cell) => {
@@ -213,7 +221,8 @@ function cellsToText(
       (markedText(cell.value) || collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
-    const look = lookOf(cell, tree);
+    const place = { row: row - 1, col: column - 1 };
+    const look = lookOf(cell, tree, () => painted.some((range) => isInRange(range, place)));
     const others =
       look.isUnseen || unseen.has(address)
         ? ["(hidden)"]
@@ -232,7 +241,7 @@ const markedText = (value: SheetCell["value"]) =>
 /** The last of four sections is for texts. */
 const hidesTexts = /^(?:[^;]*;){3}$/;
 
-function lookOf(cell: SheetCell, tree: WorkbookTree) {
+function lookOf(cell: SheetCell, tree: WorkbookTree, isPainted: () => boolean) {
   const { style } = cell;
   const { cellXfs, fonts, fills } = tree;
   const { fontId = 0, fillId = 0 } =
@@ -245,7 +254,7 @@ function lookOf(cell: SheetCell, tree: WorkbookTree) {
     symbols,
     /** Many write in white what only they are to know, or black it out. */
     isUnseen:
-      (behind !== undefined && isAlike(color ?? "000000", behind)) ||
+      (behind !== undefined && isAlike(color ?? "000000", behind) && !isPainted()) ||
       (typeof cell.value === "string" && hidesTexts.test(cellFormat(tree, cell) ?? "")),
   };
 }
@@ -257,7 +266,7 @@ function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
 }
 
 /** A section of a format that shows digits, signs and brackets, and nothing else. */
-const plainSection = /^[-+(]?(?:General|[#?,]*0?(?:\.[0#?]+)?|@)[-)]?$/i;
+const plainSection = /^[-+(]?(?:General|[#?,]*0?(?:\.[0#?]+)?(?:E[-+]0+|\/[?\d]+)?|@)[-)]?$/i;
 
 /**
  * Whether a format says more than the number: a unit as in '0 "boxes"', per cent, thousands, the first zeros of a
@@ -294,18 +303,12 @@ function timeOf(cell: SheetCell, tree: WorkbookTree): string | undefined {
 }
 
 function presentationToMarkdown({ slides, size }: PresentationTree): string {
-  const slide = slideSizeInEmu(size);
-  // Many keep old figures beside a slide, where nobody sees them in a show.
-  const isBeside = ({ x, y, width, height }: Frame) =>
-    width > 0 &&
-    height > 0 &&
-    (x >= slide.width || y >= slide.height || x + width <= 0 || y + height <= 0);
   return slides
     .map(({ children, notes }, index) => {
       const parts = children.map((element) => {
         const [frame] = Object.values(element) as [Frame];
         const text = elementToMarkdown(element);
-        return text && isBeside(frame) ? sideNote("hidden", text) : text;
+        return text && isBesideSlide(frame, size) ? sideNote("hidden", text) : text;
       });
       return [`## Slide ${index + 1}`, ...parts, notes && `Notes: ${notes}`]
         .filter(Boolean)

@@ -36,10 +36,13 @@ export class UnseenText {
     this.#hasPageColor = child(archive.xml(documentPath), "background") !== undefined;
   }
 
-  /** Behind the texts of a part. On a cover, they may stand on a picture. */
+  /** Behind the texts of a part. On a cover, they may stand on a picture, which a header may hold. */
   behindPage(path: string): Behind {
-    const isPlain = !this.#hasPageColor && !this.#archive.text(path).includes('behindDoc="1"');
-    return isPlain ? paper : undefined;
+    const headers = this.#archive.relationships(path).filter(({ type }) => type === "header");
+    const hasPicture = [path, ...headers.map(({ target }) => target)].some((part) =>
+      this.#archive.text(part).includes('behindDoc="1"'),
+    );
+    return this.#hasPageColor || hasPicture ? undefined : paper;
   }
 
   behindTable(table: XmlElement, around: Behind): Behind {

@@ -50,6 +50,7 @@ export function commentsOf(
   );
   /** A cell with a thread has a note for old programs, too. */
   const threads = new Set<string | undefined>();
+  const quotes = roots.length > 0 && !name ? commentedTexts(archive.xml(path)) : undefined;
   return roots.flatMap((root) => {
     const authors = descendants(root, "author").map(({ text }) => text);
     const comments = ["threadedComment", "comment", "cm"].flatMap((each) =>
@@ -63,21 +64,28 @@ export function commentsOf(
       const author = nameOf(
         prefixedAttribute(comment, "author") ?? people.get(personId) ?? authors[Number(authorId)],
       );
-      const quote = id && commentedText(archive.xml(path), id);
+      const quote = quotes?.get(id)?.join("") ?? "";
       const place = [name, ref].filter(Boolean).join("!") || (quote && JSON.stringify(quote));
       return `${author}${place && ` on ${place}`}: ${paragraphsIn(comment)}`;
     });
   });
 }
 
-/** What stands between the two marks of a comment. */
-function commentedText(root: XmlElement, id: string): string {
-  const markOf = (name: string) =>
-    descendants(root, name).find((mark) => prefixedAttribute(mark, "id") === id);
-  const [from, to] = [markOf("commentRangeStart"), markOf("commentRangeEnd")];
-  if (!from || !to) return "";
-  return descendants(root, "t")
-    .filter(({ start }) => start > from.start && start < to.start)
-    .map(({ text }) => text)
-    .join("");
+/** What stands between the two marks of each comment, by its id. Many lie on the same words. */
+function commentedTexts(root: XmlElement): Map<string | undefined, string[]> {
+  const found = new Map<string | undefined, string[]>();
+  const open = new Map<string | undefined, string[]>();
+  const pieces = ["commentRangeStart", "commentRangeEnd", "t"]
+    .flatMap((name) => descendants(root, name))
+    .toSorted((a, b) => a.start - b.start);
+  for (const piece of pieces) {
+    const id = prefixedAttribute(piece, "id");
+    if (piece.name === "t") for (const texts of open.values()) texts.push(piece.text);
+    else if (piece.name === "commentRangeStart") open.set(id, []);
+    else {
+      found.set(id, open.get(id) ?? []);
+      open.delete(id);
+    }
+  }
+  return found;
 }

@@ -1,3 +1,5 @@
+import type { CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import { rangeOf, readReference } from "#bridge/shared/office/formula/references.ts";
 import type {
   SheetRow,
   StyleTables,
@@ -49,17 +51,31 @@ export function readWorkbook(source: Uint8Array): WorkbookTree {
       take: (element) => rows.push(readRow(element).row),
     });
     const covered = findCoveredCells(sheet, rows);
+    const painted = findPaintedRanges(archive, path, sheet);
     return {
       name,
       columns: readColumns(sheet),
       rows,
       ...(covered.length > 0 && { covered }),
+      ...(painted.length > 0 && { painted }),
       dataValidations: readValidations(sheet),
       sourceId: path,
     };
   });
   const names = readNames(archive, workbook);
   return { worksheets, ...workbook.styles, ...(names && { names }), source };
+}
+
+function findPaintedRanges(archive: OfficePackage, path: string, sheet: XmlElement): CellRange[] {
+  const tables = archive
+    .relationships(path)
+    .filter(({ type }) => type === "table" || type === "pivotTable")
+    .map(({ target }) => archive.xml(target))
+    .map((table) => (child(table, "location") ?? table).attributes.ref);
+  const rules = childrenNamed(sheet, "conditionalFormatting").flatMap(({ attributes }) =>
+    attributes.sqref?.split(/\s+/),
+  );
+  return [...tables, ...rules].flatMap((ref) => (ref ? rangeOf(readReference("", ref)) : []));
 }
 
 /** Undefined when the workbook has none, as most. */
