@@ -220,6 +220,11 @@ test("a line with hidden words is changed as a model quotes it, and they stay hi
   const find = "Price 90 € <!-- hidden: cost 40 --> a box";
   const replace = find.replace("90", "95");
   expect((await change(file, { find, replace })).text).toBe(replace);
+  const end = "<w:r><w:t>Price 90 €</w:t></w:r>" + white;
+  const longer = { find: "90 €", replace: "90 € plus VAT" };
+  expect((await change(await fileOf(end), longer)).text).toMatch(
+    /^Price 90 € plus VAT\s+<!-- hidden/,
+  );
   // The new words could take the place of the hidden ones, and their looks.
   await expect(change(file, { find, replace: "Price 95 € a bag" })).rejects.toThrow("Keep <!--");
   const alone = { find: "<!-- hidden: cost 40 -->", replace: "" };

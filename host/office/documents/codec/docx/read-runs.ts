@@ -68,6 +68,8 @@ function textOfChoice(element: XmlElement): string | undefined {
 export interface ParsedRun {
   element: XmlElement;
   run: Run;
+  /** Words that are typed beside it are not. */
+  isHidden?: boolean;
 }
 
 /** The runs of a paragraph that hold text; for reading also those that begin a box or a list of a form. */

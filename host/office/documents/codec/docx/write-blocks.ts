@@ -131,7 +131,8 @@ export function writeParagraph(
     ...paragraphProperties(node, document.definitions, isMirrored),
     sectPr: oldSectPr,
   };
-  const oldRuns = readRuns(element);
+  const oldTexts = runsOf(node).filter(({ text }) => text);
+  const oldRuns = readRuns(element).map((old, at) => ({ ...old, isHidden: oldTexts[at]?.hidden }));
   return rewrite(element, {}, [
     writeProperties("pPr", markup, { element: oldProperties, asRead }),
     split ??

@@ -52,16 +52,19 @@ export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replace
     oldRuns.map(({ run }) => run.text),
     newText,
   ).map((owner, at, all) => (newText[at] === paragraphBreak ? (all[at + 1] ?? owner) : owner));
+  const looks = findLooks(oldRuns, owners, newText);
   const emphasis = paragraph.text === undefined ? withoutEmphasis : {};
-  const pieces = oldRuns.map((): Run[] => []);
+  const pieces = oldRuns.map((): Piece[] => []);
   let offset = 0;
   for (const run of runs) {
     let start = 0;
     for (let end = 1; end <= run.text.length; end++) {
       const owner = owners[offset + start] ?? 0;
-      if (end < run.text.length && owners[offset + end] === owner) continue;
+      const like = looks[offset + start];
+      const goesOn = owners[offset + end] === owner && looks[offset + end] === like;
+      if (end < run.text.length && goesOn) continue;
       const text = run.text.slice(start, end);
-      pieces[owner]?.push({ ...oldRuns[owner]?.run, ...emphasis, ...run, text });
+      pieces[owner]?.push({ ...like?.run, ...emphasis, ...run, text, like });
       start = end;
     }
     offset += run.text.length;
@@ -69,14 +72,35 @@ export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replace
   return oldRuns.map((old, index) => [old.element, rewriteRun(old, pieces[index] ?? [])]);
 }
 
-function rewriteRun({ element, run }: ParsedRun, pieces: Run[]): string {
+type Piece = Run & { like: ParsedRun | undefined };
+
+/** For each character the run whose look it has: nobody would see what is typed beside hidden words, and like them. */
+function findLooks(oldRuns: ParsedRun[], owners: number[], newText: string) {
+  const looks = owners.map((owner) => oldRuns[owner]);
+  const isSeen = ({ isHidden }: ParsedRun) => !isHidden;
+  for (const [index, { run, isHidden }] of oldRuns.entries()) {
+    const seen = oldRuns.slice(0, index).findLast(isSeen) ?? oldRuns.find(isSeen);
+    const [start, end] = [owners.indexOf(index), owners.lastIndexOf(index) + 1];
+    const text = newText.slice(start, end);
+    const words = run.text.trim();
+    const at = text.indexOf(words);
+    if (!isHidden || !seen || start < 0 || at < 0 || text === run.text) continue;
+    looks.fill(seen, start, start + at).fill(seen, start + at + words.length, end);
+  }
+  return looks;
+}
+
+function rewriteRun({ element, run }: ParsedRun, pieces: Piece[]): string {
   const asRead = runProperties(run);
   const [only] = pieces;
   if (pieces.length === 1 && only?.text === run.text && isSameData(runProperties(only), asRead))
     return outerXml(element);
 
-  const old = { element: child(element, "rPr"), asRead };
-  const write = (piece: Run) => writeRun(piece, writeProperties("rPr", runProperties(piece), old));
+  const properties = child(element, "rPr");
+  const write = ({ like, ...piece }: Piece) => {
+    const old = like && { element: child(like.element, "rPr"), asRead: runProperties(like.run) };
+    return writeRun(piece, writeProperties("rPr", runProperties(piece), old));
+  };
 
   // What is typed behind a word leaves the reading that stands above that.
   const isMoreThanText = element.children.some(({ name }) =>
@@ -94,12 +118,12 @@ function rewriteRun({ element, run }: ParsedRun, pieces: Run[]): string {
       ...others.map(write),
     ].join("");
 
-  const content = element.children.filter((each) => each !== old.element);
+  const content = element.children.filter((each) => each !== properties);
   const firstText = content.findIndex((each) => textOfRunChild(each) !== undefined);
   return content
     .flatMap((each, index) => {
       if (textOfRunChild(each) === undefined)
-        return w("r", {}, old.element && outerXml(old.element), outerXml(each));
+        return w("r", {}, properties && outerXml(properties), outerXml(each));
       if (index !== firstText) return [];
       return pieces.map(write);
     })
