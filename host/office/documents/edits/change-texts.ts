@@ -3,6 +3,7 @@
 import type {
   DocumentBlock,
   DocumentTree,
+  Paragraph,
   ParagraphBlock,
 } from "#bridge/shared/office/document-tree.ts";
 import type {
@@ -20,7 +21,8 @@ import {
   writeParagraph,
 } from "./change-paragraphs.ts";
 import { saysNothingNew } from "./emphasis.ts";
-import type { ChangeParagraphs } from "./replace-text.ts";
+import { sideNote } from "../model/side-notes.ts";
+import type { ChangedParagraph, ChangeParagraphs } from "./replace-text.ts";
 import { textOf } from "./written-text.ts";
 
 /** Returns the list itself when nothing in it was changed. */
@@ -30,6 +32,18 @@ export function changeEach<Item>(
 ): Item[] {
   const changed = items.map(change);
   return isSameList(changed, items) ? (items as Item[]) : changed;
+}
+
+/** What stands behind a quote goes on behind the new text. In another paragraph, hidden words would be seen. */
+function refuseShownWords(paragraphs: Paragraph[], changes: ChangedParagraph[]): void {
+  for (const [at, paragraph] of paragraphs.entries())
+    for (const { text, hidden } of runsOf(paragraph)) {
+      const words = text.trim();
+      if (!hidden || !words) continue;
+      const holders = changes.filter((each) => each.from === at && each.text.includes(words));
+      if (holders.length > 0 && holders.every(({ isNew }) => isNew))
+        throw new Error(`Quote the whole line, which also has ${sideNote("hidden", words)}.`);
+    }
 }
 
 function changeBlocks(
@@ -44,7 +58,9 @@ function changeBlocks(
     const paragraphs = neighbours.map(({ paragraph }) => paragraph);
     const texts = paragraphs.map((paragraph) => textOf(runsOf(paragraph)));
     const taken = new Set<number>();
-    const written = change(texts, isCell)?.flatMap((each): DocumentBlock[] => {
+    const changes = change(texts, isCell);
+    refuseShownWords(paragraphs, changes ?? []);
+    const written = changes?.flatMap((each): DocumentBlock[] => {
       const old = neighbours[each.from];
       if (!old) return [];
       if (each.block) return [createBlock(old.paragraph, each.block, models)];

@@ -225,6 +225,11 @@ test("a line with hidden words is changed as a model quotes it, and they stay hi
   expect((await change(await fileOf(end), longer)).text).toMatch(
     /^Price 90 € plus VAT\s+<!-- hidden/,
   );
+  const cut = change(await fileOf(end), { find: "90 €", replace: "90 €\n\nIn cash." });
+  await expect(cut).rejects.toThrow("Quote the whole line, which also has <!-- hidden: cost 40");
+  const rows = `<w:tbl><w:tr><w:tc><w:p>${end}</w:p></w:tc></w:tr></w:tbl>`;
+  const below = { after_row: "Price", cells: ["Free"] };
+  expect((await change(await fileOf(`</w:p>${rows}<w:p>`), below)).text).toMatch(/\| Free \|$/);
   // The new words could take the place of the hidden ones, and their looks.
   await expect(change(file, { find, replace: "Price 95 € a bag" })).rejects.toThrow("Keep <!--");
   const alone = { find: "<!-- hidden: cost 40 -->", replace: "" };

@@ -7,6 +7,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { changeDocumentTexts } from "./change-texts.ts";
+import { withHiddenTexts } from "../model/side-notes.ts";
 import { looseMatcher } from "./find-text.ts";
 import { readCells, replaceOnce } from "./replace-once.ts";
 import { readWords, textOf } from "./written-text.ts";
@@ -85,7 +86,7 @@ function changeRow(
   quote: string,
   change: (row: TableRow, text: string) => TableRow[],
 ): DocumentTree {
-  const cells = readCells(quote).map((cell) => textOf(readWords(cell)));
+  const cells = readCells(withHiddenTexts(quote, quote)[0]).map((cell) => textOf(readWords(cell)));
   const matcher = looseMatcher(cells.join(" ").trim());
   let count = 0;
   const changeTables = (blocks: DocumentBlock[]): DocumentBlock[] =>

@@ -216,9 +216,9 @@ export class ParsedDocument {
     return this.#origins.get(sourceId) as Origin<Node> | undefined;
   }
 
-  /** The element that a new node looks like. */
-  modelOf({ like = "" }: WithSourceId): XmlElement | undefined {
-    return this.#origins.get(like)?.element;
+  /** What a new node looks like. */
+  modelOf<Node extends WithSourceId>({ like = "" }: Node): Origin<Node> | undefined {
+    return this.#origins.get(like) as Origin<Node> | undefined;
   }
 
   #remember<Node extends object>(element: XmlElement, fields: Node): Node {

@@ -41,7 +41,7 @@ export function writeSplitParagraphs(
     .flatMap((block) => ("paragraph" in block ? block.paragraph : []));
   const contents = new Map<Paragraph, string>();
   for (const [like, parts] of Map.groupBy(paragraphs, (each) => each.restOf ?? each.sourceId)) {
-    const element = parts.some(({ restOf }) => restOf) && document.modelOf({ like });
+    const element = parts.some(({ restOf }) => restOf) && document.modelOf({ like })?.element;
     if (!element) continue;
     const children = parts.flatMap((part, index) => [
       ...(index > 0 ? [{ text: paragraphBreak }] : []),

@@ -14,9 +14,9 @@ import { isSameData, whole } from "../values.ts";
 import { child, descendants, type XmlElement } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, type Replacement } from "../xml-writer.ts";
 import { w } from "./markup.ts";
-import type { ParsedDocument } from "./read-document.ts";
+import type { Origin, ParsedDocument } from "./read-document.ts";
 import { isFromRightToLeft } from "./read-properties.ts";
-import { readRuns } from "./read-runs.ts";
+import { type ParsedRun, readRuns } from "./read-runs.ts";
 import {
   cellProperties,
   copyProperties,
@@ -131,8 +131,7 @@ export function writeParagraph(
     ...paragraphProperties(node, document.definitions, isMirrored),
     sectPr: oldSectPr,
   };
-  const oldTexts = runsOf(node).filter(({ text }) => text);
-  const oldRuns = readRuns(element).map((old, at) => ({ ...old, isHidden: oldTexts[at]?.hidden }));
+  const oldRuns = readOldRuns(origin);
   return rewrite(element, {}, [
     writeProperties("pPr", markup, { element: oldProperties, asRead }),
     split ??
@@ -150,13 +149,22 @@ function writeNewRun(run: Run, isMirrored: boolean): string {
   );
 }
 
-/** With the properties of another paragraph, and those of its last words where a run says nothing else. */
-function writeLikeParagraph(model: XmlElement, paragraph: Paragraph, sectPr: string): string {
-  const last = readRuns(model).at(-1);
+function readOldRuns({ element, node }: Origin<Paragraph>): ParsedRun[] {
+  const texts = runsOf(node).filter(({ text }) => text);
+  return readRuns(element).map((old, at) => ({ ...old, isHidden: texts[at]?.hidden }));
+}
+
+/** With the properties of another paragraph, and those of its last words that are seen where a run says nothing else. */
+function writeLikeParagraph(
+  model: Origin<Paragraph>,
+  paragraph: Paragraph,
+  sectPr: string,
+): string {
+  const last = readOldRuns(model).findLast(({ isHidden }) => !isHidden);
   const old = { element: child(last?.element, "rPr"), asRead: runProperties(last?.run ?? {}) };
   const write = (run: Run) =>
     writeRun(run, writeProperties("rPr", runProperties({ ...last?.run, ...run }), old));
-  const properties = copyProperties(child(model, "pPr"), { sectPr, pPrChange: "" });
+  const properties = copyProperties(child(model.element, "pPr"), { sectPr, pPrChange: "" });
   return w("p", {}, properties, runsOf(paragraph).map(write));
 }
 
@@ -216,7 +224,7 @@ function equalColumns({ rows, width }: Table): number[] {
 function writeRow(row: TableRow, document: ParsedDocument): string {
   const element = document.takeOrigin(row)?.element;
   const cells = row.cells.map((cell) => writeCell(cell, document));
-  const model = document.modelOf(row);
+  const model = document.modelOf(row)?.element;
   if (!element && model) return w("tr", {}, copyProperties(child(model, "trPr")), cells);
   if (!element) return w("tr", {}, w("trPr", {}, w("cantSplit")), cells);
   return rewrite(
@@ -230,7 +238,7 @@ function writeCell(cell: TableCell, document: ParsedDocument): string {
   const origin = document.takeOrigin(cell);
   if (origin && isSameData(cell, origin.node)) return outerXml(origin.element);
   const blocks = writeClosedBlocks(cell.children ?? [], document);
-  const model = !origin && document.modelOf(cell);
+  const model = origin ? undefined : document.modelOf(cell)?.element;
   // A copy that went on a merge of rows would take its text out of sight.
   if (model) return w("tc", {}, copyProperties(child(model, "tcPr"), { vMerge: "" }), blocks);
   const old = origin && {
