@@ -7,8 +7,9 @@ test.each([
   [["«", "الاسم", "»", " ضيف"], "فهد الشهري ضيف", ["", "فهد الشهري", "", " ضيف"]],
   [["Miete:", " 500 €"], "Pacht: 600 €", ["Pacht:", " 600 €"]],
   [["Miete", " 500 €"], "Miete 500 € netto", ["Miete", " 500 € netto"]],
+  [["5", "geheim"], "7geheim", ["7", "geheim"]],
 ])("the runs %j share %j", (runs, text, expected) => {
-  const owners = findOwners(runs, text);
+  const owners = findOwners(runs, text, ["geheim"]);
   const shares = runs.map((_, run) =>
     Array.from(text)
       .filter((__, at) => owners[at] === run)

@@ -1,12 +1,23 @@
 import { diffArrays } from "diff";
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
 
 /** Beyond so many changed words the paragraph counts as rewritten, which bounds the work. */
 const maxChangedWords = 1000;
 
-/** For each character of the new text, the index of the old text that it belongs to. */
-export function findOwners(oldTexts: string[], newText: string): number[] {
+/**
+ * For each character of the new text, the index of the old text that it belongs to. The words that are given `apart`
+ * are such also where letters touch them.
+ */
+export function findOwners(
+  oldTexts: string[],
+  newText: string,
+  apart: readonly string[] = [],
+): number[] {
   const oldOwners = oldTexts.flatMap((text, index) => Array<number>(text.length).fill(index));
-  const [before, after] = [splitWords(oldTexts.join("")), splitWords(newText)];
+  const [before, after] = [oldTexts.join(""), newText].map((text) => splitWords(text, apart)) as [
+    string[],
+    string[],
+  ];
   const changes = joinAdditions(
     diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
       { value: after, added: true, removed: false },
@@ -69,7 +80,11 @@ function joinAdditions(changes: Change[]): Change[] {
 }
 
 /** Scripts without blanks between their words are compared character by character. */
-const splitWords = (text: string): string[] =>
-  text.match(
-    /(?:(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}])[\p{L}\p{M}\p{N}])+|./gsu,
-  ) ?? [];
+const letter = String.raw`(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}])[\p{L}\p{M}\p{N}]`;
+const anyWord = new RegExp(`(?:${letter})+|.`, "gsu");
+
+function splitWords(text: string, apart: readonly string[]): string[] {
+  const given = apart.map(escapeRegExp).join("|");
+  const word = given ? new RegExp(`${given}|(?:(?!${given})${letter})+|.`, "gsu") : anyWord;
+  return text.match(word) ?? [];
+}

@@ -48,9 +48,11 @@ export function writeRun(
 export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replacement[] {
   const runs = runsOf(paragraph);
   const newText = runs.map(({ text }) => text).join("");
+  const hidden = oldRuns.flatMap(({ run, isHidden }) => (isHidden && run.text.trim()) || []);
   const owners = findOwners(
     oldRuns.map(({ run }) => run.text),
     newText,
+    hidden,
   ).map((owner, at, all) => (newText[at] === paragraphBreak ? (all[at + 1] ?? owner) : owner));
   const looks = findLooks(oldRuns, owners, newText);
   const emphasis = paragraph.text === undefined ? withoutEmphasis : {};

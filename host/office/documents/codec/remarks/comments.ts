@@ -1,4 +1,5 @@
 // What people have written beside a text, and what they have changed in it.
+import { truncateCodePoints } from "#bridge/shared/app-names.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { paragraphsIn, type Place, textIn } from "./places.ts";
@@ -64,12 +65,17 @@ export function commentsOf(
       const author = nameOf(
         prefixedAttribute(comment, "author") ?? people.get(personId) ?? authors[Number(authorId)],
       );
-      const quote = quotes?.get(id)?.join("") ?? "";
+      const quote = shorten(quotes?.get(id)?.join("") ?? "");
       const place = [name, ref].filter(Boolean).join("!") || (quote && JSON.stringify(quote));
       return `${author}${place && ` on ${place}`}: ${paragraphsIn(comment)}`;
     });
   });
 }
+
+/** Some mark a whole contract to say something of it. */
+const maxQuote = 300;
+const shorten = (text: string) =>
+  text.length > maxQuote ? `${truncateCodePoints(text, maxQuote)}...` : text;
 
 /** What stands between the two marks of each comment, by its id. Many lie on the same words. */
 function commentedTexts(root: XmlElement): Map<string | undefined, string[]> {
