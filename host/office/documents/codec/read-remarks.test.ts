@@ -128,7 +128,7 @@ test("what a layout shows on its slides is told, and what else Word shows than t
   const letter = partsOf(await readWordSample("tiny-picture"));
   letter["word/document.xml"] = letter["word/document.xml"]!.replace(
     "<w:body>",
-    '$&<w:altChunk r:id="x"/><w:p><w:fldSimple w:instr=" DATE "><w:r><w:t>1 May</w:t></w:r></w:fldSimple></w:p>',
+    '$&<w:altChunk r:id="x"/><w:p><w:fldSimple w:instr=" DATE "><w:r><w:t>1 May</w:t></w:r></w:fldSimple><w:fldSimple w:instr="DATE" w:fldLock="1"><w:r><w:t>2 May</w:t></w:r></w:fldSimple></w:p>',
   );
   const remarks = [slides, letter].flatMap((parts) => {
     const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
@@ -148,6 +148,7 @@ test("what a program loads from elsewhere with a file is told", async () => {
     ["attachedTemplate", "file:///C:/Users/Ann/Normal.dotm"],
     ["image", "file://server/share/a.png"],
     ["image", String.raw`\\server\share\b.png`],
+    ["attachedTemplate", String.raw`file:///\\server\share\c.dotm`],
     ["hyperlink", "https://b.example"],
   ].map(
     ([type, target], at) =>
@@ -161,6 +162,7 @@ test("what a program loads from elsewhere with a file is told", async () => {
     "https://a.example/t.dotm",
     "file://server/share/a.png",
     String.raw`\\server\share\b.png`,
+    String.raw`file:///\\server\share\c.dotm`,
   ]);
 });
 

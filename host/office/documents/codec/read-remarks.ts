@@ -86,7 +86,12 @@ function datesOfToday(archive: OfficePackage, main: string): string[] {
   const fields = [main, ...margins.map(({ target }) => target)]
     .filter((part) => /(?:>|instr=")\s*(?:DATE|TIME)\b/i.test(archive.text(part)))
     .flatMap((part) => descendants(archive.xml(part), "p").flatMap(fieldsIn))
-    .filter(({ instruction }) => /^\s*(?:DATE|TIME)\b/i.test(instruction));
+    .filter(({ instruction }) => /^\s*(?:DATE|TIME)\b/i.test(instruction))
+    // Many fix the date of a letter that they have sent.
+    .filter(({ parts: [first] }) => {
+      const lock = prefixedAttribute(child(first, "fldChar") ?? first, "fldLock");
+      return !isTrue(lock);
+    });
   // Often the same on each page.
   const texts = new Set(fields.map((field) => runsOfField(field).map(textIn).join("")));
   return Array.from(
@@ -112,7 +117,8 @@ function loadedFiles(archive: OfficePackage): string[] {
   );
 }
 
-const onNetwork = /^(?:https?:|(?:file:)?(?:\/\/|\\\\)[^/\\])/i;
+/** Word itself writes "file:///\\server\share". */
+const onNetwork = /^(?:https?:|(?:file:)?\/\/[^/\\]|file:\/{4}|(?:file:\/*)?\\\\)/i;
 
 /** What the layout of a slide shows around its texts, such as "In thousands, without VAT". */
 function behindSlides(archive: OfficePackage, main: string, slides: Place[]): string[] {
