@@ -48,7 +48,8 @@ export function WriteFileCard({ properties: { path, description }, content, stat
       }}
     >
       {isEditing ? <X /> : <Pencil />}
-      {isEditing ? t("common:cancel") : t("common:edit")}
+      {/* Not "Cancel": the editor has saved what was typed. */}
+      {isEditing ? t("common:close") : t("common:edit")}
     </Button>
   );
   return (
