@@ -1,4 +1,9 @@
-import { constantOf, editTextOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  constantOf,
+  editTextOf,
+  isFormula,
+  shownText,
+} from "#bridge/shared/office/formula/cell-values.ts";
 import {
   formatKind,
   isNumberFormat,
@@ -18,10 +23,11 @@ export type Value = string | number | boolean | null;
 /** The cell with a value that a model or a table of data gives. It is never a formula. */
 export function withValue(
   cell: SheetCell,
-  value: Value,
+  given: Value,
   { grid }: SheetModel,
   column: number,
 ): SheetCell {
+  const value = typeof given === "string" ? withoutLook(given, cell) : given;
   const typed: TypedText =
     typeof value === "string" ? readText(value, cell, grid, column) : { value };
   const own = cell.style?.numberFormat;
@@ -31,6 +37,14 @@ export function withValue(
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
   return { text, style, loaded: { text, style: cell.loaded?.style, record } };
+}
+
+/** A model that copies a row also writes what it has read beside the values, as in "0.2 (20%)" and "~~5~~". */
+function withoutLook(text: string, { style }: SheetCell): string | number {
+  const plain = text.replace(/ \(hidden\)$/, "").replace(/^~~([^~]*)~~$/, "$1");
+  const [, number, shown] = /^(-?\d+(?:\.\d+)?) \((.+)\)$/.exec(plain) ?? [];
+  const isLook = shown && shownText({ text: "", style }, Number(number)) === shown;
+  return isLook ? Number(number) : plain;
 }
 
 /** Who types a rate sees that the cell rounds it; who asks a model for it may not look. */

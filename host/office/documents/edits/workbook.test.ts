@@ -239,6 +239,18 @@ test("a model hears which cells nobody can read", async () => {
   ).toContain("A1: Task | B1: late | C1: Cost 40 (hidden)");
 });
 
+test.each([
+  ["0.3 (30.0%)", "0.0%", 0.3],
+  ["8 (8 boxes)", '0 "boxes"', 8],
+  ["8 (2 free)", '0 "boxes"', "8 (2 free)"],
+  ["~~50~~", "0", 50],
+  ["Ann (hidden)", undefined, "Ann"],
+])("%j, as a model reads a cell, is written as its value", (text, numberFormat, value) => {
+  const cell = { text: "1", style: { numberFormat } };
+  const sheet = { id: "1", name: "A", grid: [[cell]] };
+  expect(withValue(cell, text, sheet, 0).loaded?.record?.value).toBe(value);
+});
+
 test("a model reads rates, thousands and units also as the user sees them", () => {
   const cells = [
     { value: 0.9, style: { numFmt: "0.0%" } },
