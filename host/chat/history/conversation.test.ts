@@ -278,8 +278,9 @@ test("a transcript that must be short keeps the last summary, and what stands be
   expect(formatTranscript([...long, assistant(`Sold${"b".repeat(5000)}`)], 280)).toMatch(
     /Built the shop.*Soldb+\n\[\d+ characters/s,
   );
-  // A Chinese character has about one token.
-  expect(formatTranscript([assistant("问".repeat(9000))], 3000).length).toBeLessThan(4000);
+  // A Chinese character has about one token, as four letters do.
+  const mixed = [user("问".repeat(9000)), assistant("a".repeat(90_000)), assistant("Ready.")];
+  expect(formatTranscript(mixed, 3000).length).toBeLessThan(4000);
 });
 
 test("of undecided changes, only those that are still offered are said to wait", async () => {

@@ -38,12 +38,10 @@ export function formatTranscript(
   const whole = messages.map((message) =>
     message.isCompactionSummary ? readCompactionSummary(message.content) : describeMessage(message),
   );
-  const all = whole.join("");
-  // As many characters of Chinese, or of a table of amounts, have several times the tokens of a program.
-  const share = maxTokens / countTokens(all);
-  const maxLength = share < 1 ? Math.floor(all.length * share) : Infinity;
-  const texts = whole.map((text) => withoutMiddle(text, maxLength / 2));
-  let length = texts.join("").length;
+  const isTooLong = countTokens(whole.join("")) > maxTokens;
+  const texts = isTooLong ? whole.map((text) => withoutMiddle(text, maxTokens / 2)) : whole;
+  const sizes = texts.map(countTokens);
+  let size = sizes.reduce((sum, one) => sum + one, 0);
   const answers = [...texts.keys()].filter(
     (index) =>
       messages[index]?.role === "assistant" &&
@@ -51,11 +49,12 @@ export function formatTranscript(
       texts[index]!.length > leftOut.length,
   );
   for (const index of answers.slice(0, -1)) {
-    if (length <= maxLength) break;
-    length -= texts[index]!.length - leftOut.length;
+    if (!isTooLong || size <= maxTokens) break;
+    size -= sizes[index]!;
     texts[index] = leftOut;
+    size += sizes[index] = countTokens(leftOut);
   }
-  const limit = length > maxLength ? commonLimit(texts, maxLength) : Infinity;
+  const limit = isTooLong ? commonLimit(sizes, maxTokens) : Infinity;
   return messages
     .flatMap(({ role }, index) => {
       const text = withoutMiddle(texts[index]!, limit);
@@ -64,21 +63,21 @@ export function formatTranscript(
     .join("\n");
 }
 
-/** The length to which the longest texts must be cut so that all of them fit. */
-function commonLimit(texts: readonly string[], room: number): number {
-  const lengths = texts.map(({ length }) => length).toSorted((a, b) => a - b);
+/** How many tokens the longest texts may have so that all of them fit. */
+function commonLimit(sizes: readonly number[], room: number): number {
   let left = room;
-  for (const [index, length] of lengths.entries()) {
-    const share = Math.floor(left / (lengths.length - index));
-    if (length > share) return share;
-    left -= length;
+  for (const [index, size] of sizes.toSorted((a, b) => a - b).entries()) {
+    const share = Math.floor(left / (sizes.length - index));
+    if (size > share) return share;
+    left -= size;
   }
   return Infinity;
 }
 
-function withoutMiddle(text: string, limit: number): string {
-  if (text.length <= limit) return text;
-  const half = Math.floor(limit / 2);
+function withoutMiddle(text: string, maxTokens: number): string {
+  const share = maxTokens / countTokens(text);
+  if (share >= 1) return text;
+  const half = Math.floor((text.length * share) / 2);
   const omitted = `\n[${text.length - 2 * half} characters are left out here.]\n`;
   return `${text.slice(0, half)}${omitted}${text.slice(text.length - half)}`.toWellFormed();
 }
