@@ -9,6 +9,9 @@ const plentyBytes = 4 * 1024 ** 3;
 /** For the index, and for what other programs save meanwhile. */
 const spareBytes = 10 * 1024 ** 2;
 
+/** Most disks give a file whole blocks. */
+const roomOf = (size: number) => Math.ceil(size / 4096) * 4096;
+
 /**
  * Refuses a version whose files may find no room. Git would go on without it: files that the app has now would
  * be empty, and git can even report a success.
@@ -20,8 +23,9 @@ export async function assertRoomFor(path: string, version: string): Promise<void
   if (blocks === 0 || room > plentyBytes) return;
   const { stdout } = await runGit(["diff-tree", "-r", "HEAD", safeRef(version), "--"], path);
   const blobs = Array.from(stdout.matchAll(/^:\S+ \S+ \S+ (\w+)/gm), ([, blob]) => blob!);
-  const sizes = [...(await gitReadBlobSizes(path, blobs)).values()];
-  const needed = sizes.reduce((sum, size) => sum + size, spareBytes);
+  const sizes = await gitReadBlobSizes(path, [...new Set(blobs)]);
+  // Equal files share a blob, and each takes its room.
+  const needed = blobs.reduce((sum, blob) => sum + roomOf(sizes.get(blob) ?? 0), spareBytes);
   if (needed <= room) return;
   const missing = Math.ceil((needed - room) / 1024 ** 2);
   throw preconditionError(
