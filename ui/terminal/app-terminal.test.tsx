@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { terminalContracts } from "#bridge/contracts/terminal.ts";
 import { ThemeProvider } from "#ui/base/services/theme.tsx";
@@ -69,6 +69,27 @@ test("a pasted text can't end the mark that keeps its lines from running", async
   clipboardData.setData("text/plain", "ls\u001B[2\u001B[201~01~\n\trm\u0003 a\u001B[201~");
   document.activeElement?.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
   await expect.poll(() => written.at(-1)).toBe("\u001B[200~ls[2[201~01~\r\trm a[201~\u001B[201~");
+});
+
+test("the user sees what a program copies, and output from before copies nothing again", async () => {
+  const host = new TestModelHost();
+  const copying = (text: string) => `\u001B]52;c;${btoa(text)}\u0007`;
+  const scrollback = copying("before");
+  const startOffset = scrollback.length;
+  const replay = { scrollback, scrollbackEndOffset: startOffset, cols: 80, rows: 24 };
+  host.answer(terminalContracts.open, () => ({ ...session, created: false }));
+  host.answer(terminalContracts.serialize, () => replay);
+  host.answer(terminalContracts.resize, () => ok);
+  host.answer(terminalContracts.close, () => ok);
+  host.answer(terminalContracts.write, () => ok);
+  const copy = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
+  await renderTerminal();
+  await expect.poll(() => host.take(terminalContracts.resize)).not.toEqual([]);
+  const chunk = copying("now");
+  const endOffset = startOffset + chunk.length;
+  host.send(terminalEvents("s").data, { sessionId: "s", chunk, startOffset, endOffset });
+  await expect.element(page.getByText(/has copied .*now/)).toBeVisible();
+  expect(copy.mock.calls).toEqual([["now"]]);
 });
 
 test("a key that comes just after the shell has ended is no failure", async () => {

@@ -5,8 +5,12 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITheme, Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
+import { truncateCodePoints } from "#bridge/shared/app-names.ts";
 import { scrollbackLines } from "#bridge/shared/terminal-scrollback.ts";
+import { showInfo } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { Backlog } from "./backlog.ts";
 import type { TerminalSize } from "./connection.ts";
 import { readToken, searchDecorations } from "./theme.ts";
@@ -23,6 +27,8 @@ const usualPace = { pieceLength: 8 * 1024, pauseMs: 0 };
 /** A flood brings more than this between two pieces, which then only show that it goes on. */
 const floodLength = 64 * 1024;
 const floodPace = { pieceLength: 4 * 1024, pauseMs: 100 };
+
+const longestShownCopy = 100;
 
 const copy = (text: string) => navigator.clipboard.writeText(text).catch(console.warn);
 
@@ -70,7 +76,10 @@ export class Emulator {
       },
     });
     // A program may set the clipboard, but not read it.
-    const clipboard = { readText: () => "", writeText: (_: unknown, text: string) => copy(text) };
+    const clipboard = {
+      readText: () => "",
+      writeText: (_: unknown, text: string) => this.#copyForProgram(text),
+    };
     const addons = [
       this.#fit,
       this.#search,
@@ -166,6 +175,17 @@ export class Emulator {
   dispose(): void {
     this.#backlog.clear();
     this.#terminal.dispose();
+  }
+
+  /**
+   * A file that is only printed can do it, too, and the user would paste somebody else's account. Output from
+   * before must not replace what he has copied since.
+   */
+  async #copyForProgram(text: string): Promise<void> {
+    if (this.isReplaying) return;
+    const shown = revealHidden(truncateCodePoints(text, longestShownCopy));
+    showInfo(phrase("chat:terminal.programCopied", { text: shown }), { id: "program-copied" });
+    await copy(text);
   }
 
   #writeBacklog(): void {

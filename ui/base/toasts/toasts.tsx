@@ -17,8 +17,9 @@ export function showSuccess(message: string | Phrase, options?: { duration: numb
   toast.success(String(message), options);
 }
 
-export function showInfo(message: string | Phrase): void {
-  toast.info(String(message));
+/** Of those with the same id, only the last is shown. */
+export function showInfo(message: string | Phrase, options?: { id: string }): void {
+  toast.info(String(message), options);
 }
 
 export function showWarning(message: string | Phrase): void {

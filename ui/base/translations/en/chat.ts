@@ -210,6 +210,7 @@ export const chat = {
     loading: "Opening terminal...",
     noAppDescription: "Select an app to open a terminal in its folder.",
     noAppTitle: "No app selected",
+    programCopied: "A program in the terminal has copied “{{text}}”",
     readyToast: "Terminal of {{appName}} is ready",
     restartShell: "Restart shell",
     revealFolder: "Reveal folder",

@@ -196,6 +196,7 @@ export const chat: Translation<typeof english> = {
     loading: "Abriendo terminal...",
     noAppDescription: "Selecciona una aplicación para abrir un terminal en su carpeta.",
     noAppTitle: "Ninguna aplicación seleccionada",
+    programCopied: "Un programa del terminal ha copiado «{{text}}»",
     readyToast: "El terminal de {{appName}} está listo",
     restartShell: "Reiniciar shell",
     revealFolder: "Mostrar carpeta",

@@ -197,6 +197,7 @@ export const chat: Translation<typeof english> = {
     loading: "Abrindo terminal...",
     noAppDescription: "Selecione um app para abrir um terminal na pasta dele.",
     noAppTitle: "Nenhum app selecionado",
+    programCopied: "Um programa no terminal copiou “{{text}}”",
     readyToast: "O terminal de {{appName}} está pronto",
     restartShell: "Reiniciar shell",
     revealFolder: "Mostrar pasta",

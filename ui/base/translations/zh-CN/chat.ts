@@ -190,6 +190,7 @@ export const chat: Translation<typeof english> = {
     loading: "正在打开终端...",
     noAppDescription: "选择一个应用，在其文件夹中打开终端。",
     noAppTitle: "未选择应用",
+    programCopied: "终端中的程序已复制“{{text}}”",
     readyToast: "{{appName}} 的终端已就绪",
     restartShell: "重启 Shell",
     revealFolder: "显示文件夹",
