@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import { expect, test } from "vitest";
+import { countTokens } from "#host/models/local/window.ts";
 import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { buildConversation, type HistoryRow } from "./conversation.ts";
@@ -280,7 +281,7 @@ test("a transcript that must be short keeps the last summary, and what stands be
   );
   // A Chinese character has about one token, as four letters do.
   const mixed = [user("问".repeat(9000)), assistant("a".repeat(90_000)), assistant("Ready.")];
-  expect(formatTranscript(mixed, 3000).length).toBeLessThan(4000);
+  expect(countTokens(formatTranscript(mixed, 3000))).toBeLessThan(3100);
 });
 
 test("of undecided changes, only those that are still offered are said to wait", async () => {
