@@ -463,7 +463,7 @@ test.each([
 test("a page that fails to show the user's entries has not replaced them", async () => {
   await enterAndChange("save([]); setTimeout(() => { throw new Error() })", false);
   await panel.waitForFunction(isLossTold);
-  expect(await readOrders()).toBe(people);
+  await expect.poll(readOrders).toBe(people);
 });
 
 test.each([

@@ -219,9 +219,12 @@ export function keepStoredLists(): void {
     if (!(error instanceof Error)) return;
     failedAt = performance.now();
     if (!isBeginning()) return;
-    for (const [key, list] of replaced)
-      if (losesEntries(list, getItem.call(localStorage, key) ?? ""))
-        setItem.call(localStorage, key, list);
+    // By then, what the page has saved at once is known, too.
+    void recalled.then(() => {
+      for (const [key, list] of replaced)
+        if (losesEntries(list, getItem.call(localStorage, key) ?? ""))
+          setItem.call(localStorage, key, list);
+    });
   });
 
   /** What the page has read in its present task. */
