@@ -1,8 +1,8 @@
 import type { ModelMessage } from "ai";
 import { expect, test } from "vitest";
-import { countTokens } from "#host/models/local/window.ts";
 import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import type { FileNews } from "#host/core/database/index.ts";
+import { countTokens } from "#host/models/local/window.ts";
 import { buildConversation, type HistoryRow } from "./conversation.ts";
 import { formatTranscript } from "./transcript.ts";
 
