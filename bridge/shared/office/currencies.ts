@@ -76,11 +76,11 @@ export const centsOf = (currency: string): number =>
 export const hasCoins = (currency: string): boolean => currency !== "TWD" && digitsOf(currency) > 0;
 
 /** In a format code, letters would mean parts of a date. */
-const codeOf = (sign: string) => (/^\p{Sc}$/u.test(sign) ? sign : `[$${sign}]`);
+export const signCode = (sign: string): string => (/^\p{Sc}$/u.test(sign) ? sign : `[$${sign}]`);
 export function currencyFormat(sign: string, cents: number, isBehind: boolean): string {
   const amount = cents > 0 ? `#,##0.${"0".repeat(cents)}` : "#,##0";
-  if (isBehind) return `${amount} ${codeOf(sign)}`;
-  return `${codeOf(sign)}${sign.length > 1 ? " " : ""}${amount}`;
+  if (isBehind) return `${amount} ${signCode(sign)}`;
+  return `${signCode(sign)}${sign.length > 1 ? " " : ""}${amount}`;
 }
 
 /** As people write them, whom the standard does not know. */
@@ -124,9 +124,14 @@ const everydaySigns: Record<string, string> = {
   YER: "ريال",
 };
 
-/** Those that stand for nothing else at home. In Switzerland, "Fr 5" is a Friday as well. */
-export const everydaySignsOf = (currency: string): string[] =>
-  currency === "CHF" ? [] : (everydaySigns[currency]?.split(" ") ?? []);
+/**
+ * Those that stand for nothing else at home. In Switzerland, "Fr 5" is a Friday as well. People in Panama pay with
+ * dollars, and "B/." is but another name for them.
+ */
+export const everydaySignsOf = (currency: string): string[] => {
+  if (currency === "PAB") return ["$", "US$"];
+  return currency === "CHF" ? [] : (everydaySigns[currency]?.split(" ") ?? []);
+};
 
 /** As in NT$ and A$. At home browsers write only "$", but people do both. */
 export const signAbroad = (currency: string): string => partOf(amountIn("en", currency, "symbol"));

@@ -34,7 +34,8 @@ export function signIn(word: string): string | undefined {
   return /\p{Sc}/u.exec(word)?.[0];
 }
 
-const signsIn = (text: string): string[] =>
+/** Those of all currencies that a text names, as in "5 kr." */
+export const signsIn = (text: string): string[] =>
   (text.match(words) ?? []).flatMap((word) => signIn(word) ?? []);
 
 /**

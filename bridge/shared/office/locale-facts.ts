@@ -71,7 +71,8 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
   // The library for number formats takes no script either.
   const { language, region } = new Intl.Locale(plainLocale(resolved)).maximize();
   const locale = [language, region].filter(Boolean).join("-");
-  const date = new Intl.DateTimeFormat(locale);
+  // Everybody who writes Spanish puts the day first. Browsers take people in Panama and Puerto Rico for Americans.
+  const date = new Intl.DateTimeFormat(/^es-P[AR]$/.test(locale) ? language : locale);
   const partsOf = (tag: string, style: "decimal" | "percent") =>
     new Intl.NumberFormat(tag, { style, numberingSystem: "latn" }).formatToParts(1_234_567.8);
   const number = partsOf(locale, "decimal");

@@ -1,7 +1,7 @@
 // The one reader of numbers: whatever is typed, pasted, written by a model or held by a table comes through here.
 import { escapeRegExp } from "../escaping.ts";
 import { withLatinDigits } from "../latin-digits.ts";
-import { plainSign } from "./currencies.ts";
+import { plainSign, signCode } from "./currencies.ts";
 import type { CountryForms } from "./local-forms.ts";
 
 /** Around amounts in Hebrew, Arabic and Persian, where nobody sees them. */
@@ -127,9 +127,11 @@ export function readNumber(text: string, forms: CountryForms): TypedNumber | und
   const value = open || before === "-" || behind === "-" ? 0 - share : share;
   if (isAmount) {
     const format = decimals ? forms.currencyFormat : forms.wholeCurrencyFormat;
-    // Who writes NT$ or A$ at home has readers abroad, where "$" alone would be another amount.
-    const [dollars] = /\p{L}+\$/u.exec(text) ?? [];
-    const shown = dollars && format.replace(/^\$/, () => `[$${dollars.toUpperCase()}]`);
+    // Who writes NT$ or A$ at home has readers abroad, where "$" alone would be another amount. Panama has both
+    // "B/." and "$".
+    const [dollars] = /\p{L}*\$/u.exec(text) ?? [];
+    const shown =
+      dollars && format.replace(signCode(forms.currency), () => signCode(dollars.toUpperCase()));
     return { value, format: shown ?? format };
   }
   if (percent) {

@@ -27,6 +27,7 @@ test.each([
   ["=Costs[[#This Row],[Cost '[$']]]*2", "=$C5*2"],
   ["=SUM(Costs[[#This Row],[Cost '[$']]:[Paid]])", "=SUM($C5:$D5)"],
   ["=Costs[[#Headers],[Name]]&Costs[[#Totals],[Paid]]", "=$B$3&$D$8"],
+  ["=SUBTOTAL(109,[Paid])+[1]Data!B2", "=SUBTOTAL(109,$D$4:$D$7)+[1]Data!B2"],
   ["=A1*อัตราที่ใช้", "=A1*ห้องพัก!$B$1"],
   ['=Left&Costs[Gone]&"Rate"&Rate!A1&RATE(1,2,3)', undefined],
 ])("%s means %s", (formula, expected) => {

@@ -12,8 +12,10 @@ interface FormulaPlace {
 }
 
 const column = String.raw`(?:'.|[^'[\]])*`;
+const brackets = String.raw`\[(?:${column}|(?:\[${column}\]|[,:\s])*)\]`;
+/** In its own rows, a table needs no name, as in SUBTOTAL(109,[Price]). */
 const namedOrTable = new RegExp(
-  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')*'?!?|([\p{L}_\\][${nameSigns}\\]*)(\[(?:${column}|(?:\[${column}\]|[,:\s])*)\])?(?![${nameSigns}(!])`,
+  String.raw`"(?:[^"]|"")*"|'(?:[^']|'')*'?!?|(?:([\p{L}_\\][${nameSigns}\\]*)(${brackets})?|(${brackets}))(?![${nameSigns}(!])`,
   "gu",
 );
 const maxDepth = 8;
@@ -25,17 +27,22 @@ export function withoutNames(
   place: FormulaPlace,
   depth = 0,
 ): string | undefined {
-  const result = formula.replace(namedOrTable, (whole, name?: string, items?: string) => {
-    if (!name || depth > maxDepth) return whole;
-    const table = names.tables.find((each) => isSame(each.name, name));
-    if (table) return tableReference(table, items ?? "[]", place) ?? whole;
-    const defined =
-      names.defined.find((each) => isSame(each.name, name) && isSame(each.sheet, place.sheet)) ??
-      names.defined.find((each) => isSame(each.name, name) && each.sheet === undefined);
-    if (!defined || items || hasRelativeReference(defined.formula)) return whole;
-    const meant = withoutNames(defined.formula, names, place, depth + 1) ?? defined.formula;
-    return isReference(meant) ? meant : `(${meant})`;
-  });
+  const result = formula.replace(
+    namedOrTable,
+    (whole, name?: string, items?: string, own?: string) => {
+      if (depth > maxDepth) return whole;
+      if (own) return tableReference(tableAround(names.tables, place), own, place) ?? whole;
+      if (!name) return whole;
+      const table = names.tables.find((each) => isSame(each.name, name));
+      if (table) return tableReference(table, items ?? "[]", place) ?? whole;
+      const defined =
+        names.defined.find((each) => isSame(each.name, name) && isSame(each.sheet, place.sheet)) ??
+        names.defined.find((each) => isSame(each.name, name) && each.sheet === undefined);
+      if (!defined || items || hasRelativeReference(defined.formula)) return whole;
+      const meant = withoutNames(defined.formula, names, place, depth + 1) ?? defined.formula;
+      return isReference(meant) ? meant : `(${meant})`;
+    },
+  );
   return result === formula ? undefined : result;
 }
 
@@ -136,10 +143,23 @@ function columnsIn(items: string): string[] {
 
 const plainColumn = (text: string) => text.replaceAll(/'(.)/g, "$1");
 
+/** Undefined where two stand side by side: the formula may be in either. */
+function tableAround(tables: readonly TableRange[], { sheet, row }: FormulaPlace) {
+  const around = tables.filter((table) => {
+    const [from, to] = table.ref.split(":").map(parseCellAddress);
+    return isSame(table.sheet, sheet) && from && to && from.row <= row && row <= to.row;
+  });
+  return around.length === 1 ? around[0] : undefined;
+}
+
 /** `items` is such as "[Price]" or "[[#This Row],[Price]:[Tax]]". */
-function tableReference(table: TableRange, items: string, place: FormulaPlace): string | undefined {
-  const [from, to] = table.ref.split(":").map(parseCellAddress);
-  if (!from || !to) return undefined;
+function tableReference(
+  table: TableRange | undefined,
+  items: string,
+  place: FormulaPlace,
+): string | undefined {
+  const [from, to] = table?.ref.split(":").map(parseCellAddress) ?? [];
+  if (!table || !from || !to) return undefined;
   const parts = columnsIn(items);
   const areas = parts.filter((part) => part.startsWith("#")).map((part) => part.toLowerCase());
   const columns = parts

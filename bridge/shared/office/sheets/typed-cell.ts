@@ -7,7 +7,7 @@ import {
   textFormat,
   withDecimals,
 } from "../formula/number-formats.ts";
-import { areOthers, currenciesOf } from "../currency-names.ts";
+import { areOthers, codesOfSign, currenciesOf, signsIn } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
 import type { TypedText } from "../typed-text.ts";
 import type { CellPosition } from "../formula/addresses.ts";
@@ -26,7 +26,8 @@ import {
 
 /**
  * What was typed, without what the format adds by itself: among amounts such as "1,320.00 lv.", people type
- * "1,400.00 lv.", which would be a text and missing in a total, and among postcodes "01067".
+ * "1,400.00 lv.", which would be a text and missing in a total, and among postcodes "01067". Where amounts have
+ * "US$", they also type "$".
  */
 export function withoutWords(typed: string, code = ""): string {
   if (!isNumberFormat(code) || typeof readTypedCell(typed).value === "number") return typed;
@@ -34,7 +35,11 @@ export function withoutWords(typed: string, code = ""): string {
     return String(Number(typed));
   const [, before = "", one = "", after = ""] =
     /^(\D*)(\d.*\d|\d)(\D*)$/.exec(formatForUser(code, 1)) ?? [];
-  const number = [before, after]
+  const currencies = currenciesOf(code);
+  // Abroad, "$" alone mostly stands for American ones.
+  const [shown = ""] = currencies.includes("USD") ? ["USD"] : currencies;
+  const signs = signsIn(typed).filter((sign) => codesOfSign(sign).includes(shown));
+  const number = [...signs, before, after]
     .map((word) => word.trim().replace(/\.$/, ""))
     .filter(Boolean)
     .reduce((text, word) => text.replace(`${word}.`, "").replace(word, ""), typed)

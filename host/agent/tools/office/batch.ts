@@ -116,7 +116,7 @@ async function readRecords(
   { dataFile, filenameField, records = [] }: z.infer<typeof batchInput>,
 ): Promise<OfficeBatchRecord[] | string> {
   if (!dataFile) {
-    if (records.length > 0) return records.map((record) => toBatchRecord(record));
+    if (records.length > 0) return records.map((record) => toBatchRecord(record, filenameField));
     return 'Provide either "records" (inline) or "dataFile" (a .json/.csv path in the project).';
   }
   try {
