@@ -18,6 +18,8 @@ test.each([
   ["sr-Latn-RS", ",", "dd.mm.yyyy", "#,##0.00 [$RSD]"],
   ["sr-RS-latin", ",", "dd.mm.yyyy", "#,##0.00 [$RSD]"],
   ["ca-ES-valencia", ",", "dd/mm/yyyy", "#,##0.00 €"],
+  ["mg-MG", ",", "dd/mm/yyyy", "#,##0.00 [$Ar]"],
+  ["ha-NG", ".", "dd/mm/yyyy", "₦#,##0.00"],
 ])("%s has the decimal sign %j, dates as %s and amounts as %s", (locale, ...forms) => {
   const { decimalSign, dateFormat, currencyFormat } = formsOfLocale(locale);
   expect([decimalSign, dateFormat, currencyFormat]).toEqual(forms);

@@ -66,10 +66,18 @@ export interface LocaleFacts {
   calendar: string;
 }
 
+/**
+ * `Intl` knows words of these languages, but not how figures are written: all come out as 1,234.5 and 2026-01-31.
+ * People there write them as in this other language of their country.
+ */
+const writtenAs: Record<string, string> = { ce: "ru", ha: "en", lg: "en", mg: "fr", sn: "en" };
+
 export function readLocaleFacts(wanted?: string): LocaleFacts {
   const resolved = new Intl.NumberFormat(wanted).resolvedOptions().locale;
   // The library for number formats takes no script either.
-  const { language, region } = new Intl.Locale(plainLocale(resolved)).maximize();
+  const system = new Intl.Locale(plainLocale(resolved)).maximize();
+  const { region } = system;
+  const language = writtenAs[system.language] ?? system.language;
   const locale = [language, region].filter(Boolean).join("-");
   // Everybody who writes Spanish puts the day first. Browsers take people in Panama and Puerto Rico for Americans.
   const date = new Intl.DateTimeFormat(/^es-P[AR]$/.test(locale) ? language : locale);
@@ -83,7 +91,8 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
     locale,
     currency: currencyOf(locale),
     number,
-    groupSigns: groups.map(({ value }) => value).join(""),
+    // Beside the blank of the French, Malagasy amounts have a point, as in 450.000 Ar.
+    groupSigns: groups.map(({ value }) => value).join("") + (region === "MG" ? "." : ""),
     percentIsFirst: partsOf(locale, "percent")[0]?.type === "percentSign",
     date: date.formatToParts(),
     calendar: date.resolvedOptions().calendar,

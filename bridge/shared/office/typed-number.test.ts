@@ -37,7 +37,7 @@ test("whatever people anywhere write as a number is that number, typed and in a 
     for (const numberingSystem of ["latn", "native"])
       for (const style of styles) {
         const all = { ...style, numberingSystem, minimumFractionDigits: 2 };
-        const { format } = new Intl.NumberFormat(locale, all);
+        const { format } = new Intl.NumberFormat(userForms.locale, all);
         const texts = numbers.map((number) => format(number));
         const typed = texts.map((text) => constantOf(withTypedText({ text: "" }, text, [])));
         const [column = []] = readTypedColumns([texts]);
