@@ -30,6 +30,8 @@ export interface ChangeIssue {
 export class DryRun {
   /** The files that the parts before this one change, as these leave them. */
   readonly #texts = new Map<string, string>();
+  /** What the same files hold before the answer. */
+  readonly #former = new Map<string, string>();
   readonly #renames: RenameTag[] = [];
   /** By the path of each copy, what it is copied from. */
   readonly #copies = new Map<string, string>();
@@ -70,8 +72,7 @@ export class DryRun {
         unfit.push({ ...issue, tag: { path, content, isWhole: true } });
         continue;
       }
-      this.#texts.set(presentPath, content);
-      this.#lacks.set(path, describeGap(path, present, content));
+      this.#change(path, presentPath, present, content);
     }
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
@@ -85,14 +86,20 @@ export class DryRun {
         unfit.push({ ...edit, tag });
         continue;
       }
-      this.#texts.set(path, edit.content);
-      this.#lacks.set(tag.path, describeGap(path, edit.original, edit.content));
+      this.#change(tag.path, path, edit.original, edit.content);
       this.#fitting.push(tag);
     }
     return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
       const present = this.#texts.get(this.#presentPath(appPath, tag.path)) ?? fileText;
       return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
     });
+  }
+
+  #change(name: string, path: string, present: string, content: string): void {
+    const former = this.#former.get(path) ?? present;
+    this.#former.set(path, former);
+    this.#texts.set(path, content);
+    this.#lacks.set(name, describeGap(path, former, content));
   }
 
   /** What files may lack that the answer writes all the same. */

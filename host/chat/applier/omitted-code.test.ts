@@ -190,6 +190,17 @@ test.each([
   ],
   ['localStorage.getItem("orders")', 'const KEY = "orders";\nlocalStorage.getItem(KEY)', false],
   ['localStorage.getItem("orders")', "const orders = useOrders();", false],
+  // One edit for what reads them, and another for what saves them.
+  [
+    'localStorage.getItem("orders"); localStorage.setItem("orders", all)',
+    'localStorage.getItem("all"); localStorage.setItem("orders", all)',
+    true,
+  ],
+  [
+    'localStorage.getItem("orders"); localStorage.setItem("all", all)',
+    'localStorage.getItem("all"); localStorage.setItem("all", all)',
+    true,
+  ],
 ])("%j becomes %j: the user's entries are lost: %s", (before, after, isLost) => {
   expect(describeMissingRows("src/Orders.tsx", before, after) !== undefined).toBe(isLost);
 });

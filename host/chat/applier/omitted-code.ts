@@ -250,8 +250,11 @@ const listStoredNames = (text: string) =>
     ([, , name, constant]) => name ?? valueOf(constant!, text),
   ).filter((name) => name !== undefined);
 
+/** Models change what reads the entries and what saves them one after the other. */
+const writeToStorage = /Storage\.(?:set|remove)Item\(\s*(["'`]).*?\1/g;
+
 const quotes = (text: string, name: string) =>
-  ['"', "'", "`"].some((quote) => text.includes(quote + name + quote));
+  ['"', "'", "`"].some((quote) => text.replace(writeToStorage, "").includes(quote + name + quote));
 
 /** Models take a new name when the form of the entries changes, and the user finds the page empty. */
 function describeLostEntries(before: string, after: string): string | undefined {

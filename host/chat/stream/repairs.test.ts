@@ -167,6 +167,14 @@ test("rows that a list lacks are asked for once", async () => {
   expect(model.requests).toHaveLength(4);
 });
 
+test("what one edit leaves out is asked for, though another one of the file follows", async () => {
+  const { chat } = await openChat({ "a.js": 'localStorage.getItem("orders");\nshow("old");\n' });
+  const rename = searchReplaceTag("a.js", "orders", "all");
+  model.reply(rename + searchReplaceTag("a.js", "old", "new"), "complete");
+  await chat.send("Show the new ones");
+  expect(sentText()).toMatch(/^a\.js: It now reads "all" .* no longer "orders"/);
+});
+
 test("a new row in place of all others is asked about, and may replace them", async () => {
   const rows = Array.from({ length: 9 }, (_, id) => `  { id: ${id}, name: "Anna" },`).join("\n");
   const list = (text: string) => `export const all = [\n${text}\n];\n`;
