@@ -16,6 +16,7 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
+import { describeLostEntries } from "./lost-entries.ts";
 import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
@@ -105,7 +106,8 @@ export class DryRun {
   /** What files may lack that the answer writes all the same. */
   describeMissingRows(): string {
     const notes = [...this.#lacks].flatMap(([path, note]) => (note ? `${path}: ${note}` : []));
-    return notes.join("\n");
+    const loss = describeLostEntries([...this.#former.values()], [...this.#texts.values()]);
+    return [...notes, loss ?? []].flat().join("\n");
   }
 
   /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */

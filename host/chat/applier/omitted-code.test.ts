@@ -174,33 +174,3 @@ test("pages to which the app no longer leads are named", () => {
   expect(describe(app("/", "/harvest"), ["src/pages/Pcosts.tsx"])).toBeUndefined();
   expect(describe(app("/"), ["src/pages/Pcosts.tsx"])).toContain("no longer leads to /harvest. ");
 });
-
-test.each([
-  ['localStorage.getItem("orders")', 'localStorage.getItem("orders_v2")', true],
-  [
-    'const KEY = "orders";\nlocalStorage.getItem(KEY)',
-    'const KEY = "all";\nlocalStorage.getItem(KEY)',
-    true,
-  ],
-  ['useLocalStorage<Order[]>("orders", [])', 'useLocalStorage<Order[]>("all", [])', true],
-  [
-    'localStorage.getItem("orders")',
-    'localStorage.getItem("all") ?? localStorage.getItem("orders")',
-    false,
-  ],
-  ['localStorage.getItem("orders")', 'const KEY = "orders";\nlocalStorage.getItem(KEY)', false],
-  ['localStorage.getItem("orders")', "const orders = useOrders();", false],
-  // One edit for what reads them, and another for what saves them.
-  [
-    'localStorage.getItem("orders"); localStorage.setItem("orders", all)',
-    'localStorage.getItem("all"); localStorage.setItem("orders", all)',
-    true,
-  ],
-  [
-    'localStorage.getItem("orders"); localStorage.setItem("all", all)',
-    'localStorage.getItem("all"); localStorage.setItem("all", all)',
-    true,
-  ],
-])("%j becomes %j: the user's entries are lost: %s", (before, after, isLost) => {
-  expect(describeMissingRows("src/Orders.tsx", before, after) !== undefined).toBe(isLost);
-});

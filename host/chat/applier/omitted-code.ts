@@ -1,6 +1,5 @@
 import { join, parse } from "node:path";
 import { diffArrays } from "diff";
-import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
@@ -208,10 +207,7 @@ function isDottedRecord(line: string): boolean {
 const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
 const code = /["'`{}[\]=;]/;
 
-/**
- * As `describeMissingRows`, for a change of a part: a new line that says that rows are left out, or another
- * name for what the page has stored.
- */
+/** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
 export function describeGap(path: string, before: string, after: string): string | undefined {
   const isProse = prose.test(path);
   const isComment = (line = "") => (isProse ? wholeCommentOfProse : wholeComment).test(line);
@@ -232,37 +228,8 @@ export function describeGap(path: string, before: string, after: string): string
     return (isInList || isInObject) && tells && !code.test(text);
   });
   return mark === undefined
-    ? describeLostEntries(before, after)
+    ? undefined
     : `"${mark.slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, replace that line by all of them now.`;
-}
-
-/** Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. */
-const readOfStorage =
-  /(?:Storage\.getItem|\buse\w*Storage\w*(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
-
-const valueOf = (constant: string, text: string) =>
-  new RegExp(`\\b${escapeRegExp(constant)} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2];
-
-/** The names under which a page reads what its user has entered. */
-const listStoredNames = (text: string) =>
-  Array.from(
-    text.matchAll(readOfStorage),
-    ([, , name, constant]) => name ?? valueOf(constant!, text),
-  ).filter((name) => name !== undefined);
-
-/** Models change what reads the entries and what saves them one after the other. */
-const writeToStorage = /Storage\.(?:set|remove)Item\(\s*(["'`]).*?\1/g;
-
-const quotes = (text: string, name: string) =>
-  ['"', "'", "`"].some((quote) => text.replace(writeToStorage, "").includes(quote + name + quote));
-
-/** Models take a new name when the form of the entries changes, and the user finds the page empty. */
-function describeLostEntries(before: string, after: string): string | undefined {
-  const lost = listStoredNames(before).find((name) => !quotes(after, name));
-  const other = lost && listStoredNames(after).find((name) => !quotes(before, name));
-  return other
-    ? `It now reads "${other}" from the browser's storage, and no longer "${lost}", where the user's entries may be. Read those, too.`
-    : undefined;
 }
 
 /** A line that says by itself that something is left out. */

@@ -167,13 +167,23 @@ test("rows that a list lacks are asked for once", async () => {
   expect(model.requests).toHaveLength(4);
 });
 
-test("what one edit leaves out is asked for, though another one of the file follows", async () => {
-  const { chat } = await openChat({ "a.js": 'localStorage.getItem("orders");\nshow("old");\n' });
-  const rename = searchReplaceTag("a.js", "orders", "all");
-  model.reply(rename + searchReplaceTag("a.js", "old", "new"), "complete");
-  await chat.send("Show the new ones");
-  expect(sentText()).toMatch(/^a\.js: It now reads "all" .* no longer "orders"/);
-});
+test.each(["build", "local-agent"] as const)(
+  "in %s mode, stored entries that a new file reads under another name are asked about",
+  async (requestedChatMode) => {
+    const { chat } = await openChat({ "a.js": 'show(localStorage.getItem("orders"));\n' });
+    const orders = 'const read = () => localStorage.getItem("all");\n';
+    const [search, replace] = ['localStorage.getItem("orders")', "read()"];
+    const change = { write_file: { file_path: "b.js", content: orders } };
+    const use = { search_replace: { file_path: "a.js", search, replace } };
+    if (requestedChatMode === "build")
+      model.reply(writeTag("b.js", orders) + searchReplaceTag("a.js", search, replace));
+    else model.reply({ tools: change }, { tools: use }, "Done.");
+    model.reply("complete", "Never asked for");
+    await chat.send("Use them elsewhere, too", { requestedChatMode });
+    expect(sentText()).toMatch(/^The app now reads "all" .* no longer "orders"/);
+    expect(await chat.answer()).not.toContain("complete");
+  },
+);
 
 test("a new row in place of all others is asked about, and may replace them", async () => {
   const rows = Array.from({ length: 9 }, (_, id) => `  { id: ${id}, name: "Anna" },`).join("\n");

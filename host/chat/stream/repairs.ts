@@ -10,6 +10,7 @@ import {
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { DryRun, type ChangeIssue } from "../applier/dry-run.ts";
+import { findLostEntries } from "../applier/lost-entries.ts";
 import { overfullChats } from "../compaction/threshold.ts";
 import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
 import { RETRIED_EDIT } from "../history/answer-tags.ts";
@@ -254,17 +255,29 @@ const quotesChanges = (answer: string) =>
     stripModelMarkup(answer),
   );
 
-/** Of a long list, weak models write the first rows, and tell the user that all are there. */
-const askForMissingRows: Repair = async (answering, end) => {
-  const { turn, markup, shown } = answering;
-  const { answer, mode, inFolder } = turn;
-  if (mode !== "build" || !canGoOn(end) || markup.isCut) return end;
+/**
+ * Of a long list, weak models write the first rows, and tell the user that all are there. Tools say so at
+ * once, but which entries the app no longer reads, only all of a turn's changes tell.
+ */
+async function findMissing({ turn, shown }: Answering): Promise<string | undefined> {
+  const { answer, mode, inFolder, requestId } = turn;
+  if (mode !== "build") return isBuildingMode(mode) ? findLostEntries(requestId) : undefined;
   const files = new DryRun(shown);
   await inFolder((folder) => files.try(folder, answer.text));
   const missing = files.describeMissingRows();
-  if (missing === "") return end;
-  logger.warn("Asking for rows that files may lack");
-  const instruction = `${missing}\n\nReplace a line with \`velkrin-studio-search-replace\`. What you write as a whole file replaces all of it, so that must begin with its first line. If nothing is missing, answer only with the word: complete.`;
+  return (
+    missing &&
+    `${missing}\n\nReplace a line with \`velkrin-studio-search-replace\`. What you write as a whole file replaces all of it, so that must begin with its first line.`
+  );
+}
+
+const askForMissing: Repair = async (answering, end) => {
+  const { turn, markup } = answering;
+  const { answer } = turn;
+  const missing = canGoOn(end) && !markup.isCut && (await findMissing(answering));
+  if (!missing) return end;
+  logger.warn("Asking for what the app may lack");
+  const instruction = `${missing} If nothing is missing, answer only with the word: complete.`;
   const conversation = [...answered(turn), user(instruction)];
   const { length } = answer.text;
   answer.append("\n\n");
@@ -478,7 +491,7 @@ export const repairs: readonly Repair[] = [
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
-  askForMissingRows,
+  askForMissing,
   repairFileChanges,
   continueTodos,
   askForWords,

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { describeLostEntries } from "./lost-entries.ts";
+
+test.each([
+  ['localStorage.getItem("orders")', 'localStorage.getItem("orders_v2")', true],
+  [
+    'const KEY = "orders";\nlocalStorage.getItem(KEY)',
+    'const KEY = "all";\nlocalStorage.getItem(KEY)',
+    true,
+  ],
+  ['useLocalStorage<Order[]>("orders", [])', 'useLocalStorage<Order[]>("all", [])', true],
+  [
+    'localStorage.getItem("orders")',
+    'localStorage.getItem("all") ?? localStorage.getItem("orders")',
+    false,
+  ],
+  ['localStorage.getItem("orders")', 'const KEY = "orders";\nlocalStorage.getItem(KEY)', false],
+  ['localStorage.getItem("orders")', "const orders = useOrders();", false],
+  [
+    'localStorage.getItem("orders"); localStorage.setItem("orders", all)',
+    'localStorage.getItem("all"); localStorage.setItem("orders", all)',
+    true,
+  ],
+  [
+    'localStorage.getItem("orders"); localStorage.setItem("all", all)',
+    'localStorage.getItem("all"); localStorage.setItem("all", all)',
+    true,
+  ],
+])("%j becomes %j: the user's entries are lost: %s", (before, after, isLost) => {
+  expect(describeLostEntries([before], [after]) !== undefined).toBe(isLost);
+});

@@ -1,0 +1,62 @@
+import { escapeRegExp } from "#bridge/shared/escaping.ts";
+import { readContent } from "#host/apps/changes/contents.ts";
+import { type EntryState, isFile } from "#host/apps/changes/entries.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
+
+/** Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. */
+const readOfStorage =
+  /(?:Storage\.getItem|\buse\w*Storage\w*(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
+
+const valueOf = (constant: string, text: string) =>
+  new RegExp(`\\b${escapeRegExp(constant)} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2];
+
+/** The names under which a page reads what its user has entered. */
+const listStoredNames = (text: string) =>
+  Array.from(
+    text.matchAll(readOfStorage),
+    ([, , name, constant]) => name ?? valueOf(constant!, text),
+  ).filter((name) => name !== undefined);
+
+/** Models may leave the old name where the list is saved. */
+const writeToStorage = /Storage\.(?:set|remove)Item\(\s*(["'`]).*?\1/g;
+
+const quotes = (texts: readonly string[], name: string) =>
+  texts.some((text) => {
+    const rest = text.replace(writeToStorage, "");
+    return ['"', "'", "`"].some((quote) => rest.includes(quote + name + quote));
+  });
+
+/**
+ * Models take a new name for stored entries when their form changes, or when they move to a file of their
+ * own, and the user finds the page empty. Receives all texts that an answer changes, as one change alone
+ * may still have, or already, what the next one replaces.
+ */
+export function describeLostEntries(
+  before: readonly string[],
+  after: readonly string[],
+): string | undefined {
+  const lost = before.flatMap(listStoredNames).find((name) => !quotes(after, name));
+  const other = lost && after.flatMap(listStoredNames).find((name) => !quotes(before, name));
+  return other
+    ? `The app now reads "${other}" from the browser's storage, and no longer "${lost}", where the user's entries may be. Go on with "${lost}", and read the former form, too.`
+    : undefined;
+}
+
+const code = /\.(?:[cm]?[jt]sx?|html?|vue|svelte|astro)$/i;
+
+/** As `describeLostEntries`, for what the tools of a turn have changed. */
+export async function findLostEntries(requestId: string): Promise<string | undefined> {
+  const former = new Map<string, EntryState | null>();
+  const present = new Map<string, EntryState | null>();
+  for (const { path, before, after } of (await readRecord(requestId)) ?? []) {
+    if (!code.test(path)) continue;
+    if (!former.has(path)) former.set(path, before);
+    present.set(path, after);
+  }
+  const read = async (state: EntryState | null) =>
+    isFile(state) ? String((await readContent(state!.id)) ?? "") : "";
+  const [before, after] = await Promise.all(
+    [former, present].map((states) => Promise.all(Array.from(states.values(), read))),
+  );
+  return describeLostEntries(before!, after!);
+}
