@@ -72,6 +72,15 @@ export interface LocaleFacts {
  */
 const writtenAs: Record<string, string> = { ce: "ru", ha: "en", lg: "en", mg: "fr", sn: "en" };
 
+/** Browsers put the month first for some who write the day first, as in Panama and Malta. */
+function datesOf(locale: string): Intl.DateTimeFormat {
+  const date = new Intl.DateTimeFormat(locale);
+  const startsWithMonth = date.formatToParts()[0]?.type === "month";
+  return startsWithMonth && !/^en-|-(?:PH|US)$/.test(locale)
+    ? new Intl.DateTimeFormat("en-GB")
+    : date;
+}
+
 export function readLocaleFacts(wanted?: string): LocaleFacts {
   const resolved = new Intl.NumberFormat(wanted).resolvedOptions().locale;
   // The library for number formats takes no script either.
@@ -79,8 +88,7 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
   const { region } = system;
   const language = writtenAs[system.language] ?? system.language;
   const locale = [language, region].filter(Boolean).join("-");
-  // Everybody who writes Spanish puts the day first. Browsers take people in Panama and Puerto Rico for Americans.
-  const date = new Intl.DateTimeFormat(/^es-P[AR]$/.test(locale) ? language : locale);
+  const date = datesOf(locale);
   const partsOf = (tag: string, style: "decimal" | "percent") =>
     new Intl.NumberFormat(tag, { style, numberingSystem: "latn" }).formatToParts(1_234_567.8);
   const number = partsOf(locale, "decimal");

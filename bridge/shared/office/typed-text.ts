@@ -127,7 +127,7 @@ const withCommonYear = (text: string) =>
     String((eras[era] ?? 0) + (Number(year) || 1)),
   );
 
-const writesSlashes = /^(?:tr|nb|nn|no|hr)\b/;
+const writesSlashes = /^(?:tr|nb|nn|no|hr|ko)\b/;
 
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
@@ -148,7 +148,7 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const otherSign = isHyphened
     ? /[-/]/g
     : writesSlashes.test(forms.locale)
-      ? "/"
+      ? /[./]/g
       : forms.otherDateSign;
   const day =
     isIso || (isInWords && !isHyphened)
