@@ -32,6 +32,8 @@ const log = createLogger("task_scheduler");
 const maxSummaryLength = 500;
 /** In one chat, while no model answers. */
 const maxTries = 12;
+/** Each try that a power cut or a lost connection has ended adds two messages to those before. */
+const amongAllTries = { amongLast: 1_000 };
 const acceptedSummary = "Bot mission accepted by the agent runtime.";
 
 export interface TaskRun {
@@ -192,7 +194,7 @@ function recordFailure(taskId: number, error: unknown): void {
 
 /** The chat of a run that no model has answered, where the next try can go on. */
 export function findUnansweredChat({ lastChatId, lastStatus }: TaskRow): number | undefined {
-  if (lastChatId === null || lastStatus !== "failed" || findLastAnswer(lastChatId))
+  if (lastChatId === null || lastStatus !== "failed" || findLastAnswer(lastChatId, amongAllTries))
     return undefined;
   const isTry = and(eq(messages.chatId, lastChatId), eq(messages.role, "user"));
   const tries = db.select({ id: messages.id }).from(messages).where(isTry).all().length;
@@ -218,7 +220,7 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
     await waitForChatActorIdle(chatId, { signal });
     const prompt = composeTaskPrompt(task, {
       serverNames: listServerNames(task.mcpServerIds ?? []),
-      hasBegun: findLastAnswer(chatId) !== undefined,
+      hasBegun: findLastAnswer(chatId, amongAllTries) !== undefined,
     });
     // The tools of the turn ask for both.
     noteTaskChat(task.id, chatId);

@@ -250,6 +250,20 @@ test("after a kill, the runs that it has cut read as failed, and no others", asy
   expect(statusesAfterStart()).toEqual(["completed", "failed", "completed", "failed", "failed"]);
 });
 
+test("a mission's worker that was cut off again and again still hears that it has begun", async () => {
+  const { id } = createTask({ title: "Letters", prompt: "Send them", missionSlug: "letters" });
+  const cut = "[Response interrupted]";
+  for (const answer of [`The first is sent.\n\n${cut}`, cut, cut, cut, "Done"]) {
+    model.reply(answer);
+    const { chatId } = await runTask(id);
+    await waitForChatActorIdle(chatId);
+  }
+  const told = model.requests.map(({ messages }) =>
+    JSON.stringify(messages.at(-1)).includes("Never do anything twice"),
+  );
+  expect(told).toEqual([false, true, true, true, true]);
+});
+
 test("an update changes only what it names", async () => {
   const { id: taskId } = createTask({
     title: "Old",
