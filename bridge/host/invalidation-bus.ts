@@ -28,6 +28,8 @@ export class QueryInvalidationBus {
   #pending: QueryInvalidationBatch[] = [];
   #flushTimer: NodeJS.Timeout | undefined;
   #epoch = 0;
+  /** Is told at once of each change. */
+  onChange: (() => void) | undefined;
 
   constructor(
     registry: WindowRegistry,
@@ -53,6 +55,7 @@ export class QueryInvalidationBus {
     } = {},
   ): number {
     if (scopes.length === 0) return this.#epoch;
+    this.onChange?.();
     const { originEndpoint, originHandledScopes = [] } = options;
     const batch: QueryInvalidationBatch = {
       epoch: ++this.#epoch,

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join, sep } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
 import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { flushFile } from "#host/base/flush-file.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { type Repository, safeRef } from "./arguments.ts";
@@ -51,6 +52,8 @@ export async function gitInit({
   // GitHub knows no other names of commits, whatever git or the user prefers.
   const env = { GIT_DEFAULT_HASH: "sha1" };
   await runGitChecked(["init", "-b", safeRef(branch)], path, message, { env });
+  // Git leaves this one to the system, and without it nothing here is a repository.
+  await flushFile(join(path, ".git", "HEAD"));
 }
 
 export async function gitStageAll({ path }: Repository): Promise<void> {

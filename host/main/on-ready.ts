@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { channelLists } from "#bridge/bridge-script/channel-lists.ts";
 import * as contracts from "#bridge/contracts/index.ts";
 import { connectHandlers } from "#bridge/host/handlers.ts";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import type { InstanceLock } from "#host/desktop/instance-lock.ts";
 import type { Shell } from "#host/desktop/types.ts";
@@ -11,6 +12,7 @@ import { installApplicationEvents } from "./application-events.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { CrashDiagnostics } from "#host/core/crash/crash-diagnostics.ts";
 import { clearCrashSentinel } from "#host/core/crash/session-files.ts";
+import { flushDatabaseSoon } from "#host/core/database/flush.ts";
 import { closeDatabase } from "#host/core/database/index.ts";
 import { PerformanceMonitor } from "#host/core/diagnostics/performance-monitor.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
@@ -83,6 +85,7 @@ export async function onReady(
   }
   // Closing writes the write-ahead log back, so that the one file holds everything.
   shell.on("quit", closeDatabase);
+  queryInvalidationBus.onChange = flushDatabaseSoon;
 
   const settings = await readSettingsWithRemoteDefaults();
   await shell.started();

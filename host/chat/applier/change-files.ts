@@ -312,8 +312,8 @@ async function writeFiles(
       }
       const newEncoding = await writeModelText(appPath, relativePath, merged ?? content, {
         isTrimmed: true,
-        // The stored answer holds the text as well.
-        flushNew: false,
+        // A power cut within half a minute would leave an empty file otherwise. Thousands would take long.
+        flushNew: files.length < 100,
       });
       if (newEncoding)
         report.add("warning", `${relativePath} has another encoding now`, newEncoding);

@@ -56,7 +56,7 @@ export async function writeOfficeFile(
 ): Promise<string> {
   const { relativePath } = await locateFile(appPath, name);
   await assertReplacesOwn(appPath, relativePath);
-  await writeProjectFile(appPath, relativePath, bytes, { flushNew: false });
+  await writeProjectFile(appPath, relativePath, bytes);
   return relativePath;
 }
 
