@@ -3,7 +3,7 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { NeonBranch } from "../app-links.ts";
-import { withNotedChanges } from "../schema-diff/data-changes.ts";
+import { functionsQuery, withNotedChanges } from "../schema-diff/data-changes.ts";
 import { explainLostAnswer } from "../sql/lost-answer.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 
@@ -46,7 +46,9 @@ export async function executeNeonSql({
   if (isEndToEndBuild()) return `[[TEST_NEON_SQL_RESULT: ${statements.join("; ").slice(0, 50)}]]`;
   const rows = await getNeonConnectionUri(branch)
     .then(async (uri) => {
-      const noted = readOnly ? statements : await withNotedChanges(statements);
+      const findFunctions = async (names: string[]) =>
+        (await queryNeon(uri, [functionsQuery(names)])).map((row) => String(row.definition));
+      const noted = readOnly ? statements : await withNotedChanges(statements, findFunctions);
       return queryNeon(uri, noted, { readOnly }).catch(explainLostAnswer);
     })
     .catch(failWith("Failed to execute SQL on Neon"));

@@ -1,7 +1,8 @@
 import type { ClientBase } from "pg";
 import { z } from "zod";
-import { type DataChange, findDataChanges } from "../sql/data-changes.ts";
+import { type DataChange, type FindFunctions, findDataChanges } from "../sql/data-changes.ts";
 import { timeSettings } from "./catalog/queries.ts";
+import type { CatalogRows, ColumnRow } from "./catalog/rows.ts";
 import { quoteLiteral } from "./names.ts";
 
 // A schema does not tell what happened to the rows: whether 30.00 became 30 or 3000 when a price got
@@ -24,7 +25,9 @@ const noChange = {
   isGeneral: false,
   calculates: false,
   counter: null,
+  isCounterUsed: false,
   countedColumn: null,
+  added: [],
 };
 
 /**
@@ -32,12 +35,17 @@ const noChange = {
  * not note it goes on.
  */
 function noteChange(change: DataChange): string {
-  const { table, countedColumn } = change;
+  const { table, countedColumn, added } = change;
   const name = quoteLiteral(table);
   // That function fails for a missing table, which ALTER TABLE IF EXISTS does not.
   const changed = countedColumn
     ? `CASE WHEN to_regclass(${name}) IS NOT NULL THEN pg_get_serial_sequence(${name}, ${quoteLiteral(countedColumn)}) END`
     : name;
+  const named = (hasDefault: boolean) =>
+    `attname = ANY (ARRAY[${added
+      .filter((one) => one.hasDefault === hasDefault)
+      .map(({ column }) => quoteLiteral(column))
+      .join(", ")}]::name[])`;
   return `DO ${quoteLiteral(`
 DECLARE
   path text := current_setting('search_path');
@@ -46,7 +54,10 @@ BEGIN
   ${createDataChanges}
   PERFORM set_config('search_path', '', true);
   INSERT INTO ${dataChanges} (change, identity, columns)
-  SELECT ${quoteLiteral(JSON.stringify(change))}::jsonb || jsonb_build_object('timeSettings', ${timeSettings}), concat_ws(' ', changed::oid, (SELECT xmin FROM pg_attribute WHERE attrelid = changed AND attnum = -1)),
+  SELECT ${quoteLiteral(JSON.stringify(change))}::jsonb || jsonb_build_object('timeSettings', ${timeSettings}, 'firstValues', (
+    SELECT coalesce(jsonb_object_agg(attnum, (attmissingval::text::text[])[1]), '{}') FROM pg_attribute
+    WHERE attrelid = changed AND (${named(false)} OR atthasmissing AND ${named(true)})
+  )), concat_ws(' ', changed::oid, (SELECT xmin FROM pg_attribute WHERE attrelid = changed AND attnum = -1)),
     json_agg(json_build_array(attnum, attname, format_type(atttypid, atttypmod)))
   FROM pg_attribute WHERE attrelid = changed AND attnum > 0 AND NOT attisdropped HAVING count(*) > 0;
   PERFORM set_config('search_path', path, true);
@@ -54,17 +65,33 @@ EXCEPTION WHEN insufficient_privilege THEN NULL;
 END`)}`;
 }
 
+/** Finds those that may change rows. */
+export const functionsQuery = (names: string[]) => `
+  SELECT pg_get_functiondef(p.oid) AS definition FROM pg_proc p JOIN pg_language l ON l.oid = prolang
+  WHERE lanname IN ('sql', 'plpgsql') AND prokind IN ('f', 'p') AND provolatile = 'v'
+    AND proname = ANY (ARRAY[${names.map(quoteLiteral).join(", ")}]::name[])`;
+
 /**
  * Adds a note before each statement that changes rows in a way that the schema does not show. One
- * after a conversion tells which type it has left: what has another by now was converted otherwise.
+ * after a conversion tells which type it has left: what has another by now was converted otherwise. And
+ * one after new columns tells what the rows have in them.
  */
-export async function withNotedChanges(statements: string[]): Promise<string[]> {
+export async function withNotedChanges(
+  statements: string[],
+  findFunctions: FindFunctions = () => Promise.resolve([]),
+): Promise<string[]> {
+  const created = statements.filter((sql) => /\b(function|procedure)\b/i.test(sql));
+  const findAll: FindFunctions = async (names) => [...created, ...(await findFunctions(names))];
   const noted = await Promise.all(
     statements.map(async (sql) => {
-      const changes = await findDataChanges(sql);
-      const converted = changes.filter(({ conversions }) => conversions.length > 0);
-      const results = converted.map(({ table }) => noteChange({ ...noChange, table }));
-      const notes = changes.map(noteChange);
+      const changes = await findDataChanges(sql, findAll);
+      const altered = changes.filter(
+        ({ conversions, added }) => conversions.length + added.length > 0,
+      );
+      const results = altered.map(({ table, added }) => noteChange({ ...noChange, table, added }));
+      const notes = changes
+        .filter(({ conversions, added }) => conversions.length > 0 || added.length === 0)
+        .map((change) => noteChange({ ...change, added: [] }));
       // Where an INSERT stands for it, it creates the table, which is there only afterwards.
       return changes.some((one) => one.sql !== sql) ? [sql, ...notes] : [...notes, sql, ...results];
     }),
@@ -87,6 +114,9 @@ const notedChangeSchema = z.object({
     isGeneral: z.boolean(),
     calculates: z.boolean().default(false),
     counter: z.string().nullable().default(null),
+    isCounterUsed: z.boolean().default(true),
+    /** By the positions of new columns, what the rows had in them from the start. */
+    firstValues: z.record(z.string(), z.string().nullable()).default({}),
     timeSettings: z.string().optional(),
   }),
 });
@@ -104,4 +134,23 @@ export async function readNotedChanges(client: ClientBase): Promise<NotedChange[
       throw error;
     });
   return z.array(notedChangeSchema).catch([]).parse(rows);
+}
+
+/** Adds to new columns what their rows had from the start, where it was noted. */
+export function withFirstValues(rows: CatalogRows, notes: NotedChange[]): CatalogRows {
+  const identities = new Map(rows.relations.map(({ oid, identity }) => [oid, identity]));
+  const tables = Map.groupBy(notes, ({ identity }) => identity);
+  const columns = rows.columns.map((column): ColumnRow => {
+    const { relation, position } = column;
+    const own = tables.get(identities.get(relation) ?? "") ?? [];
+    const firstValue = own.find(({ change }) => position in change.firstValues)?.change.firstValues[
+      position
+    ];
+    const isFilled = own.some(({ change, columns: places }) => {
+      const name = places.find(([place]) => place === position)?.[1];
+      return change.filled.some((one) => one.column === name);
+    });
+    return firstValue === null && isFilled ? column : { ...column, firstValue };
+  });
+  return { ...rows, columns };
 }

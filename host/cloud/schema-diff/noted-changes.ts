@@ -3,8 +3,9 @@ import { type CatalogRows, tablesOf } from "./catalog/rows.ts";
 import type { NotedChange } from "./data-changes.ts";
 import { type KnownNames, knownPositions } from "./last-migration.ts";
 import type { Column } from "./model.ts";
-import { columnId, idOf, qualifiedName, quoteIdentifier } from "./names.ts";
+import { columnId, idOf, qualifiedName, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { ProductionRows } from "./production-rows.ts";
+import { type MigrationStatement, safe } from "./statement.ts";
 
 export interface KnownConversion {
   /** An SQL expression, or null for what a plain change of the type does. */
@@ -281,6 +282,19 @@ export class NotedChanges {
   #columnsOf(catalog: Catalog, table: string): Column[] {
     const object = catalog.get(idOf({ kind: "table", target: table }));
     return (object?.kind === "table" ? object.columns : []).map((id) => catalog.get(id) as Column);
+  }
+
+  /** Returns statements by which new sequences begin with the numbers that development has set. */
+  setNewCounters(): MigrationStatement[] {
+    return this.#counters.flatMap(([target, { change }]) => {
+      const id = idOf({ kind: "sequence", target });
+      if (this.#old.has(id) || !this.#next.has(id) || !change.counter) return [];
+      const { counter, isCounterUsed } = change;
+      // It may already count on from the rows of production.
+      return safe(
+        `SELECT setval(${quoteLiteral(target)}, ${counter}, ${isCounterUsed}) FROM ${target} WHERE last_value < ${counter}`,
+      );
+    });
   }
 
   /** Returns what a migration leaves out, without what somebody has done in production since. */

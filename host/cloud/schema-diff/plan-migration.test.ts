@@ -306,6 +306,34 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([expect.stringContaining(restart)]);
     });
 
+    test("gives rows what they had in development from the start, and sequences their first number", async () => {
+      const table = "CREATE TABLE t (id int); INSERT INTO t VALUES (1);";
+      await setUp(table, table);
+      const statements = [
+        "ALTER TABLE t ADD joined date NOT NULL DEFAULT '2026-07-01', ADD note text, ADD at date DEFAULT current_date",
+        // Writes all rows anew, so the server forgets what they had.
+        "ALTER TABLE t ADD token uuid DEFAULT gen_random_uuid()",
+        "ALTER TABLE t ALTER joined SET DEFAULT current_date, ALTER note SET DEFAULT 'New'",
+        "CREATE TABLE bills (number serial, id int GENERATED ALWAYS AS IDENTITY)",
+        "SELECT setval('bills_number_seq', 5000)",
+        "ALTER TABLE bills ALTER id RESTART WITH 700",
+      ];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      await expectExactMigration();
+      const query = `INSERT INTO bills DEFAULT VALUES;
+        SELECT joined::text, note, at = current_date AS "isToday", number, bills.id FROM t, bills`;
+      expect(await postgres.query(current, query)).toEqual([
+        { joined: "2026-07-01", note: null, isToday: true, number: 5001, id: 700 },
+      ]);
+    });
+
+    test("shows how values change that are calculated otherwise", async () => {
+      const table = (percent: number) =>
+        `CREATE TABLE t (fare int, fee int GENERATED ALWAYS AS (fare * ${percent} / 100) STORED);`;
+      await setUp(`${table(5)} INSERT INTO t VALUES (1000)`, table(7));
+      expect((await plan()).effects).toMatchObject([{ isKnown: true, examples: [["50", "70"]] }]);
+    });
+
     test("refuses to judge by the rows that a policy shows", async () => {
       const table = "CREATE TABLE t (a int, b int);";
       await setUp(`${table} INSERT INTO t VALUES (1, 2)`, "CREATE TABLE t (a int)");
@@ -518,6 +546,14 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
           'p.team = t.name\nIt needs "team", which',
           "UPDATE teams",
         ],
+      ],
+      [
+        `CREATE FUNCTION shout() RETURNS void LANGUAGE sql AS 'UPDATE cards SET id = id * 2';
+         CREATE PROCEDURE tidy() LANGUAGE plpgsql AS 'BEGIN UPDATE people SET id = id * 2, bio = upper(bio) WHERE id > 0; END';
+         SELECT now(), shout();
+         CALL public.tidy()`,
+        "ALTER TABLE people DROP team",
+        ["SELECT now(), shout()", "CALL public.tidy()"],
       ],
       [
         `CREATE TABLE authors (id serial);

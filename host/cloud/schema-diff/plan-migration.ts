@@ -6,7 +6,7 @@ import { isSelected, type SchemaSelection } from "./catalog/reading.ts";
 import { type Catalog, toCatalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, readCatalogRows } from "./catalog/rows.ts";
 import { decideChanges } from "./changes.ts";
-import { type NotedChange, readNotedChanges } from "./data-changes.ts";
+import { type NotedChange, readNotedChanges, withFirstValues } from "./data-changes.ts";
 import { type PostgresConnectionOptions, withPostgresClient } from "./connection.ts";
 import { PgSchemaDiffError } from "./errors.ts";
 import type { Kind } from "./model.ts";
@@ -76,7 +76,7 @@ export async function planSchemaMigration(
   const notedInProduction = current.noted.filter(({ at }) => !copied.has(at));
   const { statements, notes, unclear, leftOut } = planStatements(
     current.rows,
-    desired.rows,
+    withFirstValues(desired.rows, noted),
     names,
     [noted, notedInProduction],
     request,
@@ -164,7 +164,8 @@ function planStatements(
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
   const leftOut = notedChanges.leftOut(production, notedInProduction);
-  return { ...renames, statements: [...renames.statements, ...steps], leftOut };
+  const statements = [...renames.statements, ...steps, ...notedChanges.setNewCounters()];
+  return { ...renames, statements, leftOut };
 }
 
 /** The other schemas may belong to a service, which changes them itself. */

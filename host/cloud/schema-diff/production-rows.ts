@@ -144,11 +144,27 @@ export class ProductionRows {
     const source = this.relabelled(next, labels, () => column);
     const value = known?.value ?? convert(source, old.type, next.type, labels).value;
     const isKnown = known !== undefined && !known.isDoubtful;
+    return {
+      ...this.#compare(old, next, value, isKnown),
+      explainFailure: known?.value
+        ? (reason) =>
+            `Column ${nameOf(next)} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.`
+        : undefined,
+    };
+  }
+
+  /** Shows how the values of a column change that is calculated otherwise, such as past commissions. */
+  recalculationOf(old: Column, next: Column): EffectQuery | undefined {
+    const isOther = next.generated !== null && next.generated !== old.generated;
+    return isOther ? this.#compare(old, next, next.generated!, true) : undefined;
+  }
+
+  #compare(old: Column, next: Column, value: string, isKnown: boolean): EffectQuery {
     const object = nameOf(next);
     return {
       // Those that stay as they are written may have another meaning, but say less than any that do not.
       sql: `SELECT coalesce(min(pair) FILTER (WHERE is_other), min(pair)) AS first, coalesce(max(pair) FILTER (WHERE is_other), max(pair)) AS last
-        FROM (SELECT ${column}::text AS before, (${value})::${next.type}::text AS after FROM ${this.tableNow(old.table)}) AS row,
+        FROM (SELECT ${this.columnNow(old)}::text AS before, (${value})::${next.type}::text AS after FROM ${this.tableNow(old.table)}) AS row,
           LATERAL (SELECT ARRAY[left(before, 200), left(after, 200)] AS pair, before IS DISTINCT FROM after AS is_other) AS compared
         WHERE ${isKnown ? "is_other" : "before IS NOT NULL"}`,
       read({ first, last }) {
@@ -156,10 +172,6 @@ export class ProductionRows {
         const examples = pairs[0]?.[0] === pairs[1]?.[0] ? pairs.slice(1) : pairs;
         return first ? { kind: "converts", object, isKnown, examples } : undefined;
       },
-      explainFailure: known?.value
-        ? (reason) =>
-            `Column ${object} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.`
-        : undefined,
     };
   }
 

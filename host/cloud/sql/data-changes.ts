@@ -35,8 +35,12 @@ export interface DataChange {
   calculates: boolean;
   /** The table is a sequence, which goes on from this number. */
   counter: string | null;
+  /** The sequence has given that number already. */
+  isCounterUsed: boolean;
   /** The column of the table whose sequence that is, where the statement does not name the sequence. */
   countedColumn: string | null;
+  /** New columns of the table. Whatever their default is later, its rows have that of this statement, if any. */
+  added: { column: string; hasDefault: boolean }[];
 }
 
 const nothing = {
@@ -46,27 +50,41 @@ const nothing = {
   isGeneral: true,
   calculates: false,
   counter: null,
+  isCounterUsed: false,
   countedColumn: null,
+  added: [],
 };
+
+/** Returns definitions of the database's own functions and procedures, among them those with such names. */
+export type FindFunctions = (names: string[]) => Promise<string[]>;
 
 /**
  * Returns a change for each table that the statement mentions, first for those whose rows it changes. Rows that
  * are added with their values are left out: they are data.
  */
-export async function findDataChanges(sql: string): Promise<DataChange[]> {
+export async function findDataChanges(
+  sql: string,
+  findFunctions: FindFunctions,
+): Promise<DataChange[]> {
   const [statement] = await parseSql(sql).catch(() => []);
-  if (!statement) return [];
+  if (!statement || "CreateFunctionStmt" in statement.tree) return [];
   const { tree } = statement;
   if ("AlterTableStmt" in tree) {
     const { relation, cmds = [] } = tree.AlterTableStmt;
     const conversions = await findConversions(sql, cmds);
+    const added = findAdded(cmds);
     const table = nameOf(relation);
     return [
-      ...(conversions.length > 0 ? [{ ...nothing, sql, table, conversions }] : []),
+      ...(conversions.length + added.length > 0
+        ? [{ ...nothing, sql, table, conversions, added }]
+        : []),
       ...findRestarts(cmds).map((change) => ({ ...nothing, sql, table, ...change })),
     ];
   }
-  const parts = new SqlParts("DoStmt" in tree ? await parseBlock(sql) : tree);
+  const own = "DoStmt" in tree ? await parseBlock(sql) : tree;
+  const isCall = ["DoStmt", "SelectStmt", "CallStmt"].some((kind) => kind in tree);
+  const called = isCall ? await readCalled(own, findFunctions) : [];
+  const parts = new SqlParts({ List: { items: [own, ...called] } });
   const counters = findCounters(parts).map((change) => ({ ...nothing, ...change, sql }));
   const values = "UpdateStmt" in tree ? await findValues(sql, tree.UpdateStmt) : null;
   const merges = parts.all("MergeStmt").flatMap(({ relation, mergeWhenClauses = [] }) =>
@@ -124,13 +142,35 @@ async function toInsert(sql: string, { into }: CreateTableAsStmt): Promise<strin
   return `INSERT INTO ${nameOf(into?.rel)} ${Buffer.from(sql).toString("utf8", query?.[0]?.start)}`;
 }
 
-/** Returns the statements in the code of a DO block. */
+/** Returns the statements in the code of a DO block, or of a function in the same language. */
 async function parseBlock(sql: string): Promise<Node> {
   const { parsePlPgSQL } = await import("libpg-query");
   const code = new SqlParts((await parsePlPgSQL(sql).catch(() => ({}))) as Node);
   const queries = code.texts("query").map((query) => parseSql(query).catch(() => []));
   const statements = (await Promise.all(queries)).flat();
   return { List: { items: statements.map(({ tree }) => tree) } };
+}
+
+/** Returns the statements in the functions that others call. */
+async function readCalled(tree: Node, findFunctions: FindFunctions): Promise<Node[]> {
+  const calls = new SqlParts(tree).all("FuncCall");
+  if ("CallStmt" in tree && tree.CallStmt.funccall) calls.push(tree.CallStmt.funccall);
+  const names = new Set(calls.map(({ funcname }) => lastOf(funcname)));
+  if (names.size === 0) return [];
+  const bodies = (await findFunctions([...names])).map(async (definition) => {
+    const [statement] = await parseSql(definition).catch(() => []);
+    if (!statement || !("CreateFunctionStmt" in statement.tree)) return [];
+    const { funcname, options = [], sql_body: body } = statement.tree.CreateFunctionStmt;
+    if (!names.has(lastOf(funcname))) return [];
+    if (body) return body;
+    const [language, text = ""] = ["language", "as"].map((name) => {
+      const option = options.find((one) => "DefElem" in one && one.DefElem.defname === name);
+      return option && new SqlParts(option).texts("sval")[0];
+    });
+    if (language?.toLowerCase() !== "sql") return parseBlock(definition);
+    return (await parseSql(text).catch(() => [])).map((one) => one.tree);
+  });
+  return (await Promise.all(bodies)).flat();
 }
 
 /** Returns for each table which of its columns the expressions read. A name without a table may be of any. */
@@ -163,26 +203,26 @@ function findReadColumns(parts: SqlParts): Map<string, string[]> {
 }
 
 /** Sequences that get a given number. One that is calculated follows the rows. */
-function findCounters(parts: SqlParts): { table: string; counter: string }[] {
+function findCounters(parts: SqlParts) {
   const restarted = parts.all("AlterSeqStmt").map(({ sequence, options = [] }) => {
-    return { table: nameOf(sequence), value: options.find(isRestart) };
+    return { table: nameOf(sequence), value: options.find(isRestart), isCounterUsed: false };
   });
   const set = parts.all("FuncCall").flatMap((call) => {
-    const { args: [name, value] = [] } = call;
+    const { args: [name, value, isUsed] = [] } = call;
     const constant = name && withoutCasts(name);
     const table = constant && "A_Const" in constant ? constant.A_Const.sval?.sval : undefined;
-    return isSetval(call) && table && value && "A_Const" in value ? { table, value } : [];
+    const isCounterUsed = !(isUsed && "A_Const" in isUsed && !isUsed.A_Const.boolval?.boolval);
+    return isSetval(call) && table && value && "A_Const" in value
+      ? { table, value, isCounterUsed }
+      : [];
   });
-  return [...restarted, ...set].flatMap(({ table, value }) => {
+  return [...restarted, ...set].flatMap(({ value, ...change }) => {
     const counter = numberIn(value);
-    return counter ? { table, counter } : [];
+    return counter ? { ...change, counter } : [];
   });
 }
 
-function isSetval({ funcname = [] }: FuncCall): boolean {
-  const last = funcname.at(-1);
-  return last !== undefined && "String" in last && last.String.sval === "setval";
-}
+const isSetval = ({ funcname }: FuncCall) => lastOf(funcname) === "setval";
 
 /** Identity columns that go on from a given number. */
 function findRestarts(commands: Node[]): { countedColumn: string; counter: string }[] {
@@ -191,6 +231,23 @@ function findRestarts(commands: Node[]): { countedColumn: string; counter: strin
     if (subtype !== "AT_SetIdentity" || !name || !def || !("List" in def)) return [];
     const counter = numberIn(def.List.items?.find(isRestart));
     return counter ? { countedColumn: name, counter } : [];
+  });
+}
+
+/** Leaves out columns whose values are calculated, as by a function. */
+function findAdded(commands: Node[]): DataChange["added"] {
+  return commands.flatMap((command) => {
+    const { subtype, def } = "AlterTableCmd" in command ? command.AlterTableCmd : {};
+    if (subtype !== "AT_AddColumn" || !def || !("ColumnDef" in def)) return [];
+    const { colname: column = "", typeName, constraints = [] } = def.ColumnDef;
+    const rules = constraints.flatMap((one) => ("Constraint" in one ? one.Constraint : []));
+    const value = rules.find(({ contype }) => contype === "CONSTR_DEFAULT")?.raw_expr;
+    const names = value ? new SqlParts(value).names : [];
+    const isCalculated =
+      names.some((name) => /^(FuncCall|SQLValueFunction)$/.test(name)) ||
+      rules.some(({ contype = "" }) => /^CONSTR_(IDENTITY|GENERATED)$/.test(contype)) ||
+      /"(small|big)?serial\d?"/i.test(JSON.stringify(typeName));
+    return isCalculated ? [] : { column, hasDefault: value !== undefined };
   });
 }
 
@@ -223,10 +280,12 @@ const nameOf = ({ schemaname, relname = "" }: RangeVar = {}) =>
   [...(schemaname ? [schemaname] : []), relname].map(quote).join(".");
 
 /** The last name is the column's; before it may stand that of its table. */
-const lastNameOf = ({ fields = [] }: ColumnRef): string => {
-  const last = fields.at(-1);
+const lastNameOf = ({ fields }: ColumnRef): string => lastOf(fields);
+
+function lastOf(names: Node[] = []): string {
+  const last = names.at(-1);
   return last && "String" in last ? (last.String.sval ?? "") : "";
-};
+}
 
 const readsColumns = (tree: Node) => new SqlParts(tree).all("ColumnRef").length > 0;
 

@@ -41,11 +41,13 @@ export const columnRules: KindRules<Column> = {
     ];
   },
 
-  drop(column, { production }) {
+  drop(column, { production, next }) {
     const sql = `ALTER TABLE ${column.table} DROP COLUMN ${quoteIdentifier(column.name)}`;
-    return [
-      risky(sql, undefined, column.generated === null ? production.lossOf(column) : undefined),
-    ];
+    if (column.generated === null) return [risky(sql, undefined, production.lossOf(column))];
+    const successor = next.get(idOf(column));
+    const effect =
+      successor?.kind === "column" ? production.recalculationOf(column, successor) : undefined;
+    return [risky(sql, undefined, effect)];
   },
 
   alter(old, next, changes) {
