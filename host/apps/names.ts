@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { eq } from "drizzle-orm";
 import {
@@ -35,6 +36,21 @@ export function ownFolderOf({ path, directory }: AppRecord): string | null {
 /** Those of all apps and chat projects. */
 export const listProjectFolders = (): string[] =>
   db.select().from(apps).all().map(resolveAppDirectory);
+
+/** Whether it is the folder of an app, and not one of documents. */
+export function isFolderOfApp(folder: string): boolean {
+  const place = realPathOf(folder);
+  const all = db.select().from(apps).where(eq(apps.type, "app")).all();
+  return all.map(resolveAppDirectory).some((one) => one === folder || realPathOf(one) === place);
+}
+
+function realPathOf(folder: string): string | null {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return null;
+  }
+}
 
 const folderNameRules: { isBroken(name: string): boolean; message(name: string): string }[] = [
   { isBroken: (name) => name.trim() === "", message: () => "Folder name cannot be empty." },

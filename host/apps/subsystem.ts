@@ -1,5 +1,6 @@
 import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
+import { recognizeApps } from "#host/git/repository-programs.ts";
 import { ensureDefaultChatProject } from "./default-chat-project.ts";
 import { followHome } from "./follow-home.ts";
 import { recoverProjectFolders } from "./folders/recover.ts";
@@ -7,6 +8,7 @@ import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
 import { clearOldChanges } from "./maintenance/old-changes.ts";
 import { cleanupOldMedia } from "./maintenance/old-media.ts";
 import { dropOldSnapshots } from "./maintenance/old-snapshots.ts";
+import { isFolderOfApp } from "./names.ts";
 import { registerAppBlueprintHandlers } from "./requests/app-blueprints.ts";
 import { registerAppCollectionHandlers } from "./requests/app-collections.ts";
 import { registerAppEnvVarHandlers } from "./requests/app-env-vars.ts";
@@ -33,6 +35,7 @@ export function createAppsSubsystem(
   services: AppServices & { toolchain: AppToolchain; typeChecks: TypeChecks },
 ): Subsystem {
   const { shell, tellRunningApp, toolchain, typeChecks } = services;
+  recognizeApps(isFolderOfApp);
   return {
     registerHandlers() {
       registerAppHandlers(services);

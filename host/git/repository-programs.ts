@@ -80,6 +80,27 @@ const inEveryRun: Setting[] = [
   ["log.showSignature", "false"],
 ];
 
+let isFolderOfApp = (_folder: string): boolean => false;
+
+/** Tells which folders are those of apps. The others are documents, and nothing that lies there may run. */
+export function recognizeApps(isApp: typeof isFolderOfApp): void {
+  isFolderOfApp = isApp;
+}
+
+/**
+ * A filter says how files are stored: it may encrypt them, or leave keys out. Git would commit them in the
+ * clear without it. So it counts for an app that runs on this machine anyway, and for one in a container
+ * such files can't be committed.
+ */
+function respectFilters(cwd: string, settings: Setting[]): Setting[] {
+  const isFilter = ([key]: Setting) => key.startsWith("filter.");
+  const filters = settings.filter(isFilter);
+  if (filters.length === 0 || !isFolderOfApp(cwd)) return settings;
+  if (!appsAreIsolated()) return settings.filter((setting) => !isFilter(setting));
+  const required = filters.map(([key]): Setting => [key.replace(/\w+$/, "required"), "true"]);
+  return [...settings, ...required];
+}
+
 interface Override {
   settings: Setting[];
   /** Newer git also runs hooks that the settings name, wherever `core.hooksPath` leads. */
@@ -115,7 +136,7 @@ export async function withoutRepositoryPrograms(
     readInnerSettings(cwd, places, git, withHooks, others),
   ]);
   const ofThis = [...override.settings, ...disableHooks(override, withHooks), ...override.signing];
-  const settings = [...inEveryRun, ...ofThis, ...ofInner];
+  const settings = respectFilters(cwd, [...inEveryRun, ...ofThis, ...ofInner]);
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.

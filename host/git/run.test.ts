@@ -18,6 +18,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startRepository } from "#testing/repository.ts";
 import { gitAuthEnv } from "./credentials.ts";
+import { recognizeApps } from "./repository-programs.ts";
 import { GitExecutionError, runGit, runGitChecked, runGitReadOnly, withSafeGit } from "./run.ts";
 import { withTemporaryIndex } from "./temporary-index.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -392,6 +393,19 @@ test("hooks run only for what the user does, and where the app runs", async () =
   expect([await commit(false), await commit(true)]).toEqual([0, 1]);
   writeSettings({ runtimeMode2: "docker" });
   expect(await commit(true)).toBe(0);
+});
+
+test("filters of an app change what git stores, or nothing is stored", async () => {
+  recognizeApps((folder) => folder === app.path);
+  onTestFinished(() => recognizeApps(() => false));
+  app.write({ ".gitattributes": "*.conf filter=hide", "a.conf": "key=secret" });
+  app.git("config", "filter.hide.clean", "sed s/secret/hidden/");
+  await runGitChecked(["add", "."], app.path);
+  expect(app.git("show", ":a.conf")).toBe("key=hidden");
+
+  writeSettings({ runtimeMode2: "docker" });
+  app.write({ "b.conf": "key=secret" });
+  await expect(runGitChecked(["add", "."], app.path)).rejects.toThrow("filter 'hide' failed");
 });
 
 test("an app in a container can't keep git settings where a merge would replace them", async () => {

@@ -1,8 +1,5 @@
-import { realpathSync } from "node:fs";
-import { eq } from "drizzle-orm";
 import { preconditionError } from "#bridge/shared/errors.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
-import { apps, db } from "#host/core/database/index.ts";
+import { isFolderOfApp } from "#host/apps/names.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { firewallPackage } from "../pnpm/commands.ts";
 import { npxOptionsFor } from "../pnpm/package-manager.ts";
@@ -57,18 +54,4 @@ export function inProject<
   if (ownVersion.length > 0)
     return { ...start, command: "npx", args: [...ownVersion, program, ...allArgs] };
   return { ...start, args: allArgs };
-}
-
-function isFolderOfApp(folder: string): boolean {
-  const place = realPathOf(folder);
-  const all = db.select().from(apps).where(eq(apps.type, "app")).all();
-  return all.map(resolveAppDirectory).some((one) => one === folder || realPathOf(one) === place);
-}
-
-function realPathOf(folder: string): string | null {
-  try {
-    return realpathSync(folder);
-  } catch {
-    return null;
-  }
 }
