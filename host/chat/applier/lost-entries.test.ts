@@ -16,6 +16,7 @@ test.each([
   ],
   ['localStorage.getItem("orders")', 'const KEY = "orders";\nlocalStorage.getItem(KEY)', false],
   ['localStorage.getItem("orders")', "const orders = useOrders();", false],
+  ['if (!localStorage.getItem("begun"))', 'if (!localStorage.getItem("begun2"))', false],
   [
     'localStorage.getItem("orders"); localStorage.setItem("orders", all)',
     'localStorage.getItem("all"); localStorage.setItem("orders", all)',
@@ -28,4 +29,17 @@ test.each([
   ],
 ])("%j becomes %j: the user's entries are lost: %s", (before, after, isLost) => {
   expect(describeLostEntries([before], [after]) !== undefined).toBe(isLost);
+});
+
+const read = 'localStorage.getItem("orders");\n';
+test.each([
+  ['localStorage.removeItem("orders");', true],
+  ["localStorage.clear();", true],
+  ['useEffect(() => {\n  localStorage.removeItem("orders");\n}, []);', true],
+  ['useEffect(() => localStorage.removeItem("cart"), []);', false],
+  ['if (!localStorage.getItem("emptied")) localStorage.removeItem("orders");', false],
+  ['const empty = () => {\n  localStorage.removeItem("orders");\n};', false],
+])("%j deletes the user's entries at each start: %s", (added, isLost) => {
+  expect(describeLostEntries([read], [read + added]) !== undefined).toBe(isLost);
+  expect(describeLostEntries([read + added], [read + added])).toBeUndefined();
 });

@@ -3,9 +3,9 @@ import { readContent } from "#host/apps/changes/contents.ts";
 import { type EntryState, isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 
-/** Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. */
+/** Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. What is only looked for is no list. */
 const readOfStorage =
-  /(?:Storage\.getItem|\buse\w*Storage\w*(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
+  /(?:(?<!![\w.]*)Storage\.getItem|\buse\w*Storage\w*(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
 
 const valueOf = (constant: string, text: string) =>
   new RegExp(`\\b${escapeRegExp(constant)} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2];
@@ -26,15 +26,31 @@ const quotes = (texts: readonly string[], name: string) =>
     return ['"', "'", "`"].some((quote) => rest.includes(quote + name + quote));
   });
 
+const deletion = String.raw`((?:window\.)?localStorage\.(?:removeItem|clear)\((.*?)\))`;
+const atStart = new RegExp(`^${deletion}`, "gm");
+const inEffect = new RegExp(String.raw`\buseEffect\(\s*\(\)\s*=>\s*\{?\s*${deletion}`, "g");
+
+/** What a page deletes each time it starts. One that thanks for an order empties the list of another page. */
+const listDeletions = (text: string) =>
+  [
+    ...text.matchAll(atStart),
+    ...Array.from(text.matchAll(inEffect)).filter(([, , name]) => text.includes(`getItem(${name}`)),
+  ].map(([, statement]) => statement!);
+
 /**
  * Models take a new name for stored entries when their form changes, or when they move to a file of their
- * own, and the user finds the page empty. Receives all texts that an answer changes, as one change alone
- * may still have, or already, what the next one replaces.
+ * own, and the user finds the page empty. What he wants deleted now, they let the page delete at each start.
+ * Receives all texts that an answer changes, as one change alone may still have, or already, what the next
+ * one replaces.
  */
 export function describeLostEntries(
   before: readonly string[],
   after: readonly string[],
 ): string | undefined {
+  const known = before.flatMap(listDeletions);
+  const deleting = after.flatMap(listDeletions).find((statement) => !known.includes(statement));
+  if (deleting)
+    return `"${deleting}" runs each time the page loads, so it would also delete what the user enters from now on. Let the function that loads the entries do it, and only once: it notes in the browser's storage that it has, and looks for that before.`;
   const lost = before.flatMap(listStoredNames).find((name) => !quotes(after, name));
   const other = lost && after.flatMap(listStoredNames).find((name) => !quotes(before, name));
   return other
