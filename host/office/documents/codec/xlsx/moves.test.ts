@@ -244,3 +244,18 @@ test("formulas follow the headings of a table that are renamed", async () => {
     formulas[2],
   ]);
 });
+
+test("each heading of a table stays a text of its own, or the table is lost", async () => {
+  const tree = await parseOfficeWorkbook(await workbookWithRanges());
+  const header = tree.worksheets[0]!.rows.find(({ rowNumber }) => rowNumber === 3)!;
+  for (const [index, value] of ["paid", 2026, "Paid"].entries())
+    header.cells[index] = { ...header.cells[index], value };
+
+  const written = await generateOfficeWorkbook(tree);
+  const table = partsOf(written)["xl/tables/table1.xml"];
+  const { worksheets } = await parseOfficeWorkbook(written);
+  const cells = worksheets[0]?.rows.find(({ rowNumber }) => rowNumber === 3)?.cells;
+  const names = ["paid2", "2026", "Paid"];
+  expect(table?.match(/(?<=Column id="\d" name=")[^"]+/g)).toEqual(names);
+  expect(cells?.map(({ value }) => value)).toEqual(names);
+});

@@ -1,16 +1,21 @@
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type {
+  CellValue,
   ColumnWidth,
   DataValidation,
   Worksheet,
 } from "#bridge/shared/office/workbook-tree.ts";
 import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { formatWithCode } from "#bridge/shared/office/formula/number-formats.ts";
+import { userForms } from "#bridge/shared/office/local-forms.ts";
+import { serialEpoch } from "#bridge/shared/office/typed-text.ts";
 import { namespaces, type OfficePackage } from "../office-package.ts";
 import { followText } from "../shown-addresses.ts";
 import { isSameData, whole } from "../values.ts";
 import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, replaceInside, rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { textOfValue } from "./cell-text.ts";
+import { dateToSerial } from "./dates.ts";
 import { readColumns, readRows, readValidations } from "./read-sheet.ts";
 import type { RenamedColumn } from "./formulas.ts";
 import { writeMerges } from "./write-merges.ts";
@@ -112,16 +117,39 @@ function writeValidations(validations: DataValidation[], sheet: XmlElement): str
   return entries.length > 0 ? tag("dataValidations", { count: entries.length }, entries) : "";
 }
 
-/** An empty header cell gets the name of its column, such as one that was just inserted. */
+const isRichText = (value: CellValue | undefined) =>
+  typeof value === "object" && !(value instanceof Date);
+
+const textOfHeading = (value: CellValue | undefined) =>
+  value instanceof Date
+    ? formatWithCode(userForms.dateFormat, dateToSerial(value, serialEpoch))
+    : textOfValue(value);
+
+/**
+ * In a table, each header cell has a text of its own. Else the file counts as damaged, and the table is lost with the
+ * repair. So 2026 becomes a text, a second "Price" becomes "Price2", and an empty cell, such as one that was just
+ * inserted, gets the name of its column.
+ */
 function nameTableHeaders(table: XmlElement, rows: Map<number, PlacedRow>): void {
   const { ref = "", headerRowCount } = table.attributes;
   const header = rows.get(Number(/\d+/.exec(ref)?.[0]))?.cells;
   if (headerRowCount === "0" || !header) return;
-  const columns = childrenNamed(child(table, "tableColumns"), "tableColumn");
-  for (const [index, { attributes }] of columns.entries()) {
-    const column = columnFromOne(ref) + index;
+  const columns = childrenNamed(child(table, "tableColumns"), "tableColumn").map(
+    ({ attributes: { name = "" } }, index) => {
+      const column = columnFromOne(ref) + index;
+      const text = textOfHeading(header.get(column)?.value) || name;
+      return { column, text, isOld: text === name };
+    },
+  );
+  const taken = new Set<string>();
+  for (const { column, text } of columns.toSorted((a, b) => Number(b.isOld) - Number(a.isOld))) {
+    let value = text;
+    for (let number = 2; taken.has(value.toLowerCase()); number++) value = text + number;
+    taken.add(value.toLowerCase());
     const cell = header.get(column);
-    if (!textOfValue(cell?.value)) header.set(column, { ...cell, value: attributes.name ?? "" });
+    // A text with formats of its own keeps them.
+    const isKept = isRichText(cell?.value) && textOfValue(cell?.value) === value;
+    if (!isKept) header.set(column, { ...cell, formula: undefined, value });
   }
 }
 
@@ -142,9 +170,7 @@ function renameTableColumns(
       return { element, from, to: text.replaceAll("\n", "_x000a_") || from };
     },
   );
-  const isUnique = (wanted: string) =>
-    columns.filter(({ to }) => to.toLowerCase() === wanted.toLowerCase()).length === 1;
-  const renamed = columns.filter(({ from, to }) => from !== to && isUnique(to));
+  const renamed = columns.filter(({ from, to }) => from !== to);
   if (renamed.length === 0) return [];
   const changes = renamed.map(
     ({ element, to }) => [element, rewrite(element, { name: to })] as const,
