@@ -87,18 +87,22 @@ export function recognizeApps(isApp: typeof isFolderOfApp): void {
   isFolderOfApp = isApp;
 }
 
+const decidesContents = /^(filter\..*|merge\..*\.driver)$/;
+
 /**
- * A filter says how files are stored: it may encrypt them, or leave keys out. Git would commit them in the
- * clear without it. So it counts for an app that runs on this machine anyway, and for one in a container
- * such files can't be committed.
+ * A filter may encrypt files or leave keys out, and a merge driver may keep the settings of a branch. Without
+ * them git would commit something else and say nothing. So they count for an app that runs on this machine
+ * anyway. Of one in a container, files with a filter can't be committed.
  */
-function respectFilters(cwd: string, settings: Setting[]): Setting[] {
-  const isFilter = ([key]: Setting) => key.startsWith("filter.");
-  const filters = settings.filter(isFilter);
-  if (filters.length === 0 || !isFolderOfApp(cwd)) return settings;
-  if (!appsAreIsolated()) return settings.filter((setting) => !isFilter(setting));
-  const required = filters.map(([key]): Setting => [key.replace(/\w+$/, "required"), "true"]);
-  return [...settings, ...required];
+function keepContents(cwd: string, settings: Setting[]): Setting[] {
+  const ofContents = settings.filter(([key]) => decidesContents.test(key));
+  if (ofContents.length === 0 || !isFolderOfApp(cwd)) return settings;
+  if (!appsAreIsolated()) return settings.filter((setting) => !ofContents.includes(setting));
+  const filters = ofContents.filter(([key]) => key.startsWith("filter."));
+  return [
+    ...settings,
+    ...filters.map(([key]): Setting => [key.replace(/\w+$/, "required"), "true"]),
+  ];
 }
 
 interface Override {
@@ -136,7 +140,7 @@ export async function withoutRepositoryPrograms(
     readInnerSettings(cwd, places, git, withHooks, others),
   ]);
   const ofThis = [...override.settings, ...disableHooks(override, withHooks), ...override.signing];
-  const settings = respectFilters(cwd, [...inEveryRun, ...ofThis, ...ofInner]);
+  const settings = keepContents(cwd, [...inEveryRun, ...ofThis, ...ofInner]);
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.

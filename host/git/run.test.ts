@@ -395,7 +395,7 @@ test("hooks run only for what the user does, and where the app runs", async () =
   expect(await commit(true)).toBe(0);
 });
 
-test("filters of an app change what git stores, or nothing is stored", async () => {
+test("filters and merge drivers of an app decide what git stores, or nothing is stored", async () => {
   recognizeApps((folder) => folder === app.path);
   onTestFinished(() => recognizeApps(() => false));
   app.write({ ".gitattributes": "*.conf filter=hide", "a.conf": "key=secret" });
@@ -403,8 +403,17 @@ test("filters of an app change what git stores, or nothing is stored", async () 
   await runGitChecked(["add", "."], app.path);
   expect(app.git("show", ":a.conf")).toBe("key=hidden");
 
+  app.commit({ ".gitattributes": "site.ini merge=ours", "site.ini": "live\n\n\ndebug" });
+  app.git("config", "merge.ours.driver", "true");
+  app.git("branch", "other");
+  app.commit({ "site.ini": "Live\n\n\ndebug" });
+  app.git("switch", "--quiet", "other");
+  app.commit({ "site.ini": "live\n\n\ntrace" });
+  await runGitChecked(["merge", "main"], app.path);
+  expect(app.read("site.ini")).toBe("live\n\n\ntrace");
+
   writeSettings({ runtimeMode2: "docker" });
-  app.write({ "b.conf": "key=secret" });
+  app.write({ ".gitattributes": "*.conf filter=hide", "b.conf": "key=secret" });
   await expect(runGitChecked(["add", "."], app.path)).rejects.toThrow("filter 'hide' failed");
 });
 
