@@ -67,10 +67,18 @@ export interface LocaleFacts {
 }
 
 /**
- * `Intl` knows words of these languages, but not how figures are written: all come out as 1,234.5 and 2026-01-31.
- * People there write them as in this other language of their country.
+ * `Intl` knows words of these languages, but not how figures are written: all come out as 1,234.5 and 2026-01-31, in
+ * Kyrgyz and Uighur even as 2026-31-01. People there write them as in this other language of their country.
  */
-const writtenAs: Record<string, string> = { ce: "ru", ha: "en", lg: "en", mg: "fr", sn: "en" };
+const writtenAs: Record<string, string> = {
+  ce: "ru",
+  ha: "en",
+  ky: "ru",
+  lg: "en",
+  mg: "fr",
+  sn: "en",
+  ug: "zh",
+};
 
 /** Browsers put the month first for some who write the day first, as in Panama and Malta. */
 function datesOf(locale: string): Intl.DateTimeFormat {
