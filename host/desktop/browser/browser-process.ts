@@ -122,6 +122,15 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
   }
 }
 
+/**
+ * Where the browser lacks the user's language, such as Kyrgyz or Georgian, it would be American: of the 5th of June,
+ * typed into a date field, it would make the 6th of May.
+ */
+function languageEnv(env = process.env): NodeJS.ProcessEnv {
+  const named = [env.LANGUAGE, env.LC_ALL, env.LC_MESSAGES, env.LANG].find(Boolean) ?? "";
+  return /^[a-z]/.test(named) ? { LANGUAGE: `${named}:en_GB` } : {};
+}
+
 /** Returns null when another process holds the profile. */
 async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | null> {
   const { program, profile, crashDumps, hostRules, headless, openToTests } = options;
@@ -149,7 +158,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
     ],
     {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashDumps },
+      env: { ...process.env, ...languageEnv(), BREAKPAD_DUMP_LOCATION: crashDumps },
     },
   );
   const exited = exitOf(child);

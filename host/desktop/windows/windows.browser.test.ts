@@ -17,7 +17,7 @@ let window: ShellWindow;
 let app: Server;
 
 beforeAll(async () => {
-  vi.stubEnv("LC_ALL", "ka_GE.UTF-8");
+  vi.stubEnv("LC_ALL", "ka_GE.UTF-8").stubEnv("LANGUAGE", "");
   app = createServer(({ url }, response) => {
     if (url === "/refused") response.statusCode = 401;
     if (url === "/password") response.writeHead(401, { "WWW-Authenticate": "Basic" });
@@ -70,6 +70,17 @@ const expectNoTabs = (popup: Page) =>
   eventually(async () =>
     expect(await popup.evaluate("outerHeight - innerHeight")).toBeLessThan(40),
   );
+
+test("in a date field the day comes first, as in the user's country, whose language the browser lacks", async () => {
+  await studio.withPage(async (page) => {
+    await page.evaluate(`document.body.prepend(
+      Object.assign(document.createElement("input"), { type: "date" }))`);
+    const field = page.locator("[type=date]");
+    await field.pressSequentially("05062027");
+    expect(await field.inputValue()).toBe("2027-06-05");
+    await page.evaluate(`document.querySelector("[type=date]").remove()`);
+  });
+});
 
 test("a second window takes the focus, gives it back and closes", async () => {
   const second = await studio.openWindow();
