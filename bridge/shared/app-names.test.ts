@@ -39,7 +39,7 @@ test.each([
   ["?*", "untitled-app", "untitled-app"],
   [`${tail}xxx`, `${tail}x`, `${tail}x`],
   [`${tail}-b`, tail, tail],
-  ["𝒳".repeat(81), "𝒳".repeat(60), "𝒳".repeat(60)],
+  ["𝒳".repeat(81), "𝒳".repeat(50), "𝒳".repeat(50)],
 ])("%j gives the folders %j and %j", (typed, folder, slug) => {
   expect([sanitizeAppFolderName(typed), slugifyAppName(typed)]).toEqual([folder, slug]);
 });

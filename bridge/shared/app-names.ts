@@ -2,8 +2,11 @@
 import { betweenWords } from "./word-joiners.ts";
 
 export const maxFolderNameLength = 80;
-/** File systems allow 255 bytes; the rest is left for a number that makes the name unique. */
-const maxNameBytes = 240;
+/**
+ * File systems allow 255 bytes. The rest is left for a number that makes the name unique, and for what
+ * build tools add when they name a file of their cache after the project's folder.
+ */
+const maxNameBytes = 200;
 const maxRepoNameLength = 60;
 /** A window hangs while it lays out a name that is as long as a pasted document. */
 export const maxAppNameLength = 255;
