@@ -191,6 +191,7 @@ export const files = {
     dropdownListStageStatus: "Dropdown list (Stage/Status options)",
     notStartedInProgress: "Not started, In progress, Done",
     commaSeparatedCellsBecome: "Comma-separated. Cells become a colored picker.",
+    listTooLong: "Files have room for 255 characters here. Shorten the list.",
     apply: "Apply",
     notCalculatedHereSpreadsheet:
       "Not calculated here. A spreadsheet program calculates it if it knows the function. The names have to be English, such as SUM.",

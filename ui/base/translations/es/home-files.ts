@@ -190,6 +190,7 @@ export const files: Translation<typeof english> = {
     notStartedInProgress: "Sin empezar, En curso, Terminado",
     commaSeparatedCellsBecome:
       "Separadas por comas. Las celdas se convierten en un selector de colores.",
+    listTooLong: "Los archivos solo admiten 255 caracteres aquí. Acorta la lista.",
     apply: "Aplicar",
     notCalculatedHereSpreadsheet:
       "No se calcula aquí. Un programa de hojas de cálculo lo calcula si conoce la función. Los nombres tienen que estar en inglés, como SUM.",

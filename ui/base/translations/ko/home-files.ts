@@ -187,6 +187,7 @@ export const files: Translation<typeof english> = {
     dropdownListStageStatus: "드롭다운 목록(단계/상태 옵션)",
     notStartedInProgress: "시작 전, 진행 중, 완료",
     commaSeparatedCellsBecome: "쉼표로 구분하세요. 셀이 색상 선택기로 바뀝니다.",
+    listTooLong: "파일에는 여기에 255자까지만 저장할 수 있습니다. 목록을 줄이세요.",
     apply: "적용",
     notCalculatedHereSpreadsheet:
       "여기서는 계산하지 않습니다. 스프레드시트 프로그램이 함수를 알면 계산합니다. 함수 이름은 SUM처럼 영어여야 합니다.",

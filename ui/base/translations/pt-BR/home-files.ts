@@ -188,6 +188,7 @@ export const files: Translation<typeof english> = {
     dropdownListStageStatus: "Lista suspensa (opções de etapa/status)",
     notStartedInProgress: "Não iniciado, Em andamento, Concluído",
     commaSeparatedCellsBecome: "Separadas por vírgula. As células viram um seletor colorido.",
+    listTooLong: "Os arquivos só aceitam 255 caracteres aqui. Encurte a lista.",
     apply: "Aplicar",
     notCalculatedHereSpreadsheet:
       "Não é calculado aqui. Um programa de planilhas calcula se conhecer a função. Os nomes precisam estar em inglês, como SUM.",

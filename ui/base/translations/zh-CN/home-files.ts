@@ -182,6 +182,7 @@ export const files: Translation<typeof english> = {
     dropdownListStageStatus: "下拉列表（阶段/状态选项）",
     notStartedInProgress: "未开始, 进行中, 已完成",
     commaSeparatedCellsBecome: "用逗号分隔。单元格将变为彩色选择器。",
+    listTooLong: "文件在此处最多保存 255 个字符。请缩短列表。",
     apply: "应用",
     notCalculatedHereSpreadsheet:
       "此处不计算。电子表格程序认识该函数时会计算。函数名必须是英文，例如 SUM。",

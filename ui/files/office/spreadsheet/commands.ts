@@ -79,8 +79,20 @@ export function toggleStyle(session: Session, name: "bold" | "italic" | "underli
   setStyle(session, { [name]: !session.cell.style?.[name] });
 }
 
-export function setDropdownOptions(session: Session, text: string): void {
-  const options = [...new Set(text.split(",").map((entry) => entry.trim()))].filter(Boolean);
+export const readDropdownOptions = (text: string): string[] => [
+  ...new Set(
+    text
+      .split(",")
+      .map((entry) => entry.trim())
+      .filter(Boolean),
+  ),
+];
+
+/** Excel calls a file with a longer list damaged, and its repair removes all lists of the sheet. */
+export const isTooLongForList = (options: readonly string[]): boolean =>
+  options.join(",").length > 255;
+
+export function setDropdownOptions(session: Session, options: readonly string[]): void {
   setStyle(session, { options: options.length > 0 ? options : undefined });
 }
 

@@ -20,7 +20,13 @@ import type { CellStyle } from "#bridge/shared/office/formula/sheet.ts";
 import { type PhrasedOption, showOptions } from "#ui/base/translations/options.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolbarGroup } from "../toolbar.tsx";
-import { setDropdownOptions, setStyle, toggleStyle } from "./commands.ts";
+import {
+  isTooLongForList,
+  readDropdownOptions,
+  setDropdownOptions,
+  setStyle,
+  toggleStyle,
+} from "./commands.ts";
 import { type NumberFormat, numberFormatCodes, numberFormatOf } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
 
@@ -137,8 +143,10 @@ export function FormatControls({ session }: SessionProps) {
 function OptionsEditor({ session }: SessionProps) {
   const { t } = useTranslator("home");
   const [text, setText] = useState(session.cell.style?.options?.join(", ") ?? "");
-  function apply(options: string) {
-    setDropdownOptions(session, options);
+  const options = readDropdownOptions(text);
+  const isTooLong = isTooLongForList(options);
+  function apply(chosen: string[]) {
+    setDropdownOptions(session, chosen);
     session.set({ popup: null });
   }
   return (
@@ -146,7 +154,7 @@ function OptionsEditor({ session }: SessionProps) {
       className="flex flex-col gap-2"
       onSubmit={(event) => {
         event.preventDefault();
-        apply(text);
+        if (!isTooLong) apply(options);
       }}
     >
       <TextField
@@ -155,12 +163,14 @@ function OptionsEditor({ session }: SessionProps) {
         value={text}
         onValueChange={(value) => setText(value)}
       />
-      <p className="text-small text-2">{t("files.office.commaSeparatedCellsBecome")}</p>
+      <p className="text-small text-2">
+        {t(isTooLong ? "files.office.listTooLong" : "files.office.commaSeparatedCellsBecome")}
+      </p>
       <div className="flex justify-end gap-2">
-        <Button size="sm" onClick={() => apply("")}>
+        <Button size="sm" onClick={() => apply([])}>
           {t("common:remove")}
         </Button>
-        <Button size="sm" variant="ink" type="submit">
+        <Button size="sm" variant="ink" type="submit" disabled={isTooLong}>
           {t("files.office.apply")}
         </Button>
       </div>

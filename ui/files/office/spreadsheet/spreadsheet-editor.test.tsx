@@ -321,6 +321,8 @@ test("a dropdown list is made and used; sheets are added and renamed", async () 
   const { disk, saved } = await open([]);
   await userEvent.click(cell("A1"), { button: "right" });
   await page.getByRole("menuitem", { name: "Dropdown list options…" }).click();
+  await field("Dropdown options").fill(`Open, ${"x".repeat(251)}`);
+  await expect.element(button("Apply")).toBeDisabled();
   await field("Dropdown options").fill("Open, Done,, Open");
   await userEvent.keyboard("{Enter}");
   await page.getByText("Select…").click();
