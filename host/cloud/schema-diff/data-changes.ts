@@ -136,20 +136,20 @@ export async function readNotedChanges(client: ClientBase): Promise<NotedChange[
   return z.array(notedChangeSchema).catch([]).parse(rows);
 }
 
-/** Adds to new columns what their rows had from the start, where it was noted. */
+/** Adds to new columns what their rows had from the start, where it was noted and nothing has changed it. */
 export function withFirstValues(rows: CatalogRows, notes: NotedChange[]): CatalogRows {
   const identities = new Map(rows.relations.map(({ oid, identity }) => [oid, identity]));
   const tables = Map.groupBy(notes, ({ identity }) => identity);
   const columns = rows.columns.map((column): ColumnRow => {
     const { relation, position } = column;
     const own = tables.get(identities.get(relation) ?? "") ?? [];
-    const firstValue = own.find(({ change }) => position in change.firstValues)?.change.firstValues[
-      position
-    ];
-    const isFilled = own.some(({ change, columns: places }) => {
-      const name = places.find(([place]) => place === position)?.[1];
-      return change.filled.some((one) => one.column === name);
-    });
+    const placeIn = (note: NotedChange) => note.columns.find(([place]) => place === position);
+    const note = own.find(({ change }) => position in change.firstValues);
+    if (!note || placeIn(note)?.[2] !== column.type) return column;
+    const firstValue = note.change.firstValues[position];
+    const isFilled = own.some((one) =>
+      one.change.filled.some(({ column: name }) => name === placeIn(one)?.[1]),
+    );
     return firstValue === null && isFilled ? column : { ...column, firstValue };
   });
   return { ...rows, columns };

@@ -314,6 +314,8 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         // Writes all rows anew, so the server forgets what they had.
         "ALTER TABLE t ADD token uuid DEFAULT gen_random_uuid()",
         "ALTER TABLE t ALTER joined SET DEFAULT current_date, ALTER note SET DEFAULT 'New'",
+        "ALTER TABLE t ADD level text DEFAULT 'high'",
+        "ALTER TABLE t ALTER level DROP DEFAULT, ALTER level TYPE int USING length(level)",
         "CREATE TABLE bills (number serial, id int GENERATED ALWAYS AS IDENTITY)",
         "SELECT setval('bills_number_seq', 5000)",
         "ALTER TABLE bills ALTER id RESTART WITH 700",
