@@ -421,7 +421,8 @@ export class NotedChanges {
     const [isOld, isKept] = [this.#old, this.#next].map((catalog) =>
       catalog.has(idOf({ kind: "table", target: table })),
     );
-    const isNeeded = isGeneral || added.length > 0 || (isKept && !isOld);
+    const isNeeded =
+      isGeneral || added.length > 0 || (isKept && !isOld) || this.#findsByName(note, table);
     if (isVisible || isOver || !isNeeded) return undefined;
 
     const hasDefault = added.some(
@@ -435,6 +436,23 @@ export class NotedChanges {
         : undefined,
       gone.length > 0 ? describeGone(gone, "run the statement in production") : undefined,
     );
+  }
+
+  /**
+   * Whether the changed row has a name by which production knows it too, such as that of a setting. Numbers of
+   * rows are others there.
+   */
+  #findsByName({ change }: NotedChange, table: string): boolean {
+    const names = change.read.flatMap((name) => {
+      const column = this.#next.get(columnId(table, name));
+      const isText = column?.kind === "column" && /^(text|character varying)/.test(column.type);
+      // As the server writes them: only those in quotes that need some.
+      return isText ? [name, quoteIdentifier(name)] : [];
+    });
+    return [...this.#next.values()].some((one) => {
+      const unique = one.kind === "constraint" || one.kind === "index" ? one.uniqueness : null;
+      return unique?.table === table && unique.keys.every((key) => names.includes(key));
+    });
   }
 
   /** Whether the rows of a table went to the one that has its name now. `describeFormer` tells of that. */

@@ -530,6 +530,16 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });
 
+    test("says which setting of production stays as it is", async () => {
+      const table = `CREATE TABLE settings (id serial, "Key" text UNIQUE, value int);
+        INSERT INTO settings ("Key", value) VALUES ('fee', 5);`;
+      await setUp(table, table);
+      const change = `UPDATE settings SET value = 7 WHERE "Key" = 'fee'`;
+      const statements = [change, "UPDATE settings SET value = 8 WHERE id = 1"];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      expect((await plan()).notes).toEqual([expect.stringContaining(change)]);
+    });
+
     test.each([
       [
         `ALTER TABLE cards ADD bio text;
