@@ -10,7 +10,8 @@ export const officeContracts = {
   /** Null when there is no such document. */
   parseFile: defineContract({
     channel: "office-parse-file",
-    input: z.object(fileShape),
+    /** With `unsaved`, what `encodeFile` has returned is read in place of the file. */
+    input: z.object({ ...fileShape, unsaved: z.string().optional() }),
     output: z.object({ kind: z.enum(["docx", "pptx", "xlsx"]), data: z.unknown() }).nullable(),
   }),
   /** A hash of the content of any file, by which an editor sees a change. Null without the file. */
@@ -18,6 +19,12 @@ export const officeContracts = {
     channel: "office-get-file-version",
     input: z.object(fileShape),
     output: z.string().nullable(),
+  }),
+  /** The bytes that a save would write, in base64. */
+  encodeFile: defineContract({
+    channel: "office-encode-file",
+    input: z.object({ kind: z.enum(["docx", "xlsx"]), tree: z.unknown() }),
+    output: z.string(),
   }),
   writeXlsxFile: defineContract({
     channel: "office-write-xlsx-file",

@@ -15,6 +15,12 @@ export abstract class EditSession<State extends { isSaving: boolean } = { isSavi
 
   abstract get isDirty(): boolean;
 
+  /** Changes with each edit. */
+  abstract get present(): unknown;
+
+  /** The file with the edits, as a save would write it: its text, or its bytes in base64. */
+  abstract encode(): Promise<string>;
+
   /** Takes over the selection and the caret from the session that showed the file before. */
   abstract resume(former: this, focused: Element | null): void;
 

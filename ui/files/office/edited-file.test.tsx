@@ -1,10 +1,12 @@
-import { atom, useAtomValue } from "jotai";
+import { atom, createStore, useAtomValue } from "jotai";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { begunAtom } from "#ui/base/state/begun.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
@@ -17,19 +19,21 @@ const sees = (text: string) => expect.element(page.getByText(text).last()).toBeV
 let lastAppId = 0;
 
 /** A file on a fake disk, whose lines are its cells or paragraphs. */
-async function openFile(Editor: typeof CsvEditor) {
+async function openFile(Editor: typeof CsvEditor, begun: unknown[] = []) {
   await page.viewport(900, 600);
   const appId = ++lastAppId;
   const host = new TestHost();
   const disk = { text: "first", kept: "", isBusy: Promise.resolve(), isRead: Promise.resolve() };
   host.answer(officeContracts.getFileVersion, () => disk.isRead.then(() => disk.text));
   host.answer(appContracts.readAppFile, () => disk.text);
-  host.answer(officeContracts.parseFile, () => ({
+  const textOf = (tree: unknown) => collectOfficeText(tree).filter(Boolean).join("\n");
+  host.answer(officeContracts.parseFile, ({ unsaved = disk.text }) => ({
     kind: "docx" as const,
     data: {
-      sections: [{ children: disk.text.split("\n").map((text) => ({ paragraph: { text } })) }],
+      sections: [{ children: unsaved.split("\n").map((text) => ({ paragraph: { text } })) }],
     },
   }));
+  host.answer(officeContracts.encodeFile, ({ tree }) => textOf(tree));
   const write = async (text: string, seen: unknown) => {
     await disk.isBusy;
     if (!seen) disk.kept = disk.text;
@@ -38,25 +42,35 @@ async function openFile(Editor: typeof CsvEditor) {
     return { version: text };
   };
   host.answer(appContracts.editAppFile, ({ content, seen }) => write(content.trim(), seen));
-  host.answer(officeContracts.writeDocxFile, (file) =>
-    write(collectOfficeText(file.document).filter(Boolean).join("\n"), file.seen),
-  );
+  host.answer(officeContracts.writeDocxFile, (file) => write(textOf(file.document), file.seen));
   const isShownAtom = atom(true);
-  const { store } = await renderWithToasts(() => (
-    <div style={{ height: 420 }}>
-      {useAtomValue(isShownAtom) ? <Editor appId={appId} filePath="a" /> : "Closed"}
-    </div>
-  ));
+  const store = createStore();
+  const field = appFieldName(`${secretFieldPrefix}office a`, appId);
+  store.set(begunAtom, new Map(begun.map((value) => [field, new Map([[null, value]])])));
+  await renderWithToasts(
+    () => (
+      <div style={{ height: 420 }}>
+        {useAtomValue(isShownAtom) ? <Editor appId={appId} filePath="a" /> : "Closed"}
+      </div>
+    ),
+    { store },
+  );
+  const close = async () => {
+    store.set(isShownAtom, false);
+    await sees("Closed");
+  };
   return {
     disk,
+    close,
+    /** What the next run finds after a crash. */
+    begun: () => [...store.get(begunAtom).values()].flatMap((entries) => [...entries.values()]),
     isMarkedUnsaved: () => store.get(editStatesAtom).size > 0,
     async replace(text: string, replacement: string) {
       await page.getByText(text).last().dblClick();
       await userEvent.keyboard(`{Control>}a{/Control}${replacement}`);
     },
     async reopen() {
-      store.set(isShownAtom, false);
-      await sees("Closed");
+      await close();
       store.set(isShownAtom, true);
     },
     changeOnDisk(text: string) {
@@ -85,6 +99,20 @@ test.each(editors)("the %s editor follows its file and keeps unsaved edits", asy
   await button("Save").click();
   await expect.poll(() => file.disk.text).toBe("again");
   expect(file.disk.kept).toBe("");
+});
+
+test.each(editors)("after a crash, the %s editor shows the edits again", async (_, Editor) => {
+  const file = await openFile(Editor);
+  await file.replace("first", "mine");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(file.begun, { timeout: 10_000 }).toHaveLength(1);
+  await file.close();
+  const again = await openFile(Editor, file.begun());
+  await sees("mine");
+  expect([again.disk.text, again.isMarkedUnsaved()]).toEqual(["first", true]);
+  await button("Save").click();
+  await expect.poll(() => again.disk.text).toBe("mine");
+  expect(again.begun()).toEqual([]);
 });
 
 test.each([

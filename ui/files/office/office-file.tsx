@@ -8,9 +8,14 @@ import type { ViewedFile } from "../viewers/viewed-file.ts";
 
 type Trees = { docx: DocumentTree; pptx: PresentationTree; xlsx: WorkbookTree };
 
-export async function parseOfficeFile<Kind extends keyof Trees>(kind: Kind, file: ViewedFile) {
+/** Reads the file, or `unsaved`, which is another form of it in base64. */
+export async function parseOfficeFile<Kind extends keyof Trees>(
+  kind: Kind,
+  file: ViewedFile,
+  unsaved?: string,
+) {
   const named = { appId: file.appId, relPath: file.filePath };
-  const parsed = await ipcClient.office.parseFile(named);
+  const parsed = await ipcClient.office.parseFile({ ...named, unsaved });
   if (parsed?.kind === kind) return parsed.data as Trees[Kind];
   const isGone = (await ipcClient.office.getFileVersion(named)) === null;
   const reason = isGone

@@ -1,7 +1,9 @@
 import type { useStore } from "jotai";
 import type { SavedFile } from "#bridge/contracts/common.ts";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { isConflict } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import {
@@ -22,7 +24,21 @@ type WriteUnlessChanged = (
 export type LoadSession<Session> = (
   file: AppFile,
   writeUnlessChanged: WriteUnlessChanged,
+  /** The file with edits that an earlier run has not saved, as `encode` gave it. */
+  unsaved?: string,
 ) => Promise<Session>;
+
+/** The edits are kept so often: a power cut must not take them along. Those of a large file less often. */
+const keepMs = 3_000;
+
+interface KeptEdits {
+  /** The version of the content that they are based on. */
+  version: string | null;
+  content: string;
+}
+
+const keptEditsAtom = ({ appId, filePath }: AppFile) =>
+  begunFieldAtom<KeptEdits>(appFieldName(`${secretFieldPrefix}office ${filePath}`, appId));
 
 /** By `editorModelUri`. A file stays here, also without an editor, while it has unsaved edits. */
 const unsavedFiles = new Map<string, OpenOfficeFile>();
@@ -40,7 +56,11 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     shown?: OpenOfficeFile<Session>,
   ): Promise<OpenOfficeFile<Session>> {
     const unsaved = () => unsavedFiles.get(editorModelUri(file)) as typeof shown;
-    const result = unsaved() ?? (await OpenOfficeFile.#read(file, load, store, shown));
+    const read = () => {
+      const kept = store.get(keptEditsAtom(file));
+      return OpenOfficeFile.#read(file, load, store, kept ?? shown);
+    };
+    const result = unsaved() ?? (await read());
     // The user may have begun to edit during the read.
     const current = unsaved() ?? result;
     if (shown && current !== shown) current.session.resume(shown.session, document.activeElement);
@@ -51,12 +71,16 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     file: AppFile,
     load: LoadSession<Session>,
     store: Store,
-    shown?: OpenOfficeFile<Session>,
+    former?: OpenOfficeFile<Session> | KeptEdits,
   ): Promise<OpenOfficeFile<Session>> {
-    const version = await readVersion(file);
+    const [shown, kept] =
+      former instanceof OpenOfficeFile ? [former, undefined] : [undefined, former];
+    const version = kept ? kept.version : await readVersion(file);
     if (shown && shown.#version === version && !shown.#isDiscarded) return shown;
-    const session = await load(file, (write) => opened.#writeUnlessChanged(write));
+    const write: WriteUnlessChanged = (edits) => opened.#writeUnlessChanged(edits);
+    const session = await load(file, write, kept?.content);
     const opened: OpenOfficeFile<Session> = new OpenOfficeFile(file, load, session, version, store);
+    if (kept) opened.#publish();
     return opened;
   }
 
@@ -68,6 +92,10 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   /** The version of the content that the edits are based on. */
   #version: string | null;
   #isDiscarded = false;
+  #keepTimer: ReturnType<typeof setTimeout> | undefined;
+  #keepMs = keepMs;
+  /** What was kept last. */
+  #kept: unknown;
   #hasConflict = false;
   #mayOverwrite = false;
   /** What the file held at the last conflict. */
@@ -97,6 +125,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   async discardEdits(focused: Element | null): Promise<OpenOfficeFile<Session> | undefined> {
     const theirs = this.#theirs ?? (await this.#readAgain());
     this.#unsubscribe();
+    this.#forgetKept();
     this.#isDiscarded = true;
     unsavedFiles.delete(editorModelUri(this.#file));
     this.#store.set(publishEditStateAtom, this.#file, savedState);
@@ -126,12 +155,42 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     if (warning) showWarning(warning);
   }
 
+  #keepSoon(): void {
+    if (this.session.present !== this.#kept)
+      this.#keepTimer ??= setTimeout(() => void this.#keep(), this.#keepMs);
+  }
+
+  async #keep(): Promise<void> {
+    const [{ present }, version, begun] = [this.session, this.#version, performance.now()];
+    // A save tells what can't be written.
+    const content = await this.session.encode().catch(() => null);
+    this.#keepMs = Math.max(keepMs, 20 * (performance.now() - begun));
+    this.#keepTimer = undefined;
+    if (this.#isDiscarded || !this.session.isDirty) return;
+    // Else it would be older than what was saved meanwhile.
+    if (version === this.#version) {
+      this.#kept = present;
+      if (content !== null) this.#store.set(keptEditsAtom(this.#file), { version, content });
+    }
+    this.#keepSoon();
+  }
+
+  #forgetKept(): void {
+    clearTimeout(this.#keepTimer);
+    this.#keepTimer = undefined;
+    this.#kept = undefined;
+    const keptAtom = keptEditsAtom(this.#file);
+    if (this.#store.get(keptAtom)) this.#store.set(keptAtom, undefined);
+  }
+
   #publish(): void {
     const { isDirty, state } = this.session;
     const uri = editorModelUri(this.#file);
     if (isDirty || state.isSaving) unsavedFiles.set(uri, this);
     else unsavedFiles.delete(uri);
     this.#hasConflict &&= isDirty;
+    if (!isDirty) this.#forgetKept();
+    else this.#keepSoon();
     const edits = { isDirty, isSaving: state.isSaving, hasConflict: this.#hasConflict };
     this.#store.set(publishEditStateAtom, this.#file, edits);
   }

@@ -5,9 +5,10 @@ import { parseOfficeFile } from "../parsing/parse-office-file.ts";
 import { readOfficeFile } from "./read-office-file.ts";
 
 export function registerParseOfficeFile(): void {
-  registerContractHandler(officeContracts.parseFile, async (_event, file) => {
+  registerContractHandler(officeContracts.parseFile, async (_event, { unsaved, ...file }) => {
     const kind = officeKindOf(file.relPath);
-    const bytes = kind && (await readOfficeFile(file));
+    const edited = unsaved === undefined ? undefined : Buffer.from(unsaved, "base64");
+    const bytes = kind && (edited ?? (await readOfficeFile(file)));
     return bytes ? { kind, data: await parseOfficeFile(kind, bytes) } : null;
   });
 }

@@ -11,6 +11,13 @@ import type { RequestedFile } from "./read-office-file.ts";
 
 /** The contracts leave the trees to the codec, which fails on one that it cannot write. */
 export function registerWriteOfficeFiles(): void {
+  registerContractHandler(officeContracts.encodeFile, async (_event, { kind, tree }) => {
+    const bytes =
+      kind === "docx"
+        ? await generateOfficeDocument(tree as DocumentTree)
+        : await generateOfficeWorkbook(tree as WorkbookTree);
+    return Buffer.from(bytes).toString("base64");
+  });
   registerContractHandler(officeContracts.writeDocxFile, async (_event, { document, ...file }) =>
     saveOfficeFile(file, await generateOfficeDocument(document as DocumentTree)),
   );

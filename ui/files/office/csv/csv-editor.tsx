@@ -1,3 +1,5 @@
+import type { WorkbookValues } from "#bridge/shared/office/formula/recalculate.ts";
+import type { Workbook } from "#bridge/shared/office/formula/sheet.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { EditedFile } from "../edited-file.tsx";
@@ -6,23 +8,23 @@ import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
 
-const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged) => {
-  const text = await ipcClient.app.readAppFile(file);
+const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged, unsaved) => {
+  const text = unsaved ?? (await ipcClient.app.readAppFile(file));
   const dialect = csvDialect(file.filePath, text);
   const sheet = readCsvSheet(text, dialect);
+  const write = ([edited = sheet]: Workbook, values: WorkbookValues) =>
+    writeCsvSheet(edited, values.get(edited.id) ?? [], dialect);
   return new SpreadsheetSession({
     file,
     initialSheets: [sheet],
     allowMultipleSheets: false,
     allowFormatting: false,
-    onSave: ([edited = sheet], values) =>
+    onSave: (edited, values) =>
       writeUnlessChanged((edits) =>
-        ipcClient.app.editAppFile({
-          ...file,
-          ...edits,
-          content: writeCsvSheet(edited, values.get(edited.id) ?? [], dialect),
-        }),
+        ipcClient.app.editAppFile({ ...file, ...edits, content: write(edited, values) }),
       ),
+    encode: async (edited, values) => write(edited, values),
+    isEdited: unsaved !== undefined,
   });
 };
 

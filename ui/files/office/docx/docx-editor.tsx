@@ -36,17 +36,20 @@ import { DocumentControls } from "./document-controls.tsx";
 import { runEditingCommand } from "./editable-area.tsx";
 import { DocumentSession, holdsArea } from "./session.ts";
 
-const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged) =>
-  new DocumentSession(await parseOfficeFile("docx", file), (document) =>
-    writeUnlessChanged((edits) =>
-      ipcClient.office.writeDocxFile({
-        appId: file.appId,
-        relPath: file.filePath,
-        document,
-        ...edits,
-      }),
-    ),
-  );
+const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged, unsaved) =>
+  new DocumentSession(await parseOfficeFile("docx", file, unsaved), {
+    onSave: (document) =>
+      writeUnlessChanged((edits) =>
+        ipcClient.office.writeDocxFile({
+          appId: file.appId,
+          relPath: file.filePath,
+          document,
+          ...edits,
+        }),
+      ),
+    encode: (tree) => ipcClient.office.encodeFile({ kind: "docx", tree }),
+    isEdited: unsaved !== undefined,
+  });
 
 const appended = [
   ["paragraph", phrase("home:files.office.paragraph")],

@@ -45,6 +45,13 @@ interface Snapshot {
   typing?: string;
 }
 
+interface DocumentOptions {
+  onSave: (document: DocumentTree) => Promise<unknown>;
+  encode: (document: DocumentTree) => Promise<string>;
+  /** The document holds edits that are not in the file. */
+  isEdited: boolean;
+}
+
 interface DocumentState {
   history: History<Snapshot>;
   /** The snapshot that is in the file. What is edited during a save stays unsaved. */
@@ -90,7 +97,7 @@ export class DocumentSession extends EditSession<DocumentState> {
   /** Whether most of the text runs so. */
   readonly isRightToLeft: boolean;
   readonly #tree: DocumentTree;
-  readonly #onSave: (document: DocumentTree) => Promise<unknown>;
+  readonly #options: DocumentOptions;
   /** New text takes its font, size and distances: the page shows none of them, so nobody would miss them. */
   #body: Paragraph | undefined;
   /** What each area showed before it was edited. */
@@ -100,27 +107,28 @@ export class DocumentSession extends EditSession<DocumentState> {
   /** The area that has to be in the page for `restoreCaret`. */
   resumedAreaId: string | undefined;
 
-  constructor(tree: DocumentTree, onSave: (document: DocumentTree) => Promise<unknown>) {
+  constructor(tree: DocumentTree, options: DocumentOptions) {
     const opened: Snapshot = { blocks: readBlocks(tree), contents: new Map() };
-    super({ history: startHistory(opened), saved: opened, isSaving: false });
+    const saved = options.isEdited ? { ...opened } : opened;
+    super({ history: startHistory(opened), saved, isSaving: false });
     this.#tree = tree;
     this.isRightToLeft = isMostlyRightToLeft(collectOfficeText(tree.sections).join(" "));
-    this.#onSave = onSave;
+    this.#options = options;
   }
 
   get isDirty(): boolean {
-    return this.#present !== this.state.saved;
+    return this.present !== this.state.saved;
   }
 
   get blocks(): DocxBlock[] {
-    return this.#present.blocks;
+    return this.present.blocks;
   }
 
   get numbering(): Numbering | undefined {
     return this.#tree.numbering;
   }
 
-  get #present(): Snapshot {
+  get present(): Snapshot {
     return this.state.history.present;
   }
 
@@ -164,14 +172,14 @@ export class DocumentSession extends EditSession<DocumentState> {
   noteTyping(areaId: string, { inputType = "", data = "" }: Partial<InputEvent> = {}): void {
     const isTyping = /^(insertText|insertCompositionText|delete\w+)$/.test(inputType);
     const typing = isTyping ? `${inputType} ${areaId}` : undefined;
-    const { typing: earlier, after, before } = this.#present;
+    const { typing: earlier, after, before } = this.present;
     const isSamePlace = JSON.stringify(after) === JSON.stringify(this.#caret);
     const goesOn = typing !== undefined && typing === earlier && isSamePlace && data !== " ";
     const contents = this.#contentsWith(areaId);
     const path = readCaret(this.areas.get(areaId)!);
-    const next = { ...this.#present, contents, typing, after: { areaId, path } };
+    const next = { ...this.present, contents, typing, after: { areaId, path } };
     const { history } = this.state;
-    if (goesOn && this.#present !== this.state.saved)
+    if (goesOn && this.present !== this.state.saved)
       this.set({ history: { ...history, present: { ...next, before }, future: [] } });
     else this.set({ history: commit(history, { ...next, before: this.#caret }) });
   }
@@ -298,20 +306,28 @@ export class DocumentSession extends EditSession<DocumentState> {
 
   #contentsWith(areaId: string): ReadonlyMap<string, Node> {
     const area = this.areas.get(areaId);
-    const { contents } = this.#present;
+    const { contents } = this.present;
     return area ? new Map(contents).set(areaId, copyContent(area)) : contents;
   }
 
-  #commit(blocks: DocxBlock[], after?: Caret, contents = this.#present.contents): void {
+  #commit(blocks: DocxBlock[], after?: Caret, contents = this.present.contents): void {
     const next = { blocks, contents, before: this.#caret, after };
     flushSync(() => this.set({ history: commit(this.state.history, next) }));
     const area = after && this.areas.get(after.areaId);
     if (area?.isConnected) placeCaret(area, after?.path);
   }
 
+  encode(): Promise<string> {
+    return this.#options.encode(this.#write());
+  }
+
+  #write(): DocumentTree {
+    return writeDocument(this.#tree, this.blocks, this.areas);
+  }
+
   protected async write(): Promise<Phrase> {
     const { present } = this.state.history;
-    await this.#onSave(writeDocument(this.#tree, present.blocks, this.areas));
+    await this.#options.onSave(this.#write());
     this.set({ saved: present });
     return this.#tree.marksChanges
       ? phrase("home:files.office.documentSavedUnmarked")

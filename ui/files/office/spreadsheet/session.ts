@@ -44,6 +44,9 @@ interface SpreadsheetOptions {
   /** In pixels, by the ids of the sheets. */
   columnWidths?: Record<string, readonly number[]>;
   onSave: (workbook: Workbook, values: WorkbookValues) => Promise<unknown>;
+  encode?: (workbook: Workbook, values: WorkbookValues) => Promise<string>;
+  /** The sheets hold edits that are not in the file. */
+  isEdited?: boolean;
 }
 
 /** A Japanese input method may also type the first sign of a formula. */
@@ -131,7 +134,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     }));
     super({
       history: startHistory(workbook),
-      saved: workbook,
+      saved: options.isEdited ? [] : workbook,
       isSaving: false,
       activeIndex: 0,
       selections: {},
@@ -168,6 +171,14 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   hasFile({ appId, filePath }: Partial<AppFile> = {}): boolean {
     const { file } = this.options;
     return file !== undefined && file.appId === appId && file.filePath === filePath;
+  }
+
+  get present(): Workbook {
+    return this.workbook;
+  }
+
+  async encode(): Promise<string> {
+    return (await this.options.encode?.(this.workbook, this.#compute())) ?? "";
   }
 
   get workbook(): Workbook {

@@ -7,8 +7,8 @@ import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
 import { columnWidthsOf, readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 
-const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged) => {
-  const tree = await parseOfficeFile("xlsx", file);
+const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged, unsaved) => {
+  const tree = await parseOfficeFile("xlsx", file, unsaved);
   const sheets = readSheets(tree);
   return new SpreadsheetSession({
     file,
@@ -25,6 +25,12 @@ const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessCh
           ...edits,
         }),
       ),
+    encode: (edited, values) =>
+      ipcClient.office.encodeFile({
+        kind: "xlsx",
+        tree: writeSheets(tree, sheets, edited, values),
+      }),
+    isEdited: unsaved !== undefined,
   });
 };
 
