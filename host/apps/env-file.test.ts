@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { parseEnv } from "node:util";
 import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
@@ -5,6 +7,7 @@ import {
   changeEnvText,
   parseEnvFile,
   readEnvEntries,
+  readServerVariables,
   revertEnvText,
   rewriteEnvLocal,
   serializeEnvFile,
@@ -20,6 +23,17 @@ test("keys that are written at the same time are all there", async () => {
   await Promise.all(keys.map(add));
   const stored = (await readEnvEntries({ appPath })).map(({ key }) => key);
   expect(stored.toSorted()).toEqual(keys);
+});
+
+test("the parts of a workspace are given what they don't find in their own folder", async () => {
+  const manifest = { workspaces: ["apps/*"], devDependencies: { vite: "8" } };
+  const { folder } = host.addApp({
+    "package.json": JSON.stringify(manifest),
+    ".env.local": "URL=a\nVITE_TITLE=b\nNODE_ENV=test\n",
+  });
+  expect(await readServerVariables(folder)).toEqual({ URL: "a", VITE_TITLE: "b" });
+  writeFileSync(join(folder, "vite.config.ts"), "");
+  expect(await readServerVariables(folder)).toEqual({});
 });
 
 test("a file written by hand is read as its author meant it", () => {

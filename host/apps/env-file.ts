@@ -14,7 +14,13 @@ import { findPastedKeys, isDotenvName, maskPrinted } from "#host/base/secret-fil
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
-import { hasOwnServer, readDependencies, readsEnvLocal, usesFramework } from "./framework.ts";
+import {
+  hasOwnServer,
+  readDependencies,
+  readsEnvLocal,
+  runsPart,
+  usesFramework,
+} from "./framework.ts";
 
 export const envLocalName = ".env.local";
 
@@ -134,18 +140,19 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
 }
 
-/** Vite follows its own by itself. The packages that the app's command installs depend on the other. */
-const keptFromServer = /^(?:VITE_.*|NODE_ENV)$/;
-
 /**
  * What `.env.local` holds for a server that does not read it. Without these the server would lack what the user
  * has set, and stay on the database of its `.env` while it is shown, or tested, with another one.
  */
 export async function readServerVariables(appPath: string): Promise<NodeJS.Dict<string>> {
-  if (await readsEnvLocal(appPath)) return {};
+  const isPart = await runsPart(appPath);
+  if (!isPart && (await readsEnvLocal(appPath))) return {};
   const text = await readEnvLocalIfExists({ appPath }).catch(() => null);
+  // Vite follows its own by itself, if they are in its folder. The packages that the app's command installs
+  // depend on the other.
+  const kept = isPart ? /^NODE_ENV$/ : /^(?:VITE_.*|NODE_ENV)$/;
   const variables = Object.entries(parseEnv(text ?? ""));
-  return Object.fromEntries(variables.filter(([name]) => !keptFromServer.test(name)));
+  return Object.fromEntries(variables.filter(([name]) => !kept.test(name)));
 }
 
 /** The variables of all the files that an app reads. */
@@ -163,7 +170,8 @@ async function readDotenvFiles(appPath: string): Promise<EnvVar[]> {
  */
 async function expandsReferences(appPath: string): Promise<boolean> {
   const dependencies = await readDependencies(appPath).catch(() => ({}));
-  return usesFramework(dependencies) && !(await hasOwnServer(appPath));
+  if (!usesFramework(dependencies)) return false;
+  return !(await hasOwnServer(appPath)) && !(await runsPart(appPath));
 }
 
 const escaped = String.raw`\$`;

@@ -35,6 +35,25 @@ export async function hasOwnServer(folder: string): Promise<boolean> {
   );
 }
 
+/**
+ * Whether the packages of several programs lie in it. pnpm also keeps the settings of a single one in its file, which
+ * then names only the folder itself, as in every new app.
+ */
+export async function isWorkspace(folder: string): Promise<boolean> {
+  const read = async (file: string) =>
+    (await readProjectText(folder, file).catch(() => null)) ?? "";
+  const [, parts = ""] = /^packages:((?:\s+-.*)*)/m.exec(await read("pnpm-workspace.yaml")) ?? [];
+  const hasOthers = parts.split("\n").some((line) => !/^\s*(?:-\s*["']?\.["']?\s*)?$/.test(line));
+  return hasOthers || (await read("package.json")).includes('"workspaces"');
+}
+
+/** Whether what runs is a part of a workspace. It reads the files of its own folder, as `.env.local`. */
+export async function runsPart(folder: string): Promise<boolean> {
+  const names = await readdir(folder).catch(() => []);
+  const isApp = names.some((name) => /^(?:astro|next|vite)\.config\.[mc]?[jt]s$/.test(name));
+  return !isApp && isWorkspace(folder);
+}
+
 /** These read the variables of `.env.local`, and follow it. */
 const frameworks = ["vite", "next", "astro", "react-scripts"];
 

@@ -2,8 +2,8 @@ import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
+import { isWorkspace } from "#host/apps/framework.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
-import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import {
   executeAddDependency,
   installOperation,
@@ -75,15 +75,4 @@ async function notePlace(folder: string): Promise<string> {
     others &&
     `\n${addedToRoot} If only ${others} uses them, remove them from it, and install them in that folder.`
   );
-}
-
-/**
- * Whether the packages of several programs lie in it. pnpm also keeps the settings of a single one in its file, which
- * then names only the folder itself, as in every new app.
- */
-async function isWorkspace(folder: string): Promise<boolean> {
-  const read = async (file: string) => (await findTextForPrompt(folder, file)) ?? "";
-  const [, parts = ""] = /^packages:((?:\s+-.*)*)/m.exec(await read("pnpm-workspace.yaml")) ?? [];
-  const hasOthers = parts.split("\n").some((line) => !/^\s*(?:-\s*["']?\.["']?\s*)?$/.test(line));
-  return hasOthers || (await read("package.json")).includes('"workspaces"');
 }
