@@ -514,6 +514,24 @@ test("the user's entries return from code that Next brings into the page", async
   await expect.poll(readOrders).toBe('["Anna","Ben"]');
 });
 
+test("code that an undo brings back opens the database of the newer one", async () => {
+  const open = (version: number) =>
+    page.evaluate(`new Promise((resolve) => {
+      const opening = indexedDB.open("photos", ${version});
+      opening.onupgradeneeded = () => opening.result.createObjectStore("store" + ${version});
+      opening.onsuccess = () => resolve([...opening.result.objectStoreNames].join());
+      opening.onerror = () => resolve("failed");
+    })`);
+  expect(await open(1)).toBe("store1");
+  // The former code, which an update has replaced in the page, does not close its own.
+  expect(await open(2)).toBe("store1,store2");
+  const reloaded = page.waitForNavigation();
+  open(1).catch(() => {});
+  await reloaded;
+  expect(await open(1)).toBe("store1,store2");
+  expect(await open(3)).toBe("store1,store2,store3");
+});
+
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {
   const addForm = () =>
     page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +

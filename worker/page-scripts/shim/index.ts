@@ -1,6 +1,7 @@
 // Keeps the panel in step with the page's address, and reports the page's errors.
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { keepCookies } from "./cookies.ts";
+import { openNewerDatabases } from "./databases.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
@@ -15,6 +16,7 @@ if (window.parent !== window) {
   keepCookies();
   keepTypedFields();
   keepStoredLists();
+  openNewerDatabases();
   reportNavigation();
   reportMessageBoxes();
   reportErrors();
