@@ -16,6 +16,9 @@ test.each([
   ],
   ['localStorage.getItem("orders")', 'const KEY = "orders";\nlocalStorage.getItem(KEY)', false],
   ['localStorage.getItem("orders")', "const orders = useOrders();", false],
+  ['indexedDB.open("photos", 1)', 'indexedDB.open("photos_v2", 1)', true],
+  ['indexedDB.open("photos", 1)', 'indexedDB.open("photos", 2)', false],
+  ['indexedDB.open("photos", 1)', 'indexedDB.open("photos", 2); db.deleteObjectStore("a")', true],
   ['if (!localStorage.getItem("begun"))', 'if (!localStorage.getItem("begun2"))', false],
   [
     'localStorage.getItem("orders"); localStorage.setItem("orders", all)',

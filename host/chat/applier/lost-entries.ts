@@ -5,7 +5,7 @@ import { readRecord } from "#host/apps/changes/record.ts";
 
 /** Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. What is only looked for is no list. */
 const readOfStorage =
-  /(?:(?<!![\w.]*)Storage\.getItem|\buse\w*Storage\w*(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
+  /(?:(?<!![\w.]*)Storage\.getItem|\bindexedDB\.open|\b(?:openDB|use\w*Storage\w*)(?:<.*?>)?)\(\s*(?:(["'`])([^"'`$]+)\1|(\w+))/g;
 
 const valueOf = (constant: string, text: string) =>
   new RegExp(`\\b${escapeRegExp(constant)} = (["'\`])([^"'\`$]+)\\1`).exec(text)?.[2];
@@ -30,6 +30,9 @@ const deletion = String.raw`((?:window\.)?localStorage\.(?:removeItem|clear)\((.
 const atStart = new RegExp(`^${deletion}`, "gm");
 const inEffect = new RegExp(String.raw`\buseEffect\(\s*\(\)\s*=>\s*\{?\s*${deletion}`, "g");
 
+/** Models make a store of a database anew to change its form. */
+const dropOfStore = /\bdeleteObjectStore\(.*?\)/;
+
 /** What a page deletes each time it starts. One that thanks for an order empties the list of another page. */
 const listDeletions = (text: string) =>
   [
@@ -51,6 +54,9 @@ export function describeLostEntries(
   const deleting = after.flatMap(listDeletions).find((statement) => !known.includes(statement));
   if (deleting)
     return `"${deleting}" runs each time the page loads, so it would also delete what the user enters from now on. Let the function that loads the entries do it, and only once: it notes in the browser's storage that it has, and looks for that before.`;
+  const [dropped] = after.flatMap((text) => text.match(dropOfStore) ?? []);
+  if (dropped && before.some(Boolean) && !before.some((text) => text.includes(dropped)))
+    return `"${dropped}" deletes what the user has entered. Keep the store, unless they want all of it gone.`;
   const lost = before.flatMap(listStoredNames).find((name) => !quotes(after, name));
   const other = lost && after.flatMap(listStoredNames).find((name) => !quotes(before, name));
   return other
