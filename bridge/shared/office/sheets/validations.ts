@@ -1,6 +1,7 @@
 import type { DataValidation } from "../workbook-tree.ts";
 import { moveFormula, moveRanges } from "../formula/moves.ts";
 import {
+  cellAddress,
   type CellPosition,
   type CellRange,
   firstOfRange,
@@ -48,6 +49,11 @@ function splitAtGrid(range: CellRange, grid: Grid) {
     outside: outside.filter((part) => part.minRow <= part.maxRow && part.minCol <= part.maxCol),
   };
 }
+
+const beyondGrid = (sqref: string, grid: Grid): string[] =>
+  rangesOf(sqref)
+    .flatMap((range) => splitAtGrid(range, grid).outside)
+    .map((range) => rangeLabel(firstOfRange(range), lastOfRange(range)));
 
 /** The validation that a list of options was read from. */
 const origins = new WeakMap<readonly string[], DataValidation>();
@@ -124,13 +130,23 @@ export function writeValidations(
   follow: FollowMoves = (validation) => validation,
 ) {
   const [before, now] = [cellsByList(loadedGrid), cellsByList(grid)];
+  const newLists = [...now].filter(([list]) => typeof list === "string").map(([, sqref]) => sqref);
+  const taken = new Set(
+    newLists.flatMap((sqref) => rangesOf(sqref).flatMap(positionsIn).map(cellAddress)),
+  );
   const kept = loaded.map((validation) => {
     const moved = follow(validation);
-    if (before.get(validation) === now.get(validation)) return moved;
-    const outside = rangesOf(moved.sqref)
-      .flatMap((range) => splitAtGrid(range, loadedGrid).outside)
-      .map((range) => rangeLabel(firstOfRange(range), lastOfRange(range)));
-    return { ...moved, sqref: [now.get(validation) ?? "", ...outside].join(" ").trim() };
+    const cells = now.get(validation);
+    if (before.get(validation) !== cells)
+      return { ...moved, sqref: [cells, ...beyondGrid(moved.sqref, loadedGrid)].join(" ").trim() };
+    // A cell has one validation: in its place comes the new list.
+    const inside = rangesOf(moved.sqref).flatMap((range) =>
+      taken.size > 0 ? positionsIn(splitAtGrid(range, grid).inside) : [],
+    );
+    const left = inside.filter((cell) => !taken.has(cellAddress(cell)));
+    if (left.length === inside.length) return moved;
+    const sqref = [rangesLabel(left), ...beyondGrid(moved.sqref, grid)].join(" ").trim();
+    return { ...moved, sqref };
   });
   const added = [...now].flatMap(([list, sqref]): DataValidation[] => {
     if (typeof list === "string")

@@ -98,6 +98,12 @@ test("a list that loses a cell keeps its rows beyond the grid; equal new lists a
   ]);
 });
 
+test("a new list takes the place of what else the cell was checked for", () => {
+  const list = { type: "list", sqref: "A1", formula1: '"A,B"', allowBlank: true };
+  const { dataValidations } = save({ A1: { style: { options: ["A", "B"] } } });
+  expect(dataValidations).toEqual([validations[1], list]);
+});
+
 test("a sheet with a value in its last row is refused before a grid is built", () => {
   const rows = [{ ...farRow, cells: [{ reference: "A1048576", value: 1 }] }];
   expect(() => readSheets({ worksheets: [{ name: "Far", rows }] })).toThrow("it reaches A1048576");
