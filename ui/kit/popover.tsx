@@ -14,6 +14,8 @@ interface PopoverProps {
   openOnHover?: boolean;
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
+  /** What gets the focus after it has closed, in place of the trigger. */
+  finalFocus?: () => HTMLElement | null;
   className?: string;
   children: ReactNode;
 }
@@ -28,6 +30,7 @@ export function Popover({
   openOnHover,
   open,
   onOpenChange,
+  finalFocus,
   className,
   children,
 }: PopoverProps) {
@@ -44,6 +47,7 @@ export function Popover({
         >
           <BasePopover.Popup
             aria-label={label}
+            finalFocus={finalFocus}
             className={cn(
               "flex max-h-(--available-height) max-w-(--available-width) min-w-menu flex-col gap-3 overflow-y-auto rounded-3 border border-line-2 bg-raised p-3 shadow-menu outline-none",
               "transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0",

@@ -88,6 +88,7 @@ export function FormatControls({ session }: SessionProps) {
         {colors.map(({ name, id, label, icon, unset }) => (
           <Popover
             key={id}
+            finalFocus={() => session.cellField}
             trigger={
               <IconButton size="sm" label={t(label)}>
                 {icon}
@@ -125,6 +126,7 @@ export function FormatControls({ session }: SessionProps) {
         />
         <Popover
           title={t("files.office.dropdownOptions")}
+          finalFocus={() => session.cellField}
           open={session.state.popup === "options"}
           onOpenChange={(open) => session.set({ popup: open ? "options" : null })}
           trigger={
