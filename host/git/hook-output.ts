@@ -2,8 +2,11 @@ import { sep } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { redacted } from "#host/base/secret-files.ts";
 
-/** lint-staged, which most hooks of web projects run, prints a dozen of these before its errors or those of the next hook. */
-const progress = /^\[(?:STARTED|COMPLETED|SKIPPED)\] .*\n?/gm;
+/**
+ * lint-staged, which most hooks of web projects run, prints a dozen of these before its errors or those of the next
+ * hook. npm warns of each setting that we give to pnpm.
+ */
+const progress = /^(?:\[(?:STARTED|COMPLETED|SKIPPED)\]|npm warn Unknown env config) .*\n?/gm;
 const maxLines = 8;
 const maxLength = 1_000;
 /** Hooks get the variables of git, and some print them all. */
