@@ -18,13 +18,7 @@ import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execut
 import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
-import {
-  alikeSign,
-  fillRecipeVariables,
-  isChoiceStep,
-  markOf,
-  type RecipeStep,
-} from "./recipes/steps.ts";
+import { fillRecipeVariables, isChoiceStep, markOf, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
   listRecipesForDomain,
@@ -142,8 +136,9 @@ export class BrowserAutomation {
         `Unknown browser operation ${tool}. Call action=discover for the supported operations.`,
       );
     const isDone = operation.name === "done";
-    const isClick = operation.name === "click_element";
-    const element = isClick && window && this.#elementsOf(window, call)?.get(Number(args.index));
+    const isFoundAgain = ["click_element", "input_text"].includes(operation.name);
+    const element =
+      isFoundAgain && window && this.#elementsOf(window, call)?.get(Number(args.index));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
     if (window && isDone) this.#finishTask(window, call, args);
@@ -171,12 +166,18 @@ export class BrowserAutomation {
     return session && this.#numbered.get(session.currentPage.get());
   }
 
-  /** On the next visit there may be more above what was clicked, and its number belongs to another. */
+  /**
+   * On the next visit there may be more above an element, and its number belongs to another. On another page of the
+   * site, that may be the button that cancels what this one has ordered.
+   */
   #findAgain({ args, element }: RecipeStep, elements = new Map<number, string>()): OperationArgs {
-    const [index, ...others] = [...elements.keys()].filter((key) => elements.get(key) === element);
-    if (index === undefined && element?.endsWith(alikeSign))
-      throw new Error("The row of what was clicked reads otherwise now. Go on with read_page.");
-    return index === undefined || others.length > 0 ? args : { ...args, index };
+    if (!element) return args;
+    const found = [...elements.keys()].filter((key) => elements.get(key) === element);
+    if (found.length === 1) return { ...args, index: found[0] };
+    if (found.includes(Number(args.index))) return args;
+    throw new Error(
+      "What the recipe uses next is not on this page, or reads otherwise now. Go on with read_page.",
+    );
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {

@@ -663,7 +663,7 @@ describe("the agent's tool", () => {
     expect(await result("run_recipe", { fingerprint })).toMatchObject({
       completed: false,
       outputs: { length: 2 },
-      error: "No mapped element at index 0; call browser_read_page again.",
+      error: expect.stringContaining("is not on this page"),
     });
     expect(await result("find_recipe")).toMatchObject([{ successCount: 1, failureCount: 1 }]);
   });
@@ -690,6 +690,27 @@ describe("the agent's tool", () => {
     const fingerprint = recipeFingerprint("Order a coffee", "127.0.0.1");
     expect(await result("run_recipe", { fingerprint })).toMatchObject({ completed: true });
     expect(await evaluate("document.title")).toBe("Coffee");
+  });
+
+  test("a replay presses nothing else where the page lacks what was pressed", async () => {
+    for (const button of ["Book", "Cancel the booking"])
+      server.script(
+        /GET \/site\/booking$/,
+        () =>
+          new Response(`<label>Name <input></label><button>${button}</button>`, {
+            headers: { "Content-Type": "text/html" },
+          }),
+        { times: 1 },
+      );
+    await run("done", { text: "Before", success: false });
+    await run("go_to_url", { url: site("booking") });
+    await run("read_page");
+    await run("input", { index: 0, text: "Ada" });
+    await run("click", { index: 1 });
+    await run("done", { text: "Book for Ada" });
+    const fingerprint = recipeFingerprint("Book for Ada", "127.0.0.1");
+    const replay = await result("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
+    expect(replay).toMatchObject({ completed: false, outputs: { length: 3 } });
   });
 
   test("a replay stops before a choice, which was right for somebody else", async () => {

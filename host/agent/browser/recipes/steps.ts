@@ -7,21 +7,27 @@ import { asText, type OperationArgs } from "../vocabulary.ts";
 export interface RecipeStep {
   tool: string;
   args: OperationArgs;
-  /** What was clicked, as `markOf` of its label. */
+  /** What was clicked or filled in, as `markOf` of it. */
   element?: string | undefined;
 }
-
-/** Ends the mark of one of several that are alike, as "Buy (in: Coffee)". Their places tell nothing. */
-export const alikeSign = "+";
 
 /** Is in the mark of a checkbox, of a radio button, and of an item of a list. */
 const choiceSign = "?";
 
+/** From the reading of a page. */
+interface NumberedElement {
+  tag: string;
+  /** Of a field, its name and what it holds, as in "Name: Ada". */
+  text: string;
+  isChoice: boolean;
+}
+
 /** Tells whether two labels are the same, and keeps none: it may hold what the user has written. */
-export const markOf = ({ text, isChoice }: { text: string; isChoice: boolean }) =>
-  createHash("sha256").update(text).digest("hex").slice(0, 16) +
-  (isChoice ? choiceSign : "") +
-  (/ \(in: .*\)$/s.test(text) ? alikeSign : "");
+export function markOf({ tag, text, isChoice }: NumberedElement): string {
+  const label = tag === "input" || tag === "textarea" ? text.split(": ", 1).join() : text;
+  const mark = createHash("sha256").update(label).digest("hex").slice(0, 16);
+  return isChoice ? mark + choiceSign : mark;
+}
 
 /** What was right for one person may be wrong for the next, and no variable tells of it. */
 export const isChoiceStep = ({ tool, element }: RecipeStep) =>
@@ -50,7 +56,7 @@ export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
   return steps.map((step) => {
     const { tool, args } = step;
     const typed = typedArgument(tool, args);
-    if (typed) return { tool, args: { ...args, [typed]: `{{input_${++inputs}}}` } };
+    if (typed) return { ...step, args: { ...args, [typed]: `{{input_${++inputs}}}` } };
     if (tool === "search_google" && typeof args.query === "string")
       return { tool, args: { ...args, query: "{{query}}" } };
     return step;
