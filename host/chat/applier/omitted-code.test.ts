@@ -174,3 +174,13 @@ test("pages to which the app no longer leads are named", () => {
   expect(describe(app("/", "/harvest"), ["src/pages/Pcosts.tsx"])).toBeUndefined();
   expect(describe(app("/"), ["src/pages/Pcosts.tsx"])).toContain("no longer leads to /harvest. ");
 });
+
+test.each([
+  ['<script src="./script.js"></script>', true],
+  ['<script src="/script.js"></script>', false],
+  ['<script type="module" src="src/main.tsx"></script>', false],
+  ['<script src="https://maps.example/api.js"></script>', false],
+])("%s is missing in the published app: %s", (script, isMissing) => {
+  expect(describeMissingRows("index.html", "", script) !== undefined).toBe(isMissing);
+  expect(describeMissingRows("index.html", script, `<b></b>${script}`)).toBeUndefined();
+});

@@ -207,7 +207,20 @@ function isDottedRecord(line: string): boolean {
 const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
 const code = /["'`{}[\]=;]/;
 
-/** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
+const classicScript =
+  /<script\b(?![^>]*\btype=["']?module)[^>]*\ssrc=["'](?![a-z]+:|\/)(?:\.\/)?([^"']+)/gi;
+
+/** Weak models write a page of their own, with a script that runs in the preview and not in the published app. */
+function describeUnbuiltScript(path: string, before: string, after: string): string | undefined {
+  if (!/\.html?$/i.test(path)) return undefined;
+  const scripts = Array.from(after.matchAll(classicScript), ([, file]) => file!);
+  const script = scripts.find((file) => !before.includes(file));
+  return script
+    ? `If Vite builds this project, it leaves out "${script}", and the published page would do nothing. Load it with type="module". What other scripts or attributes such as onclick use of it must then be set on \`window\`.`
+    : undefined;
+}
+
+/** As `describeMissingRows`, for a change of a part: a new line says that rows are left out, or a script is. */
 export function describeGap(path: string, before: string, after: string): string | undefined {
   const isProse = prose.test(path);
   const isComment = (line = "") => (isProse ? wholeCommentOfProse : wholeComment).test(line);
@@ -228,7 +241,7 @@ export function describeGap(path: string, before: string, after: string): string
     return (isInList || isInObject) && tells && !code.test(text);
   });
   return mark === undefined
-    ? undefined
+    ? describeUnbuiltScript(path, before, after)
     : `"${mark.slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, replace that line by all of them now.`;
 }
 
