@@ -110,9 +110,15 @@ test.each(editors)("after a crash, the %s editor shows the edits again", async (
   const again = await openFile(Editor, file.begun());
   await sees("mine");
   expect([again.disk.text, again.isMarkedUnsaved()]).toEqual(["first", true]);
+  await expect.element(button("Overwrite")).not.toBeInTheDocument();
   await button("Save").click();
   await expect.poll(() => again.disk.text).toBe("mine");
   expect(again.begun()).toEqual([]);
+  await again.close();
+
+  await openFile(Editor, [{ version: "older", content: "mine" }]);
+  await button("Discard my edits").click();
+  await sees("first");
 });
 
 test.each([

@@ -75,12 +75,17 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   ): Promise<OpenOfficeFile<Session>> {
     const [shown, kept] =
       former instanceof OpenOfficeFile ? [former, undefined] : [undefined, former];
-    const version = kept ? kept.version : await readVersion(file);
+    const present = await readVersion(file);
+    const version = kept ? kept.version : present;
     if (shown && shown.#version === version && !shown.#isDiscarded) return shown;
     const write: WriteUnlessChanged = (edits) => opened.#writeUnlessChanged(edits);
     const session = await load(file, write, kept?.content);
     const opened: OpenOfficeFile<Session> = new OpenOfficeFile(file, load, session, version, store);
-    if (kept) opened.#publish();
+    if (kept) {
+      // The agent may have written the file since.
+      opened.#hasConflict = version !== present;
+      opened.#publish();
+    }
     return opened;
   }
 
