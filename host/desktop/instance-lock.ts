@@ -87,7 +87,7 @@ function sharedSecret(userData: string): Buffer {
   const path = join(userData, "instance.key");
   mkdirSync(userData, { recursive: true });
   try {
-    writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
+    writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx", flush: true });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
   }
