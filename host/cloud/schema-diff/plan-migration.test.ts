@@ -363,6 +363,22 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(await plan()).toMatchObject({ statements: [], notes: [] });
     });
 
+    test("tells of a trigger that belongs to the table of a service", async () => {
+      const table = "CREATE TABLE morvint_studio.users (id int)";
+      await setUp("", "");
+      for (const database of [current, desired])
+        await postgres.query(database, `CREATE SCHEMA morvint_studio; ${table}`);
+      const trigger =
+        "CREATE TRIGGER welcome AFTER INSERT ON morvint_studio.users FOR EACH ROW EXECUTE FUNCTION public.welcome()";
+      const make = "CREATE FUNCTION welcome() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN END'";
+      await postgres.query(desired, `${make}; ${trigger}`);
+      expect((await expectExactMigration()).leftOut).toMatchObject([
+        { text: expect.stringContaining(trigger) },
+      ]);
+      await postgres.query(current, trigger);
+      expect((await plan()).notes).toEqual([]);
+    });
+
     test("tells of a time zone that only development has, and finds the same times", async () => {
       const table =
         "CREATE TABLE t (at timestamptz DEFAULT '2026-01-01 00:00-05') PARTITION BY RANGE (at);";

@@ -163,7 +163,10 @@ function planStatements(
   const changes = decideChanges(old, next, production);
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
-  const leftOut = notedChanges.leftOut(production, notedInProduction);
+  const leftOut = [
+    ...notedChanges.leftOut(production, notedInProduction),
+    ...findMissingTriggers(current, desired, selection),
+  ];
   const statements = [...renames.statements, ...steps, ...notedChanges.setNewCounters()];
   return { ...renames, statements, leftOut };
 }
@@ -195,6 +198,26 @@ function describeMissingTables(
   return [
     `Production does not get ${missing.join(", ")}: a migration leaves this schema alone. If the app needs it, ask in the chat to move it to the schema public.`,
   ];
+}
+
+/** A trigger of the app may belong to the table of a service, as one that makes a profile for each new user. */
+function findMissingTriggers(
+  current: CatalogRows,
+  desired: CatalogRows,
+  selection: SchemaSelection,
+): LeftOutChange[] {
+  const definitionsOf = ({ relations, triggers }: CatalogRows) => {
+    const others = relations.filter(({ schema }) => !isSelected(selection, schema));
+    const tables = new Set(others.map(({ oid }) => oid));
+    return triggers.flatMap(({ relation, definition }) => (tables.has(relation) ? definition : []));
+  };
+  const existing = new Set(definitionsOf(current));
+  const missing = definitionsOf(desired).filter((definition) => !existing.has(definition));
+  return missing.map((definition) => ({
+    at: [],
+    rows: "(SELECT) AS always",
+    text: `Production does not get this trigger, since a migration leaves the schema of its table alone. If the app needs it, run this there after the migration:\n${definition}`,
+  }));
 }
 
 /** The time zone belongs to the database and not to its schema, and decides which day it is. */
