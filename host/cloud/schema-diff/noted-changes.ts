@@ -29,6 +29,8 @@ export interface LeftOutChange {
 type Place = NotedChange["columns"][number];
 type NameOf = (column: Column) => string;
 
+type MigratedRows = Pick<ProductionRows, "columnNow" | "tableNow" | "valueAfter">;
+
 interface ChangedTable {
   changes: NotedChange[];
   /** Those of a table that it has taken the place of. */
@@ -298,10 +300,7 @@ export class NotedChanges {
   }
 
   /** Returns what a migration leaves out, without what somebody has done in production since. */
-  leftOut(
-    production: Pick<ProductionRows, "columnNow" | "tableNow">,
-    done: NotedChange[] = [],
-  ): LeftOutChange[] {
+  leftOut(production: MigratedRows, done: NotedChange[] = []): LeftOutChange[] {
     const isDone = (sql: string) => done.some(({ change }) => change.sql === sql);
     const nameOf: NameOf = (column) => production.columnNow(column);
     const counters = this.#counters.flatMap(([target, { at, change }]) => {
@@ -351,7 +350,7 @@ export class NotedChanges {
         const gone = notes.flatMap((note) => this.#findDropped(note));
         const text = this.#describe(one, gone, explained);
         const at = notes.map((note) => note.at);
-        const rows = production.tableNow(origin);
+        const rows = this.#findRowsToChange(one, production) ?? production.tableNow(origin);
         return text === undefined ? [] : { at, rows, text, isTooLate: gone.length > 0 };
       }),
     );
@@ -422,7 +421,10 @@ export class NotedChanges {
       catalog.has(idOf({ kind: "table", target: table })),
     );
     const isNeeded =
-      isGeneral || added.length > 0 || (isKept && !isOld) || this.#findsByName(note, table);
+      isGeneral ||
+      added.length > 0 ||
+      (isKept && !isOld) ||
+      (filled.length > 0 && !this.#isAboutExamples(note, table));
     if (isVisible || isOver || !isNeeded) return undefined;
 
     const hasDefault = added.some(
@@ -438,21 +440,44 @@ export class NotedChanges {
     );
   }
 
-  /**
-   * Whether the changed row has a name by which production knows it too, such as that of a setting. Numbers of
-   * rows are others there.
-   */
-  #findsByName({ change }: NotedChange, table: string): boolean {
-    const names = change.read.flatMap((name) => {
+  /** Whether an update chooses rows by their numbers, which belong to other rows in production. */
+  #isAboutExamples({ change }: NotedChange, table: string): boolean {
+    const keys = new Set(
+      [...this.#next.values()].flatMap((one) => {
+        const unique = one.kind === "constraint" || one.kind === "index" ? one.uniqueness : null;
+        return unique?.table === table ? unique.keys : [];
+      }),
+    );
+    return change.read.some((name) => {
       const column = this.#next.get(columnId(table, name));
-      const isText = column?.kind === "column" && /^(text|character varying)/.test(column.type);
-      // As the server writes them: only those in quotes that need some.
-      return isText ? [name, quoteIdentifier(name)] : [];
+      const isNumber = column?.kind === "column" && /^(\w*int\w*|uuid)$/.test(column.type);
+      return /(^|_)id$/i.test(name) || (isNumber && keys.has(name));
     });
-    return [...this.#next.values()].some((one) => {
-      const unique = one.kind === "constraint" || one.kind === "index" ? one.uniqueness : null;
-      return unique?.table === table && unique.keys.every((key) => names.includes(key));
+  }
+
+  /** Returns the rows of production that an update of certain rows would still change, for a FROM clause. */
+  #findRowsToChange(note: NotedChange, production: MigratedRows): string | undefined {
+    const { isGeneral, filled } = note.change;
+    const table = this.#names.get(note) ?? "";
+    const index = this.#changesOf(table).indexOf(note);
+    if (isGeneral || index < 0) return undefined;
+    const nameOf: NameOf = (column) => {
+      const next = this.#next.get(idOf(column));
+      return next?.kind === "column"
+        ? production.valueAfter(column, next)
+        : production.columnNow(column);
+    };
+    const changed = filled.map(({ column: name, value }) => {
+      const { place, old, next } = this.#find(note, name);
+      if (!place || !next || !old || !value) return undefined;
+      // The migration replaces the labels that an enum no longer has.
+      if (this.#losesLabels(next.type)) return "false";
+      const after = this.#evaluate(index, next, place, { using: value }, nameOf);
+      return after && `(${after.sql})::text IS DISTINCT FROM (${nameOf(old)})::text`;
     });
+    return changed.length > 0 && changed.every(Boolean)
+      ? `${production.tableNow(table)} WHERE ${changed.join(" OR ")}`
+      : undefined;
   }
 
   /** Whether the rows of a table went to the one that has its name now. `describeFormer` tells of that. */

@@ -546,14 +546,22 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
     });
 
-    test("says which setting of production stays as it is", async () => {
-      const table = `CREATE TABLE settings (id serial, "Key" text UNIQUE, value int);
-        INSERT INTO settings ("Key", value) VALUES ('fee', 5);`;
+    test.each([
+      ["UPDATE orders SET state = 'paid' WHERE state = 'ok'", true],
+      ["UPDATE orders SET total = 9 WHERE code = 'A'", true],
+      ["INSERT INTO orders VALUES (2, 'A', 9) ON CONFLICT (code) DO UPDATE SET total = 9", true],
+      // Production has none of these, or others with these numbers.
+      ["UPDATE orders SET state = 'paid' WHERE state = 'open'", false],
+      ["UPDATE orders SET total = 5 WHERE code = 'A'", false],
+      ["UPDATE orders SET total = 9 WHERE id = 1", false],
+      ["INSERT INTO orders VALUES (1, 'B', 9) ON CONFLICT (id) DO UPDATE SET total = 9", false],
+      ["INSERT INTO orders VALUES (1, 'B', 9) ON CONFLICT DO NOTHING", false],
+    ])("says whether production needs %s: %s", async (change, isNeeded) => {
+      const table = `CREATE TABLE orders (id int PRIMARY KEY, code text UNIQUE, total int, state text DEFAULT 'ok');
+        INSERT INTO orders VALUES (1, 'A', 5);`;
       await setUp(table, table);
-      const change = `UPDATE settings SET value = 7 WHERE "Key" = 'fee'`;
-      const statements = [change, "UPDATE settings SET value = 8 WHERE id = 1"];
-      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
-      expect((await plan()).notes).toEqual([expect.stringContaining(change)]);
+      await postgres.query(desired, (await withNotedChanges([change])).join("; "));
+      expect((await plan()).notes).toEqual(isNeeded ? [expect.stringContaining(change)] : []);
     });
 
     test.each([

@@ -106,6 +106,14 @@ export async function findDataChanges(
       return { table: nameOf(relation), filled, isGeneral };
     },
   );
+  // As for a setting that may not be there yet.
+  for (const { relation, onConflictClause: conflict } of parts.all("InsertStmt")) {
+    if (conflict?.action !== "ONCONFLICT_UPDATE") continue;
+    const filled = (conflict.targetList ?? []).flatMap((node) =>
+      "ResTarget" in node ? { column: node.ResTarget.name ?? "", using: null, value: null } : [],
+    );
+    updates.push({ table: nameOf(relation), filled, isGeneral: false });
+  }
   const created = "CreateTableAsStmt" in tree ? tree.CreateTableAsStmt : undefined;
   const isFilled = created?.objtype === "OBJECT_TABLE" && !created.into?.skipData;
   const copies = [
@@ -180,11 +188,16 @@ function findReadColumns(parts: SqlParts): Map<string, string[]> {
     .map(({ fields = [] }) => fields.map((field) => ("String" in field ? field.String.sval : "*")));
   const joined = parts.all("JoinExpr").flatMap(({ usingClause = [] }) => usingClause);
   for (const name of joined) if ("String" in name) references.push([name.String.sval]);
+  // What tells whether a row is there already.
+  for (const { name = "" } of parts.all("IndexElem")) references.push([name]);
   const changed = (["UpdateStmt", "DeleteStmt", "MergeStmt"] as const).flatMap((kind) =>
     parts.all(kind).flatMap(({ relation }) => relation ?? []),
   );
+  const upserted = parts
+    .all("InsertStmt")
+    .flatMap(({ relation, onConflictClause }) => (onConflictClause && relation) ?? []);
   const read = new Map<string, string[]>();
-  for (const range of [...parts.all("RangeVar"), ...changed]) {
+  for (const range of [...parts.all("RangeVar"), ...changed, ...upserted]) {
     const own = range.alias?.aliasname ?? range.relname;
     const columns = references.flatMap((names) => {
       const [column = "", table = own] = names.toReversed();
