@@ -39,7 +39,8 @@ afterAll(() => rmSync(root, { recursive: true, force: true }));
 let folder = "";
 let count = 0;
 beforeEach(() => {
-  folder = join(root, `project-${++count}`);
+  // As long as a name can be.
+  folder = join(root, `${++count}`.padEnd(255, "-"));
   mkdirSync(folder);
 });
 

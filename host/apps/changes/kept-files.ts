@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { truncateFileName } from "#bridge/shared/app-names.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
@@ -44,7 +45,8 @@ function keepFilesOf(folder: string) {
   const places: string[] = [];
   const addPlace = () => {
     const time = new Date().toLocaleString("sv").replaceAll(":", ".");
-    const name = `${basename(folder)} ${time} ${randomUUID().slice(0, 4)}`;
+    // The user may have named a folder of his own as long as a name can be.
+    const name = `${truncateFileName(basename(folder))} ${time} ${randomUUID().slice(0, 4)}`;
     places.unshift(join(keptFilesFolder(), name));
   };
   const keepFiles: KeepFiles = async (files, { move } = { move: false }) => {
