@@ -229,7 +229,9 @@ export class BrowserAutomation {
     const operation = findBrowserOperation(step.tool);
     if (!operation) throw new Error(`Unknown recipe operation ${step.tool}`);
     if (isChoiceStep(step))
-      throw new Error("A recipe repeats no choices. Read the page, and make those of this task.");
+      throw new Error(
+        "A recipe repeats no choices or scripts. Read the page, and make those of this task.",
+      );
     const args = this.#findAgain(step, this.#elementsOf(caller.window, caller.call));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.

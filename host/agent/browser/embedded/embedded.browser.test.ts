@@ -718,6 +718,7 @@ describe("the agent's tool", () => {
       ["click", `<label><input type="radio"> Vegetarian</label>`],
       ["click", `<div role="listbox"><div role="option">French</div></div>`],
       ["select_dropdown_option", "<select><option>French</select>"],
+      ["execute_js", "<input>"],
     ] as const;
     const sent = `<button onclick="document.title = 'Sent'">Send</button>`;
     for (const [choose, field] of choices) {
@@ -731,7 +732,8 @@ describe("the agent's tool", () => {
       await run("go_to_url", { url: site("form") });
       await run("read_page");
       await run("input", { index: 0, text: "Ada" });
-      await run(choose, { index: 1, option: "French" });
+      const code = "document.querySelectorAll('input')[1].value = 'French'";
+      await run(choose, { index: 1, option: "French", code });
       await run("click", { index: 2 });
       expect(await evaluate("document.title")).toBe("Sent");
       await run("done", { text: "Register" });

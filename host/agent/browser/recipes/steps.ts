@@ -31,7 +31,7 @@ export function markOf({ tag, text, isChoice }: NumberedElement): string {
 
 /** What was right for one person may be wrong for the next, and no variable tells of it. */
 export const isChoiceStep = ({ tool, element }: RecipeStep) =>
-  tool === "select_dropdown_option" || element?.includes(choiceSign) === true;
+  ["select_dropdown_option", "execute_js"].includes(tool) || element?.includes(choiceSign) === true;
 
 const placeholder = /\{\{([a-z]\w*)\}\}/gi;
 const onlyPlaceholder = /^\{\{([a-z]\w*)\}\}$/i;
