@@ -46,6 +46,8 @@ export async function runPackageManager(
       );
       return;
     } catch (error) {
+      // What npm finds instead would not last: pnpm installs the packages of each start.
+      if (errorMessage(error).includes("ERR_PNPM_UNSUPPORTED_ENGINE")) throw error;
       log.info("pnpm install failed, falling back to npm", error);
     }
   } else if (own !== "npm") {

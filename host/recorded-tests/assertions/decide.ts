@@ -11,6 +11,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { findRecordedSpec, writeRecordedSpec } from "../recording/recorded-spec.ts";
 import { specFolder } from "../specs/paths.ts";
 import { appPathOf, changeTestFiles } from "../specs/test-files.ts";
+import { buildConfigs, keepTestsFromBuild } from "../toolchain/own-build.ts";
 import { resolveAssertionCode } from "./resolve-code.ts";
 import { type ProposalRef, type StoredProposal, withStoredProposal } from "./stored-proposal.ts";
 
@@ -82,11 +83,15 @@ async function approve(proposal: StoredProposal, plan: AssertionProposalItem[]):
 
     proposal.store({ payload: { ...payload, pendingWriteItems: items } });
     const recording = { appPath, draft, proposalId: proposal.proposalId };
-    const write = () => writeRecordedSpec(recording, statements);
+    const write = async () => {
+      await keepTestsFromBuild(appPath);
+      return writeRecordedSpec(recording, statements);
+    };
     const { turnId: record } = proposal;
     // So that an undo of the answer takes the test back, too.
+    const places = [specFolder, ...buildConfigs];
     const { specPath, rollBack } = record
-      ? (await recordChange({ folder: appPath, record }, [specFolder], write)).result
+      ? (await recordChange({ folder: appPath, record }, places, write)).result
       : await write();
     try {
       const approval = markApproved(proposal, specPath, items);

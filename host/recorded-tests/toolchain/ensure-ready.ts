@@ -16,6 +16,7 @@ import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
 import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
 import { ensurePlaywrightConfig, type KnownServer, standardConfigFiles } from "./config-file.ts";
+import { buildConfigs, keepTestsFromBuild } from "./own-build.ts";
 import {
   configFileName,
   ensurePlaywrightGitignore,
@@ -40,6 +41,7 @@ export const preparation = {
     ".gitignore",
     configFileName,
     ...Object.values(standardConfigFiles),
+    ...buildConfigs,
   ].join(" "),
 };
 
@@ -96,6 +98,7 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
 
   await ensurePlaywrightGitignore(appPath);
   await ensurePlaywrightTestScript(appPath);
+  await keepTestsFromBuild(appPath);
   return { installed: needsPackage || needsBrowser };
 }
 

@@ -8,6 +8,7 @@ import { writeFiles } from "#testing/files.ts";
 import { givePlaywright } from "#testing/playwright.ts";
 import { reserveAppPorts } from "#testing/ports.ts";
 import { ensurePlaywrightConfig, renderPlaywrightConfig } from "./config-file.ts";
+import { keepTestsFromBuild } from "./own-build.ts";
 import { configFileName, ensurePlaywrightTestScript } from "./project-files.ts";
 import type { BrowserChannel } from "./system-browser.ts";
 import { findRunnerOfAllSpecs } from "./unit-tests.ts";
@@ -149,4 +150,29 @@ test.each([
 ])("the unit tests of %j beside %j take the specs for theirs: %j", async (unit, files, runner) => {
   const { folder } = project({ "package.json": JSON.stringify({ scripts: { unit } }), ...files });
   expect(await findRunnerOfAllSpecs(folder)).toBe(runner);
+});
+
+const compilerOptions = { rootDir: "src", outDir: "dist", types: [], declaration: true };
+
+test.each([
+  [
+    "with comments",
+    `{ // The "exclude": [] of mine\r\n  "compilerOptions": ${JSON.stringify(compilerOptions)}, }`,
+  ],
+  ["with a list", JSON.stringify({ exclude: ["dist", "test"], compilerOptions })],
+])("a server is built as before once it has tests: tsconfig.json %s", async (_, config) => {
+  const { folder, read } = project({
+    "package.json": JSON.stringify({ scripts: { build: "rimraf dist && tsc" } }),
+    "tsconfig.json": config,
+    "src/server.ts": "export const port: number = 1;",
+    "e2e-tests/page.spec.ts": "const missing: string = 1;",
+  });
+  await ensurePlaywrightConfig(folder, undefined, () => {});
+  await keepTestsFromBuild(folder);
+  const once = read("tsconfig.json");
+  await keepTestsFromBuild(folder);
+  expect(read("tsconfig.json")).toBe(once);
+  const tsc = join(import.meta.dirname, "../../../node_modules/.bin/tsc");
+  for (const _build of ["first", "second"]) await promisify(execFile)(tsc, { cwd: folder });
+  expect(read("dist/server.js")).toContain("port = 1");
 });
