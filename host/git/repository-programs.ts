@@ -94,11 +94,11 @@ const decidesContents = /^(filter\..*|merge\..*\.driver)$/;
  * them git would commit something else and say nothing. So they count for an app that runs on this machine
  * anyway. Of one in a container, files with a filter can't be committed.
  */
-function keepContents(cwd: string, settings: Setting[]): Setting[] {
+function keepContents(cwd: string, settings: Setting[], storesFiles: boolean): Setting[] {
   const ofContents = settings.filter(([key]) => decidesContents.test(key));
   if (ofContents.length === 0 || !isFolderOfApp(cwd)) return settings;
   if (!appsAreIsolated()) return settings.filter((setting) => !ofContents.includes(setting));
-  const filters = ofContents.filter(([key]) => key.startsWith("filter."));
+  const filters = ofContents.filter(([key]) => storesFiles && key.startsWith("filter."));
   return [
     ...settings,
     ...filters.map(([key]): Setting => [key.replace(/\w+$/, "required"), "true"]),
@@ -133,6 +133,7 @@ export async function withoutRepositoryPrograms(
   git: ReadGit,
   withHooks: boolean,
   others: readonly string[] = [],
+  storesFiles = false,
 ): Promise<Env> {
   const places = await findPlaces(cwd);
   const [override, ofInner] = await Promise.all([
@@ -140,7 +141,7 @@ export async function withoutRepositoryPrograms(
     readInnerSettings(cwd, places, git, withHooks, others),
   ]);
   const ofThis = [...override.settings, ...disableHooks(override, withHooks), ...override.signing];
-  const settings = keepContents(cwd, [...inEveryRun, ...ofThis, ...ofInner]);
+  const settings = keepContents(cwd, [...inEveryRun, ...ofThis, ...ofInner], storesFiles);
   settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.

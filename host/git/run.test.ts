@@ -415,6 +415,7 @@ test("filters and merge drivers of an app decide what git stores, or nothing is 
   writeSettings({ runtimeMode2: "docker" });
   app.write({ ".gitattributes": "*.conf filter=hide", "b.conf": "key=secret" });
   await expect(runGitChecked(["add", "."], app.path)).rejects.toThrow("filter 'hide' failed");
+  await runGitChecked(["stash", "--include-untracked"], app.path);
 });
 
 test("an app in a container can't keep git settings where a merge would replace them", async () => {

@@ -66,11 +66,13 @@ export async function runGit(
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
   await assertReadsSettings(git.program, { cwd, env });
+  const storesFiles = args.some((word) => /^(add|update-index)$/.test(word));
+  const read = readWith(git.program, env);
   // `config` runs no program, and each change that it makes would have us read everything again.
   const safeEnv =
     args[0] === "config"
       ? env
-      : await withoutRepositoryPrograms(cwd, env, readWith(git.program, env), withHooks);
+      : await withoutRepositoryPrograms(cwd, env, read, withHooks, [], storesFiles);
   const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
