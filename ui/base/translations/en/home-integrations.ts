@@ -538,7 +538,8 @@ export const integrations = {
     deploymentStarted: "Deployment started",
     syncSuccess: "Variables copied to Vercel",
     syncToVercel: "Sync to Vercel",
-    syncToVercelHelp: "Writes the variables of the chosen branch into your Vercel project.",
+    syncToVercelHelp:
+      "Writes the variables of the chosen branch into your Vercel project. If you have changed your choice, the live site keeps its old database until then.",
     syncing: "Syncing...",
     title: "Database",
   },

@@ -541,7 +541,8 @@ export const integrations: Translation<typeof english> = {
     deploymentStarted: "Despliegue iniciado",
     syncSuccess: "Variables copiadas a Vercel",
     syncToVercel: "Sincronizar con Vercel",
-    syncToVercelHelp: "Escribe las variables de la rama elegida en tu proyecto de Vercel.",
+    syncToVercelHelp:
+      "Escribe las variables de la rama elegida en tu proyecto de Vercel. Si has cambiado la elección, hasta entonces el sitio publicado conserva su base de datos anterior.",
     syncing: "Sincronizando...",
     title: "Base de datos",
   },

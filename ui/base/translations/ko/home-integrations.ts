@@ -523,7 +523,8 @@ export const integrations: Translation<typeof english> = {
     deploymentStarted: "배포를 시작했습니다",
     syncSuccess: "Vercel로 변수를 복사했습니다",
     syncToVercel: "Vercel에 동기화",
-    syncToVercelHelp: "선택한 브랜치의 변수를 Vercel 프로젝트에 씁니다.",
+    syncToVercelHelp:
+      "선택한 브랜치의 변수를 Vercel 프로젝트에 씁니다. 선택을 바꾸었다면 그때까지 공개된 사이트는 이전 데이터베이스를 사용합니다.",
     syncing: "동기화 중...",
     title: "데이터베이스",
   },

@@ -534,7 +534,8 @@ export const integrations: Translation<typeof english> = {
     deploymentStarted: "Implantação iniciada",
     syncSuccess: "Variáveis copiadas para a Vercel",
     syncToVercel: "Sincronizar com a Vercel",
-    syncToVercelHelp: "Escreve as variáveis da branch escolhida no seu projeto da Vercel.",
+    syncToVercelHelp:
+      "Escreve as variáveis da branch escolhida no seu projeto da Vercel. Se você mudou a escolha, até lá o site publicado mantém o banco de dados antigo.",
     syncing: "Sincronizando...",
     title: "Banco de dados",
   },

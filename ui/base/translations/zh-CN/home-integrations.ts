@@ -504,7 +504,8 @@ export const integrations: Translation<typeof english> = {
     deploymentStarted: "已开始部署",
     syncSuccess: "变量已复制到 Vercel",
     syncToVercel: "同步到 Vercel",
-    syncToVercelHelp: "将所选分支的变量写入您的 Vercel 项目。",
+    syncToVercelHelp:
+      "将所选分支的变量写入您的 Vercel 项目。如果您更改了选择，在此之前线上网站仍使用旧数据库。",
     syncing: "正在同步...",
     title: "数据库",
   },
