@@ -15,7 +15,7 @@ export function findLock(stderr: string): string | undefined {
 }
 
 export const describeLock = (name: string): string =>
-  `Another git process is using the repository. If none is running, delete .git/${name} in the app's folder.`;
+  `Another git process is using the repository. If none is running, restart the computer, or delete .git/${name} in the app's folder.`;
 
 /** Only the index may stay locked for long, as while the user writes the message of a commit. */
 const briefMs = 60_000;
