@@ -49,6 +49,12 @@ interface Caller {
   beforeSubmission: ((submission: object) => Promise<void>) | undefined;
 }
 
+interface Recording {
+  /** That of the turn. */
+  requestId: string;
+  steps: RecipeStep[];
+}
+
 type OwnOperation = { name: string; args: OperationArgs; call: ToolCall };
 
 /** Sub-agents of one chat work side by side. */
@@ -66,7 +72,7 @@ export class BrowserAutomation {
   readonly #sessions: BrowserSessions;
   readonly #extension: Extension;
   /** The steps of each agent's task in progress, by its window. */
-  readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, Map<string, RecipeStep[]>>();
+  readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, Map<string, Recording>>();
 
   /**
    * The agent that has last found its page in a browser, which all chats of a window share. Empty where
@@ -143,7 +149,7 @@ export class BrowserAutomation {
     // Afterwards: a step that failed would fail in each replay.
     if (window && isDone) this.#finishTask(window, call, args);
     else if (window)
-      this.#record(window, agentOf(call), {
+      this.#record(window, call, {
         tool: operation.name,
         args,
         ...(element && { element }),
@@ -151,14 +157,20 @@ export class BrowserAutomation {
     return output;
   }
 
-  #record(window: WindowEndpoint, agent: string, step: RecipeStep): void {
-    const recordings = this.#windowRecipeRecordings.get(window) ?? new Map<string, RecipeStep[]>();
+  #record(window: WindowEndpoint, call: ToolCall, step: RecipeStep): void {
+    const recordings = this.#windowRecipeRecordings.get(window) ?? new Map<string, Recording>();
     this.#windowRecipeRecordings.set(window, recordings);
-    const steps = recordings.get(agent) ?? [];
-    recordings.set(agent, steps);
+    const steps = this.#recordedSteps(window, call);
+    recordings.set(agentOf(call), { requestId: call.requestId, steps });
     // Else a recipe would grow with each replay whose end is read once more.
     const isReadAgain = step.tool === "read_page" && steps.at(-1)?.tool === "read_page";
     if (!isReadAgain) steps.push(step);
+  }
+
+  /** Those of this turn: not every task ends with "done", and the next one's recipe would repeat its orders, too. */
+  #recordedSteps(window: WindowEndpoint, call: ToolCall): RecipeStep[] {
+    const recording = this.#windowRecipeRecordings.get(window)?.get(agentOf(call));
+    return recording?.requestId === call.requestId ? recording.steps : [];
   }
 
   #elementsOf(window: WindowEndpoint, call: ToolCall): Map<number, string> | undefined {
@@ -186,10 +198,8 @@ export class BrowserAutomation {
   }
 
   #finishTask(window: WindowEndpoint, call: ToolCall, args: OperationArgs): void {
-    const agent = agentOf(call);
-    const recordings = this.#windowRecipeRecordings.get(window);
-    const steps = recordings?.get(agent) ?? [];
-    recordings?.delete(agent);
+    const steps = this.#recordedSteps(window, call);
+    this.#windowRecipeRecordings.get(window)?.delete(agentOf(call));
     const instruction = asText(args.text).trim();
     if (args.success !== false && instruction && steps.length > 0)
       saveTaskRecipe({ instruction, domain: this.#domain(args, window, call), steps });
@@ -211,7 +221,7 @@ export class BrowserAutomation {
       try {
         outputs.push(await this.#replayStep(step, replay));
         // The task may go on from here, and the recipe that it leaves has to begin where this one does.
-        this.#record(window, agentOf(call), recorded);
+        this.#record(window, call, recorded);
       } catch (error) {
         // A turn that the user stops says nothing about the recipe.
         call.abortSignal?.throwIfAborted();

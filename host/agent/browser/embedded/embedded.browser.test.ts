@@ -641,7 +641,9 @@ describe("the agent's tool", () => {
   });
 
   test("a finished task becomes a recipe, whose replay waits for each page and is counted", async () => {
-    await run("done", { text: "All of the above", success: false });
+    // The turn before has ended without "done".
+    const former = startBrowserTurn(host, tool, 1, { window, requestId: "former-turn" });
+    await former.run("go_to_url", { url: site() });
     await run("go_to_url", { url: site() });
     await run("read_page");
     await run("input", { index: 0, text: "Ada" });

@@ -8,7 +8,7 @@ import type { LocalAgentToolOptions } from "../../tool-set/options.ts";
 import type { AgentTool } from "../../tool-set/tool.ts";
 
 interface TurnOptions extends Partial<
-  Pick<LocalAgentToolOptions, "chatId" | "requestToolConsent" | "agentTaskContext">
+  Pick<LocalAgentToolOptions, "chatId" | "requestId" | "requestToolConsent" | "agentTaskContext">
 > {
   window?: TestWindow;
 }
@@ -20,6 +20,7 @@ export function startBrowserTurn(
   appId = 1,
   {
     chatId = 1,
+    requestId = "test-turn",
     window = host.openWindow(),
     requestToolConsent = async () => true,
     agentTaskContext,
@@ -29,7 +30,7 @@ export function startBrowserTurn(
     inFolder: async (work) => work(host.home),
     appId,
     chatId,
-    requestId: "test-turn",
+    requestId,
     knownFiles: new KnownFiles(),
     chatMode: "local-agent",
     sender: window,
