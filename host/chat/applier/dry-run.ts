@@ -33,6 +33,8 @@ export class DryRun {
   readonly #texts = new Map<string, string>();
   /** What the same files hold before the answer. */
   readonly #former = new Map<string, string>();
+  /** Of an app whose pages are shown by routes, and not by the names of their files. */
+  #routes: string | null | undefined;
   readonly #renames: RenameTag[] = [];
   /** By the path of each copy, what it is copied from. */
   readonly #copies = new Map<string, string>();
@@ -75,6 +77,7 @@ export class DryRun {
       }
       this.#change(path, presentPath, present, content);
     }
+    this.#routes ??= await findTextForPrompt(appPath, "src/App.tsx");
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
         continue;
@@ -107,7 +110,20 @@ export class DryRun {
   describeMissingRows(): string {
     const notes = [...this.#lacks].flatMap(([path, note]) => (note ? `${path}: ${note}` : []));
     const loss = describeLostEntries([...this.#former.values()], [...this.#texts.values()]);
-    return [...notes, loss ?? []].flat().join("\n");
+    return [...notes, loss ?? [], this.#findHiddenPages()].flat().join("\n");
+  }
+
+  /** Weak models write a page, tell the user that it is there, and forget the route. */
+  #findHiddenPages(): string[] {
+    const isNamed = (page: string, name: string) =>
+      this.#routes?.includes(name) ||
+      [...this.#texts].some(([path, text]) => path !== page && text.includes(name));
+    return [...this.#former].flatMap(([path, former]) => {
+      const name = former === "" && /^src\/pages\/(?:.*\/)?(\w+)\.[jt]sx$/.exec(path)?.[1];
+      return !this.#routes || !name || isNamed(path, name)
+        ? []
+        : `${path}: Nothing shows this new page. Add its route to src/App.tsx, and a link to it.`;
+    });
   }
 
   /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */

@@ -2,6 +2,7 @@ import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { readContent } from "#host/apps/changes/contents.ts";
 import { type EntryState, isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 
 /** Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. What is only looked for is no list. */
 const readOfStorage =
@@ -70,15 +71,14 @@ const code = /\.(?:[cm]?[jt]sx?|html?|vue|svelte|astro)$/i;
 export async function findLostEntries(requestId: string): Promise<string | undefined> {
   const former = new Map<string, EntryState | null>();
   const present = new Map<string, EntryState | null>();
-  for (const { path, before, after } of (await readRecord(requestId)) ?? []) {
-    if (!code.test(path)) continue;
+  for (const { path, before, after, isMoved } of (await readRecord(requestId)) ?? []) {
+    if (isMoved || !code.test(path)) continue;
     if (!former.has(path)) former.set(path, before);
     present.set(path, after);
   }
-  const read = async (state: EntryState | null) =>
-    isFile(state) ? String((await readContent(state!.id)) ?? "") : "";
-  const [before, after] = await Promise.all(
-    [former, present].map((states) => Promise.all(Array.from(states.values(), read))),
-  );
-  return describeLostEntries(before!, after!);
+  const read = (states: typeof former) =>
+    mapConcurrently([...states.values()], 8, async (state) =>
+      isFile(state) ? String((await readContent(state!.id)) ?? "") : "",
+    );
+  return describeLostEntries(await read(former), await read(present));
 }

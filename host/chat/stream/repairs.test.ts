@@ -185,6 +185,20 @@ test.each(["build", "local-agent"] as const)(
   },
 );
 
+test("a new page without a route is asked about", async () => {
+  const { app, chat } = await openChat({ "src/App.tsx": "<Routes>\n</Routes>\n" });
+  const route = '<Routes>\n<Route path="/costs" element={<Costs />} />';
+  const page = writeTag("src/pages/Costs.tsx", "export default () => <h1>Costs</h1>;");
+  model.reply(page, searchReplaceTag("src/App.tsx", "<Routes>", route), "Never asked for");
+  await chat.send("Add a page for the costs");
+  expect(sentText()).toMatch(/^src\/pages\/Costs\.tsx: Nothing shows this new page/);
+  expect(app.git("show", "HEAD:src/App.tsx")).toContain("<Costs />");
+
+  model.reply(page + searchReplaceTag("src/App.tsx", "<Routes>", "<Routes>\n<Costs />"));
+  await chat.send("Once more");
+  expect(model.requests).toHaveLength(3);
+});
+
 test("a new row in place of all others is asked about, and may replace them", async () => {
   const rows = Array.from({ length: 9 }, (_, id) => `  { id: ${id}, name: "Anna" },`).join("\n");
   const list = (text: string) => `export const all = [\n${text}\n];\n`;
