@@ -1,11 +1,16 @@
 import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected-cells.ts";
 import { isTotalAt, moveFormula, type SheetMove } from "./moves.ts";
 import { moveNames, namesOf } from "./names.ts";
-import { type ComputedWorkbook, recompute, type WorkbookValues } from "./recalculate.ts";
+import {
+  type ComputedWorkbook,
+  computeWorkbook,
+  recompute,
+  type WorkbookValues,
+} from "./recalculate.ts";
 import { findInputs } from "./references.ts";
 import { maxSheetColumns, maxSheetRows } from "../cell-references.ts";
-import type { CellPosition, CellRange } from "./addresses.ts";
-import { changeReferences } from "./cell-values.ts";
+import { type CellPosition, type CellRange, parseCellAddress } from "./addresses.ts";
+import { changeReferences, isFormula } from "./cell-values.ts";
 import {
   blankCell,
   cellAt,
@@ -83,15 +88,43 @@ function findList(
 }
 
 /**
+ * A table has to have a row: a file with an empty one counts as damaged. So the last one is emptied where it should
+ * be deleted. Its formulas stay for the next entry.
+ */
+function emptyLastRow(
+  computed: ComputedWorkbook,
+  index: number,
+  { axis, at, count }: SheetMove,
+): ComputedWorkbook | undefined {
+  const sheet = computed.workbook[index];
+  const isLast = sheet?.names?.tables.some(({ sheet: own, ref, headerRows, totalsRows }) => {
+    const [from, to] = ref.split(":").map(parseCellAddress);
+    return (
+      own === sheet.loadedName &&
+      at === (from?.row ?? 0) + headerRows &&
+      at + totalsRows === to?.row
+    );
+  });
+  if (!sheet || !isLast || axis !== "row" || count !== -1) return undefined;
+  const emptied = sheet.grid.map((cells, row) =>
+    row === at ? cells.map((cell) => (isFormula(cell) ? cell : { ...cell, text: "" })) : cells,
+  );
+  return computeWorkbook(computed.workbook.with(index, { ...sheet, grid: emptied }), computed);
+}
+
+/**
  * Inserts or deletes rows or columns of a sheet. All formulas follow, and keep their results unless
  * their ranges grew or shrank. New cells look like those of their list, or else of the row or column `like`.
  */
 export function moveWorkbook(
-  { workbook, values }: ComputedWorkbook,
+  computed: ComputedWorkbook,
   index: number,
   asked: SheetMove,
   like: number,
 ): ComputedWorkbook {
+  const emptied = emptyLastRow(computed, index, asked);
+  if (emptied) return emptied;
+  const { workbook, values } = computed;
   const indexes = sheetIndexes(workbook);
   const found = asked.joins ? undefined : findList(workbook[index], values, asked, like);
   const joins = asked.joins ?? found;

@@ -46,6 +46,17 @@ export function withoutNames(
   return result === formula ? undefined : result;
 }
 
+/** The formula after columns of tables were deleted: by table, in small letters. Of a deleted table, "" is one. */
+export const withoutColumns = (
+  formula: string,
+  deleted: ReadonlyMap<string, ReadonlySet<string>>,
+): string =>
+  formula.replace(namedOrTable, (whole: string, name = "", items = "") => {
+    const columns = deleted.get(String(name).toLowerCase());
+    const read = ["", ...columnsIn(String(items)).map(plainColumn)];
+    return read.some((each) => columns?.has(each.toLowerCase())) ? "#REF!" : whole;
+  });
+
 /** A cell whose formula uses names can be calculated too. */
 export function withPlainFormula(
   cell: SheetCell,

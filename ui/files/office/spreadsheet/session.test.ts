@@ -6,6 +6,7 @@ import {
   addSheet,
   copy,
   cut,
+  deleteRow,
   deleteSheet,
   insertRow,
   paste,
@@ -55,6 +56,17 @@ test("a formula with a table's own row, typed into an inserted row, takes the va
   session.setText({ row: 2, col: 0 }, "100");
   session.setText({ row: 2, col: 1 }, `=${formula}`);
   expect(session.values[2]?.[1]).toBe(200);
+});
+
+test("the last row of a table is emptied in place of deleted", () => {
+  const session = openCosts();
+  for (let count = 0; count < 3; count++) deleteRow(session, 1);
+  const texts = session.grid.slice(0, 3).map((cells) => cells.slice(0, 2).map(({ text }) => text));
+  expect(texts).toEqual([
+    ["Price", "Twice"],
+    ["", `=${formula}`],
+    ["", ""],
+  ]);
 });
 
 test("a table takes in the entries that are written right below it, but not their total", () => {

@@ -3,6 +3,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { moveFormula, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
+import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
 
@@ -258,4 +259,38 @@ test("each heading of a table stays a text of its own, or the table is lost", as
   const names = ["paid2", "2026", "Paid"];
   expect(table?.match(/(?<=Column id="\d" name=")[^"]+/g)).toEqual(names);
   expect(cells?.map(({ value }) => value)).toEqual(names);
+});
+
+test("formulas follow a heading without the name of their table, and the deletion of columns", async () => {
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load((await workbookWithRanges()).buffer as ArrayBuffer);
+  workbook.getWorksheet("Data")!.getCell("B8").value = { formula: "SUM([Cost])", result: 1400 };
+  workbook.getWorksheet("Other")!.getCell("A1").value = {
+    formula: "SUM(Costs[Cost])*2",
+    result: 2,
+  };
+  const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const [data, other] = tree.worksheets as [Worksheet, Worksheet];
+  const rows = data.rows.map((row) =>
+    row.rowNumber === 3
+      ? { ...row, cells: row.cells.with(1, { reference: "B3", value: "Net" }) }
+      : row,
+  );
+  const formulasIn = async (worksheets: Worksheet[]) => {
+    const written = await generateOfficeWorkbook({ ...tree, worksheets });
+    const sheets = (await parseOfficeWorkbook(written)).worksheets;
+    return sheets.map(
+      (sheet) => sheet.rows.at(-1)?.cells.findLast(({ formula }) => formula)?.formula,
+    );
+  };
+  expect(await formulasIn([{ ...data, rows }, other])).toEqual(["SUM([Net])", "SUM(Costs[Net])*2"]);
+  expect(await formulasIn([other])).toEqual(["SUM(#REF!)*2"]);
+  const left = data.rows.map((row) => ({
+    ...row,
+    cells: row.cells
+      .filter(({ reference }) => !reference?.startsWith("B"))
+      .map((cell) => ({ ...cell, reference: cell.reference?.replace("C", "B") })),
+  }));
+  const moves: SheetMove[] = [{ axis: "col", at: 1, count: -1 }];
+  expect((await formulasIn([{ ...data, rows: left, moves }, other])).at(-1)).toBe("SUM(#REF!)*2");
 });

@@ -1,6 +1,7 @@
 // What must follow in a workbook when its sheets are added, renamed, reordered or deleted.
+import { withoutColumns } from "#bridge/shared/office/formula/names.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { child, decodeEntities, type XmlElement } from "../xml-reader.ts";
+import { child, childrenNamed, decodeEntities, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, rewrite, withoutDeclaration } from "../xml-writer.ts";
 import { renameColumnsInFormula, type RenamedColumn, renameSheetsInFormula } from "./formulas.ts";
 
@@ -86,17 +87,73 @@ export function followSheetNames(
   );
 }
 
+const sheetPart = /worksheets\/[^/]+\.xml$/;
 const tablePart = /tables\/[^/]+\.xml$/;
 const columnFormula = /(<(?:\w+:)?(?:calculatedColumn|totalsRow)Formula(?:\s[^>]*)?>)([^<]+)/g;
+
+const tableName = (archive: OfficePackage, path: string): string => {
+  const { displayName, name = "" } = archive.xml(path).attributes;
+  return displayName ?? name;
+};
+
+const tablesOf = (archive: OfficePackage, sheet: string): string[] =>
+  archive.relationships(sheet).flatMap(({ type, target }) => (type === "table" ? target : []));
+
+function changeTableFormulas(
+  archive: OfficePackage,
+  change: (formula: string, table: string) => string,
+): void {
+  changeParts(archive, tablePart, (content, path) => {
+    const table = tableName(archive, path);
+    return content.replace(
+      columnFormula,
+      changedText((formula) => change(formula, table)),
+    );
+  });
+}
 
 /** In formulas, also those of the tables themselves. */
 export function followColumnNames(archive: OfficePackage, columns: readonly RenamedColumn[]): void {
   if (columns.length === 0) return;
-  changeFormulas(archive, (formula) => renameColumnsInFormula(formula, columns));
-  changeParts(archive, tablePart, (content, path) => {
-    const { displayName, name } = archive.xml(path).attributes;
-    const rename = (formula: string) =>
-      renameColumnsInFormula(formula, columns, displayName ?? name);
-    return content.replace(columnFormula, changedText(rename));
-  });
+  // Beside its own table, a formula may leave out the name.
+  const sheets = archive.paths.filter((path) => sheetPart.test(path));
+  const ownTables = new Map(
+    sheets.flatMap((path) => {
+      const [table, other] = tablesOf(archive, path);
+      return table && !other ? [[path, tableName(archive, table)]] : [];
+    }),
+  );
+  changeFormulas(archive, (formula, path) =>
+    renameColumnsInFormula(formula, columns, ownTables.get(path)),
+  );
+  changeTableFormulas(archive, (formula, table) => renameColumnsInFormula(formula, columns, table));
+}
+
+type TableColumns = ReadonlyMap<string, ReadonlySet<string>>;
+
+/** By table, in small letters, with "" for the table itself. */
+export const readTableColumns = (archive: OfficePackage): TableColumns =>
+  new Map(
+    archive.paths
+      .filter((path) => sheetPart.test(path))
+      .flatMap((path) => tablesOf(archive, path))
+      .map((path) => {
+        const columns = childrenNamed(child(archive.xml(path), "tableColumns"), "tableColumn");
+        const names = columns.map(({ attributes: { name = "" } }) => name.toLowerCase());
+        return [tableName(archive, path).toLowerCase(), new Set(["", ...names])];
+      }),
+  );
+
+/** A file whose formulas read a table or a column that is gone counts as damaged. */
+export function followDeletedColumns(archive: OfficePackage, former: TableColumns): void {
+  const left = readTableColumns(archive);
+  const deleted = new Map(
+    [...former].flatMap(([table, columns]) => {
+      const gone = [...columns].filter((column) => !left.get(table)?.has(column));
+      return gone.length > 0 ? [[table, new Set(gone)]] : [];
+    }),
+  );
+  if (deleted.size === 0) return;
+  changeFormulas(archive, (formula) => withoutColumns(formula, deleted));
+  changeTableFormulas(archive, (formula) => withoutColumns(formula, deleted));
 }

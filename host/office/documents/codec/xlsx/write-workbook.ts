@@ -10,7 +10,13 @@ import { findArrayMark } from "./array-mark.ts";
 import { clearUnusedTexts, usedPivotCaches } from "./deleted-data.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
 import { moveSheetParts } from "./move-parts.ts";
-import { followColumnNames, followSheetNames, followSheetPositions } from "./sheet-list.ts";
+import {
+  followColumnNames,
+  followDeletedColumns,
+  followSheetNames,
+  followSheetPositions,
+  readTableColumns,
+} from "./sheet-list.ts";
 import { StyleSheet } from "./style-sheet.ts";
 import type { WriteContext } from "./write-cells.ts";
 import { writeSheet } from "./write-sheet.ts";
@@ -58,8 +64,10 @@ export function writeWorkbook(tree: WorkbookTree): Uint8Array {
   const archive = source ? OfficePackage.open(source) : emptyWorkbook();
   const workbook = parseWorkbookParts(archive);
   const sheets = worksheets.length > 0 ? worksheets : [{ name: "Sheet1", rows: [] }];
+  const tables = readTableColumns(archive);
   moveSheetParts(archive, workbook.sheets, sheets);
   const { listed, hasChangedSheet } = writeSheets(archive, workbook, sheets);
+  followDeletedColumns(archive, tables);
 
   const newPositions = workbook.sheets.map((entry) => listed.findIndex(({ old }) => old === entry));
   const isSameList =
