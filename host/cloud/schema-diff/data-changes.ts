@@ -147,6 +147,11 @@ export function withFirstValues(rows: CatalogRows, notes: NotedChange[]): Catalo
     const note = own.find(({ change }) => position in change.firstValues);
     if (!note || placeIn(note)?.[2] !== column.type) return column;
     const firstValue = note.change.firstValues[position];
+    const type = rows.types.find(
+      ({ kind, name }) => kind === "e" && column.type.replaceAll('"', "").endsWith(`.${name}`),
+    );
+    // A label may have another name by now.
+    if (firstValue && type && !type.labels.includes(firstValue)) return column;
     const isFilled = own.some((one) =>
       one.change.filled.some(({ column: name }) => name === placeIn(one)?.[1]),
     );

@@ -322,7 +322,7 @@ export class NotedChanges {
         const old = before.find(({ name }) => name === column.name);
         if (!old) return [];
         const value = this.#valueOf(column, nameOf);
-        if (value) explained.add(column);
+        if (value && !value.isPlain) explained.add(column);
         if (!value || value.isPlain || old.type !== column.type) return [];
         // An enum without them is made anew, and the column converted with it.
         if (this.#losesLabels(column.type)) return [];

@@ -316,6 +316,10 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "ALTER TABLE t ALTER joined SET DEFAULT current_date, ALTER note SET DEFAULT 'New'",
         "ALTER TABLE t ADD level text DEFAULT 'high'",
         "ALTER TABLE t ALTER level DROP DEFAULT, ALTER level TYPE int USING length(level)",
+        "CREATE TYPE rank AS ENUM ('old', 'new')",
+        "ALTER TABLE t ADD rank rank DEFAULT 'old'",
+        "ALTER TABLE t ALTER rank SET DEFAULT 'new'",
+        "ALTER TYPE rank RENAME VALUE 'old' TO 'former'",
         "CREATE TABLE bills (number serial, id int GENERATED ALWAYS AS IDENTITY)",
         "SELECT setval('bills_number_seq', 5000)",
         "ALTER TABLE bills ALTER id RESTART WITH 700",
@@ -323,9 +327,9 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
       await expectExactMigration();
       const query = `INSERT INTO bills DEFAULT VALUES;
-        SELECT joined::text, note, at = current_date AS "isToday", number, bills.id FROM t, bills`;
+        SELECT joined::text, note, at = current_date AS "isToday", rank, number, bills.id FROM t, bills`;
       expect(await postgres.query(current, query)).toEqual([
-        { joined: "2026-07-01", note: null, isToday: true, number: 5001, id: 700 },
+        { joined: "2026-07-01", note: null, isToday: true, rank: "former", number: 5001, id: 700 },
       ]);
     });
 
@@ -584,6 +588,11 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         ],
       ],
       [
+        "ALTER TABLE people ALTER bio TYPE text USING coalesce(bio, team)",
+        "ALTER TABLE people DROP team",
+        ['It needs "team"'],
+      ],
+      [
         `CREATE FUNCTION shout() RETURNS void LANGUAGE sql AS 'UPDATE cards SET id = id * 2';
          CREATE PROCEDURE tidy() LANGUAGE plpgsql AS 'BEGIN UPDATE people SET id = id * 2, bio = upper(bio) WHERE id > 0; END';
          SELECT now(), shout();
@@ -598,7 +607,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "DROP TABLE people",
         ['It needs "people"', "SELECT setval"],
       ],
-    ])("tells how rows went to another table by %s", async (move, drop, texts) => {
+    ])("tells how rows of development got their values by %s", async (move, drop, texts) => {
       const tables =
         "CREATE TABLE people (id int, bio text, team text); CREATE TABLE cards (id int);";
       const rows = "INSERT INTO people VALUES (1, 'Poet', 'a'); INSERT INTO cards VALUES (1);";

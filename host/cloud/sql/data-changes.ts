@@ -74,9 +74,12 @@ export async function findDataChanges(
     const conversions = await findConversions(sql, cmds);
     const added = findAdded(cmds);
     const table = nameOf(relation);
+    const read = conversions.flatMap(({ column, using }) =>
+      (using ?? []).filter((part, index) => index % 2 === 1 && part !== column),
+    );
     return [
       ...(conversions.length + added.length > 0
-        ? [{ ...nothing, sql, table, conversions, added }]
+        ? [{ ...nothing, sql, table, conversions, added, read }]
         : []),
       ...findRestarts(cmds).map((change) => ({ ...nothing, sql, table, ...change })),
     ];

@@ -68,8 +68,8 @@ function readValueBefore(column: ColumnRow): string | null {
   const { firstValue, expression, type, isRequired } = column;
   // The default came later, for new rows.
   if (firstValue === null) return expression === null || isRequired ? null : "NULL";
-  const valueBefore = firstValue ?? column.valueBefore;
-  if (valueBefore === null) return null;
+  const valueBefore = column.valueBefore ?? firstValue;
+  if (valueBefore === undefined) return null;
   const constant = /^\(?(?:'((?:[^']|'')*)'|(-?[\d.]+|true|false))\)?(::.*)?$/s.exec(
     expression ?? "''",
   );
