@@ -18,7 +18,13 @@ import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execut
 import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
-import { fillRecipeVariables, isChoiceStep, markOf, type RecipeStep } from "./recipes/steps.ts";
+import {
+  extractRecipeVariables,
+  fillRecipeVariables,
+  isChoiceStep,
+  markOf,
+  type RecipeStep,
+} from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
   listRecipesForDomain,
@@ -215,6 +221,10 @@ export class BrowserAutomation {
     const replay = { ...caller, window };
 
     const variables = isRecord(args.variables) ? args.variables : {};
+    // The names tell little, and under a wrong one an order would go out empty.
+    const missing = extractRecipeVariables(recipe.steps).filter((name) => !(name in variables));
+    if (missing.length > 0)
+      throw new ToolFailure(`Nothing was done. Missing recipe variables: ${missing.join(", ")}`);
     const outputs: string[] = [];
     for (const recorded of recipe.steps) {
       const [step = recorded] = fillRecipeVariables([recorded], variables);

@@ -653,7 +653,8 @@ describe("the agent's tool", () => {
     const fingerprint = recipeFingerprint("Sign in", "127.0.0.1");
     expect(await result("find_recipe")).toMatchObject([{ fingerprint, variables: ["input_1"] }]);
 
-    const replay = await result("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
+    const variables = { input_1: "Grace" };
+    const replay = await result("run_recipe", { fingerprint, variables });
     expect(replay).toMatchObject({ completed: true });
     expect(replay).toHaveProperty("outputs.4", expect.stringContaining("Welcome Grace"));
     // The same task again, so its recipe is replaced, and has to lead the whole way still.
@@ -662,7 +663,10 @@ describe("the agent's tool", () => {
     expect(await result("find_recipe")).toMatchObject([{ fingerprint, variables: ["input_1"] }]);
 
     server.script(/GET \/site\/$/, () => new Response("Closed for today"));
-    expect(await result("run_recipe", { fingerprint })).toMatchObject({
+    expect(await run("run_recipe", { fingerprint, variables: { name: "Grace" } })).toContain(
+      "Missing recipe variables: input_1",
+    );
+    expect(await result("run_recipe", { fingerprint, variables })).toMatchObject({
       completed: false,
       outputs: { length: 2 },
       error: expect.stringContaining("is not on this page"),
