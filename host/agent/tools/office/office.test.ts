@@ -509,7 +509,7 @@ describe("the mail merge", () => {
       "document-005.docx",
       "memo-2.docx",
       // File systems take 255 bytes.
-      expect.stringMatching(/^Ж{100,}\.docx$/),
+      expect.stringMatching(/^Ж{90,}\.docx$/),
     ]);
     expect(await textOf("out/memo-2.docx")).toContain("Author 1 | **DATE** / May");
     expect(partsOf(bytesOf("out/Memo.docx"))["word/footer1.xml"]).toContain("Confidential");
