@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { and, asc, desc, eq, isNull, like, ne, notInArray, notLike, or } from "drizzle-orm";
 import { type Draft, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import { flushDatabaseSoon } from "#host/core/database/flush.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
 import { hostSession } from "#host/core/host-drafts.ts";
 import { decryptSecret, encryptSecret } from "#host/core/settings/index.ts";
@@ -127,6 +128,7 @@ export function saveDraft(
       })
       .run();
   });
+  flushDatabaseSoon();
 }
 
 /** Takes over what has been begun in a field of the chat, in any window. */

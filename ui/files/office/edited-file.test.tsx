@@ -27,12 +27,11 @@ async function openFile(Editor: typeof CsvEditor, begun: unknown[] = []) {
   host.answer(officeContracts.getFileVersion, () => disk.isRead.then(() => disk.text));
   host.answer(appContracts.readAppFile, () => disk.text);
   const textOf = (tree: unknown) => collectOfficeText(tree).filter(Boolean).join("\n");
-  host.answer(officeContracts.parseFile, ({ unsaved = disk.text }) => ({
-    kind: "docx" as const,
-    data: {
-      sections: [{ children: unsaved.split("\n").map((text) => ({ paragraph: { text } })) }],
-    },
-  }));
+  host.answer(officeContracts.parseFile, ({ unsaved = disk.text }) => {
+    if (!unsaved) throw new Error("There is no document.");
+    const children = unsaved.split("\n").map((text) => ({ paragraph: { text } }));
+    return { kind: "docx" as const, data: { sections: [{ children }] } };
+  });
   host.answer(officeContracts.encodeFile, ({ tree }) => textOf(tree));
   const write = async (text: string, seen: unknown) => {
     await disk.isBusy;
@@ -182,6 +181,12 @@ test.each(editors)("the %s editor saves again what was typed during a save", asy
   resolve();
   await expect.poll(() => file.disk.text).toBe("third");
   expect(file.isMarkedUnsaved()).toBe(false);
+});
+
+test("edits that can't be read any more don't keep the file from being opened", async () => {
+  const file = await openFile(DocxEditor, [{ version: "first", content: "" }]);
+  await sees("first");
+  expect([file.isMarkedUnsaved(), file.begun()]).toEqual([false, []]);
 });
 
 test.each([

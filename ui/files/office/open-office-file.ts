@@ -56,9 +56,16 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     shown?: OpenOfficeFile<Session>,
   ): Promise<OpenOfficeFile<Session>> {
     const unsaved = () => unsavedFiles.get(editorModelUri(file)) as typeof shown;
-    const read = () => {
-      const kept = store.get(keptEditsAtom(file));
-      return OpenOfficeFile.#read(file, load, store, kept ?? shown);
+    const read = async () => {
+      const keptAtom = keptEditsAtom(file);
+      const kept = store.get(keptAtom);
+      const restored =
+        kept && (await OpenOfficeFile.#read(file, load, store, kept).catch(() => null));
+      if (restored) return restored;
+      const whole = await OpenOfficeFile.#read(file, load, store, shown);
+      // The file can be read, and they can't.
+      if (kept) store.set(keptAtom, undefined);
+      return whole;
     };
     const result = unsaved() ?? (await read());
     // The user may have begun to edit during the read.
