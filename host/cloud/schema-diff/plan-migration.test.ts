@@ -658,6 +658,14 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(leftOut).toMatchObject([{ isTooLate: true }]);
     });
 
+    test("leaves alone what commits by itself", async () => {
+      await setUp("", prices);
+      const body = "BEGIN UPDATE products SET price = price * 2; COMMIT; END";
+      const make = `CREATE PROCEDURE raise() LANGUAGE plpgsql AS '${body}'`;
+      const statements = [`DO '${body}'`, "CALL raise()"];
+      expect(await withNotedChanges([make, ...statements])).toEqual([make, ...statements]);
+    });
+
     test("does not name what was also done in production", async () => {
       await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
       const raise = (await withNotedChanges(["UPDATE products SET price = price * 2"])).join("; ");

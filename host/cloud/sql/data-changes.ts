@@ -157,6 +157,8 @@ async function toInsert(sql: string, { into }: CreateTableAsStmt): Promise<strin
 async function parseBlock(sql: string): Promise<Node> {
   const { parsePlPgSQL } = await import("libpg-query");
   const code = new SqlParts((await parsePlPgSQL(sql).catch(() => ({}))) as Node);
+  // With a note it would run in a transaction, where it can't commit its batches.
+  if (code.names.includes("PLpgSQL_stmt_commit")) return { List: { items: [] } };
   const queries = code.texts("query").map((query) => parseSql(query).catch(() => []));
   const statements = (await Promise.all(queries)).flat();
   return { List: { items: statements.map(({ tree }) => tree) } };
