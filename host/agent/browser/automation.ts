@@ -19,9 +19,9 @@ import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
 import {
+  assertRepeatable,
   extractRecipeVariables,
   fillRecipeVariables,
-  isChoiceStep,
   markOf,
   type RecipeStep,
 } from "./recipes/steps.ts";
@@ -248,10 +248,7 @@ export class BrowserAutomation {
   async #replayStep(step: RecipeStep, caller: Caller & { window: WindowEndpoint }) {
     const operation = findBrowserOperation(step.tool);
     if (!operation) throw new Error(`Unknown recipe operation ${step.tool}`);
-    if (isChoiceStep(step))
-      throw new Error(
-        "A recipe repeats no choices or scripts. Read the page, and make those of this task.",
-      );
+    assertRepeatable(step);
     const args = this.#findAgain(step, this.#elementsOf(caller.window, caller.call));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.

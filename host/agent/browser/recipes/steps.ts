@@ -30,8 +30,12 @@ export function markOf({ tag, text, isChoice }: NumberedElement): string {
 }
 
 /** What was right for one person may be wrong for the next, and no variable tells of it. */
-export const isChoiceStep = ({ tool, element }: RecipeStep) =>
-  ["select_dropdown_option", "execute_js"].includes(tool) || element?.includes(choiceSign) === true;
+export function assertRepeatable({ tool, element }: RecipeStep): void {
+  if (["select_dropdown_option", "execute_js"].includes(tool) || element?.includes(choiceSign))
+    throw new Error(
+      "A recipe repeats no choices or scripts. Read the page, and make those of this task.",
+    );
+}
 
 const placeholder = /\{\{([a-z]\w*)\}\}/gi;
 const onlyPlaceholder = /^\{\{([a-z]\w*)\}\}$/i;

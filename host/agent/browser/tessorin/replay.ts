@@ -1,6 +1,7 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import {
+  assertRepeatable,
   extractRecipeVariables,
   fillRecipeVariables,
   readRecipeSteps,
@@ -41,7 +42,11 @@ export async function runTessorinRecipe(params: OperationArgs, runStep: RunStep)
       variables,
     };
 
-  const replay = await replayRecipeSteps(fillRecipeVariables(recipe.steps, given), runStep);
+  const steps = fillRecipeVariables(recipe.steps, given);
+  const replay = await replayRecipeSteps(steps, async (step) => {
+    assertRepeatable(step);
+    return runStep(step);
+  });
   recordRecipeOutcome(fingerprint, replay.completed);
   return replay;
 }
