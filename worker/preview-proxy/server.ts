@@ -1,5 +1,11 @@
 import { isUtf8 } from "node:buffer";
-import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
+import type {
+  ClientRequest,
+  IncomingMessage,
+  RequestListener,
+  Server,
+  ServerResponse,
+} from "node:http";
 import type { Duplex } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import {
@@ -28,9 +34,9 @@ const serviceWorkerPath = "/velkrinStudio-sw.js";
 /** Until the app has answered for a page. This process has no other app. */
 let isAppStarting = true;
 
-/** For an app's own API to start. */
+/** For an app's server, or its API, to start again. */
 const backendPatienceMs = 5_000;
-const backendPauseMs = 200;
+const backendPauseMs = 50;
 
 /**
  * Only a page gets the page scripts. What an app fetches stays as it is: the scripts would fill it
@@ -91,12 +97,21 @@ function forwardRequest(
   }
 
   const patientUntil = performance.now() + backendPatienceMs;
+  let outgoing: ClientRequest;
+  response.on("close", () => {
+    if (!response.writableFinished) outgoing.destroy();
+  });
   const send = () => {
-    const outgoing = upstream.request(target, request.method, headers);
+    outgoing = upstream.request(target, request.method, headers);
     outgoing.on("error", ({ message, code }: NodeJS.ErrnoException) => {
-      // A server that starts again ends its connections, and one with a preview URL may not listen yet.
-      // Nothing else loads the page again.
+      // Some servers start again whenever the app saves something, and end their connections.
       const isRestarting = code === "ECONNREFUSED" || code === "ECONNRESET";
+      const mayRepeat = code === "ECONNREFUSED" || request.method === "GET";
+      if (isRestarting && mayRepeat && !response.headersSent && performance.now() < patientUntil) {
+        sendAgain();
+        return;
+      }
+      // One with a preview URL may not listen yet, and nothing else loads the page again.
       if (isRestarting && !response.headersSent) response.setHeader("refresh", "1");
       sendText(response, 502, `Upstream error: ${message || code}`);
     });
@@ -112,14 +127,16 @@ function forwardRequest(
           const start = incoming.read() as Buffer | null;
           if (start) incoming.unshift(start);
           if (start || performance.now() > patientUntil) pass();
-          else setTimeout(() => response.destroyed || send(), backendPauseMs);
+          else sendAgain();
         });
     });
-    response.on("close", () => {
-      if (!response.writableFinished) outgoing.destroy();
+    // Not before it is connected: a server that does not listen yet gets the body with the next try.
+    outgoing.once("socket", (socket) => {
+      if (socket.connecting) socket.once("connect", () => request.pipe(outgoing));
+      else request.pipe(outgoing);
     });
-    request.pipe(outgoing);
   };
+  const sendAgain = () => setTimeout(() => response.destroyed || send(), backendPauseMs);
   send();
 }
 

@@ -296,13 +296,13 @@ test("a response that breaks off arrives broken, and the page of an app that is 
   expect((await request("/")).status).toBe(200);
   const restarting = createServer(({ socket }) => socket.destroy()).listen(0, "localhost");
   await once(restarting, "listening");
-  for (const port of [1, (restarting.address() as AddressInfo).port]) {
+  const ports = [1, (restarting.address() as AddressInfo).port];
+  const answers = ports.map(async (port) => {
     const orphan = await startProxy({ targetOrigin: `http://localhost:${port}` });
-    expect(await request("/", { port: orphan.port })).toMatchObject({
-      status: 502,
-      headers: { refresh: "1" },
-    });
-  }
+    return request("/", { port: orphan.port });
+  });
+  for (const answer of await Promise.all(answers))
+    expect(answer).toMatchObject({ status: 502, headers: { refresh: "1" } });
   restarting.close();
 });
 
@@ -318,6 +318,18 @@ test("no request is lost to a connection that the server ends", async () => {
   const { port: proxyPort } = await startProxy({ targetOrigin: `http://localhost:${port}` });
   for (const path of ["/first", "/second"])
     expect(await request(path, { port: proxyPort })).toMatchObject({ body: "Answered" });
+  server.close();
+});
+
+test("what is sent to a server that starts again arrives once it listens", async () => {
+  const server = createServer((incoming, response) => void incoming.pipe(response));
+  await once(server.listen(0, "localhost"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const { port: proxyPort } = await startProxy({ targetOrigin: `http://localhost:${port}` });
+  await new Promise((resolve) => server.close(resolve));
+  const sent = fetch(`http://localhost:${proxyPort}`, { method: "POST", body: "A new product" });
+  setTimeout(() => server.listen(port, "localhost"), 500);
+  expect(await (await sent).text()).toBe("A new product");
   server.close();
 });
 
