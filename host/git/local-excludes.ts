@@ -76,11 +76,12 @@ export function toExcludeRule(filepath: string): string {
 }
 
 const ownTitle = "Packages and secrets";
-const packages = "node_modules/";
-/** What the servers of apps store, such as their customers. */
-const appData = ".data/";
-/** Takes the place of that rule where the project has committed such data, so that nobody looks again. */
-const committedData = `# ${appData}`;
+/** Packages, what the servers of apps store, such as their customers, and what they build while they run. */
+const generated = "node_modules .data .next .nuxt .svelte-kit .astro .angular .parcel-cache .turbo"
+  .split(" ")
+  .map((name) => `${name}/`);
+/** Takes the place of a rule where the project has committed such a folder, so that nobody looks again. */
+const committed = (folder: string) => `# ${folder}`;
 /** Such as the ledgers of missions, which no older version may replace, and what containers are built from. */
 const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 /** What a host that is killed while it writes a file leaves beside that. */
@@ -109,14 +110,18 @@ export async function excludePackagesAndData(path: string): Promise<void> {
   const known = await excludes.read();
   // Earlier versions had those against secrets here.
   const isOld = secretRules.some((rule) => known.includes(rule));
-  const isDecided = [appData, committedData].some((rule) => known.includes(rule));
+  const isDecided = generated.every(
+    (folder) => known.includes(folder) || known.includes(committed(folder)),
+  );
   if (!isOld && isDecided && always.every((rule) => known.includes(rule))) return;
   const isTracked = async (folder: string) => {
     const args = ["ls-files", "-t", "--", `:(glob)**/${folder}**`];
     return (await mayTrack(path, folder)) && /^H /m.test((await runGit(args, path)).stdout);
   };
-  const data = (await isTracked(appData)) ? committedData : appData;
-  await excludes.write([...((await isTracked(packages)) ? [] : [packages]), data, ...always]);
+  const rules = generated.map(async (folder) =>
+    (await isTracked(folder)) ? committed(folder) : folder,
+  );
+  await excludes.write([...(await Promise.all(rules)), ...always]);
 }
 
 /** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */

@@ -102,6 +102,13 @@ test("the same holds in a linked working tree", async () => {
   expect(app.git("-C", path, "status", "--porcelain")).toBe("");
 });
 
+test("no version holds what servers build while they run, in a project without rules for that", async () => {
+  app.git("init", "--quiet");
+  app.write({ "page.js": "", ".next/cache/0.pack": "", "sites/shop/.nuxt/nuxt.d.ts": "" });
+  await gitStageAll({ path: app.path });
+  expect(app.git("ls-files")).toBe("page.js");
+});
+
 test("data that the project has committed stays part of it", async () => {
   const { path } = app;
   app.git("init", "--quiet");
