@@ -19,6 +19,7 @@ const sharedCurrencies = {
   ILS: "PS",
   XAF: "CF CG CM GA GQ TD",
   XCD: "AG AI DM GD KN LC MS VC",
+  XCG: "CW SX",
   XOF: "BF BJ CI GW ML NE SN TG",
   XPF: "NC PF WF",
 };

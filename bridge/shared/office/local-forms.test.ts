@@ -20,6 +20,8 @@ test.each([
   ["ca-ES-valencia", ",", "dd/mm/yyyy", "#,##0.00 €"],
   ["mg-MG", ",", "dd/mm/yyyy", "#,##0.00 [$Ar]"],
   ["ha-NG", ".", "dd/mm/yyyy", "₦#,##0.00"],
+  ["ht-HT", ",", "dd/mm/yyyy", "#,##0.00 [$G]"],
+  ["kab-DZ", ",", "dd/mm/yyyy", "#,##0.00 [$DA]"],
 ])("%s has the decimal sign %j, dates as %s and amounts as %s", (locale, ...forms) => {
   const { decimalSign, dateFormat, currencyFormat } = formsOfLocale(locale);
   expect([decimalSign, dateFormat, currencyFormat]).toEqual(forms);

@@ -66,36 +66,51 @@ export interface LocaleFacts {
   calendar: string;
 }
 
+/** `Intl` knows words of these languages, but has 2026-01-31 for all dates, or even 2026-31-01. */
+const withoutDates = new Set(
+  "bho ce ff fur gv ha kab kw ky lg mg os raj sah sat sg shi sn tzm ug".split(" "),
+);
+
 /**
- * `Intl` knows words of these languages, but not how figures are written: all come out as 1,234.5 and 2026-01-31, in
- * Kyrgyz and Uighur even as 2026-31-01. People there write them as in this other language of their country.
+ * The language in which `Intl` knows how figures are written in this country. Where it lacks the user's own, he
+ * writes them as offices do: in Kyrgyzstan as in Russian, and in Algeria as in French.
  */
-const writtenAs: Record<string, string> = {
-  ce: "ru",
-  ha: "en",
-  ky: "ru",
-  lg: "en",
-  mg: "fr",
-  sn: "en",
-  ug: "zh",
+function writtenLanguage(own: string, region: string): string {
+  const isKnown = (language: string) =>
+    !withoutDates.has(language) && Intl.NumberFormat.supportedLocalesOf(language).length > 0;
+  if (isKnown(own)) return own;
+  const main = new Intl.Locale(`und-${region}`).maximize().language;
+  if (isKnown(main) && main !== "ar") return main;
+  const isOfCountry = (language: string) =>
+    new Intl.NumberFormat(`${language}-${region}`).resolvedOptions().locale.endsWith(region);
+  return ["fr", "es", "nl", "en", "ru"].find(isOfCountry) ?? "en";
+}
+
+/** Between thousands, people there write these beside the sign that `Intl` knows, as in 450.000 Ar and 450 000 ₼. */
+const otherGroupSigns: Partial<Record<string, string>> = {
+  AZ: " ",
+  BA: " ",
+  DZ: " ",
+  MG: ".",
+  MK: " ",
 };
 
 /** Browsers put the month first for some who write the day first, as in Panama and Malta. */
 function datesOf(locale: string): Intl.DateTimeFormat {
   const date = new Intl.DateTimeFormat(locale);
   const startsWithMonth = date.formatToParts()[0]?.type === "month";
-  return startsWithMonth && !/^en-|-(?:PH|US)$/.test(locale)
-    ? new Intl.DateTimeFormat("en-GB")
-    : date;
+  // For countries whose English `Intl` lacks, such as Vietnam, it has that of the Americans.
+  const isAmerican =
+    /-(?:PH|US)$/.test(locale) ||
+    (locale.startsWith("en-") && date.resolvedOptions().locale === locale);
+  return startsWithMonth && !isAmerican ? new Intl.DateTimeFormat("en-GB") : date;
 }
 
 export function readLocaleFacts(wanted?: string): LocaleFacts {
-  const resolved = new Intl.NumberFormat(wanted).resolvedOptions().locale;
   // The library for number formats takes no script either.
-  const system = new Intl.Locale(plainLocale(resolved)).maximize();
-  const { region } = system;
-  const language = writtenAs[system.language] ?? system.language;
-  const locale = [language, region].filter(Boolean).join("-");
+  const { language: own, region = "001" } = new Intl.Locale(plainLocale(wanted)).maximize();
+  const language = writtenLanguage(own, region);
+  const locale = `${language}-${region}`;
   const date = datesOf(locale);
   const partsOf = (tag: string, style: "decimal" | "percent") =>
     new Intl.NumberFormat(tag, { style, numberingSystem: "latn" }).formatToParts(1_234_567.8);
@@ -107,8 +122,7 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
     locale,
     currency: currencyOf(locale),
     number,
-    // Beside the blank of the French, Malagasy amounts have a point, as in 450.000 Ar.
-    groupSigns: groups.map(({ value }) => value).join("") + (region === "MG" ? "." : ""),
+    groupSigns: groups.map(({ value }) => value).join("") + (otherGroupSigns[region] ?? ""),
     percentIsFirst: partsOf(locale, "percent")[0]?.type === "percentSign",
     date: date.formatToParts(),
     calendar: date.resolvedOptions().calendar,

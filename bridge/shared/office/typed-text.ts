@@ -127,7 +127,8 @@ const withCommonYear = (text: string) =>
     String((eras[era] ?? 0) + (Number(year) || 1)),
   );
 
-const writesSlashes = /^(?:tr|nb|nn|no|hr|ko)\b/;
+/** In these languages, people write 5/3/2027 as well as 5.3.2027. */
+const writesAnySign = /^(?:af|fr|hr|hy|ja|ka|ko|nb|nn|no|rw|tr|uz|zh)\b/;
 
 /** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
@@ -147,7 +148,7 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const isIso = /^\d{4}-/.test(typed);
   const otherSign = isHyphened
     ? /[-/]/g
-    : writesSlashes.test(forms.locale)
+    : writesAnySign.test(forms.locale)
       ? /[./]/g
       : forms.otherDateSign;
   const day =

@@ -124,11 +124,15 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
 
 /**
  * Where the browser lacks the user's language, such as Kyrgyz or Georgian, it would be American: of the 5th of June,
- * typed into a date field, it would make the 6th of May.
+ * typed into a date field, it would make the 6th of May. So it would for a German whose system speaks English.
  */
 function languageEnv(env = process.env): NodeJS.ProcessEnv {
   const named = [env.LANGUAGE, env.LC_ALL, env.LC_MESSAGES, env.LANG].find(Boolean) ?? "";
-  return /^[a-z]/.test(named) ? { LANGUAGE: `${named}:en_GB` } : {};
+  const country = [env.LC_ALL, env.LC_TIME, env.LANG].find(Boolean) ?? "";
+  const isAmerican = !/^[a-z]/.test(country) || /_(?:PH|US)\b/.test(country);
+  if (isAmerican || !/^[a-z]/.test(named)) return {};
+  const american = /(?<=^|:)en(?:_US[^:]*)?(?=:|$)/;
+  return { LANGUAGE: `${named}:en`.replace(american, "en_GB:$&") };
 }
 
 /** Returns null when another process holds the profile. */

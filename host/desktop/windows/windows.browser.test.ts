@@ -17,7 +17,7 @@ let window: ShellWindow;
 let app: Server;
 
 beforeAll(async () => {
-  vi.stubEnv("LC_ALL", "ka_GE.UTF-8").stubEnv("LANGUAGE", "");
+  vi.stubEnv("LC_ALL", "ka_GE.UTF-8").stubEnv("LANGUAGE", "ka:en");
   app = createServer(({ url }, response) => {
     if (url === "/refused") response.statusCode = 401;
     if (url === "/password") response.writeHead(401, { "WWW-Authenticate": "Basic" });
