@@ -26,3 +26,10 @@ test("the unchanged files are listed without a lock that the user's own git coul
   await wait(100);
   expect(seen).toEqual([]);
 });
+
+test("a file is not as the repository holds it where a filter changes that", async () => {
+  const { path } = app;
+  app.git("config", "--global", "filter.turned.clean", "tr a-z n-za-m");
+  app.commit({ ".gitattributes": "a.txt filter=turned", "a.txt": "key\n" });
+  expect([...(await gitListUnchanged({ path })).keys()]).toEqual([".gitattributes", "b.txt"]);
+});

@@ -13,7 +13,9 @@ export async function gitListUnchanged({
   // Git compares by their contents all files whose times it does not know, and so learns them. Unlike
   // `update-index`, this locks the index only then: a rebase in the user's terminal would stop at the lock.
   await runGit(["diff", "--no-ext-diff", "--name-only", ignoreInsideSubmodules], path);
-  const listed = await runGit(["ls-files", "-v", "--stage", "-z"], path);
+  // What a filter stores is not what the file holds, though it may be as long.
+  const unfiltered = ":(attr:!filter)";
+  const listed = await runGit(["ls-files", "-v", "--stage", "-z", "--", unfiltered], path);
   // "H" leaves out those that git was told to overlook, and "0" those with a conflict.
   const entries = Array.from(
     listed.stdout.matchAll(/(?:^|\0)H 100\d+ ([0-9a-f]{40}) 0\t([^\0]+)/g),

@@ -92,16 +92,19 @@ const decidesContents = /^(filter\..*|merge\..*\.driver)$/;
 /**
  * A filter may encrypt files or leave keys out, and a merge driver may keep the settings of a branch. Without
  * them git would commit something else and say nothing. So they count for an app that runs on this machine
- * anyway. Of one in a container, files with a filter can't be committed.
+ * anyway. In one in a container, git reads files that have a filter and refuses to store them. Where both may
+ * follow, the repository itself says which filters are required.
  */
-function keepContents(cwd: string, settings: Setting[], storesFiles: boolean): Setting[] {
+function keepContents(cwd: string, settings: Setting[], storesFiles?: boolean): Setting[] {
   const ofContents = settings.filter(([key]) => decidesContents.test(key));
   if (ofContents.length === 0 || !isFolderOfApp(cwd)) return settings;
   if (!appsAreIsolated()) return settings.filter((setting) => !ofContents.includes(setting));
-  const filters = ofContents.filter(([key]) => storesFiles && key.startsWith("filter."));
+  if (storesFiles === undefined) return settings;
+  const filters = ofContents.filter(([key]) => key.startsWith("filter."));
+  const required = String(storesFiles);
   return [
     ...settings,
-    ...filters.map(([key]): Setting => [key.replace(/\w+$/, "required"), "true"]),
+    ...filters.map(([key]): Setting => [key.replace(/\w+$/, "required"), required]),
   ];
 }
 
@@ -131,9 +134,11 @@ export async function withoutRepositoryPrograms(
   cwd: string,
   env: Env,
   git: ReadGit,
-  withHooks: boolean,
-  others: readonly string[] = [],
-  storesFiles = false,
+  {
+    withHooks = false,
+    storesFiles,
+    others = [],
+  }: { withHooks?: boolean; storesFiles?: boolean; others?: readonly string[] },
 ): Promise<Env> {
   const places = await findPlaces(cwd);
   const [override, ofInner] = await Promise.all([

@@ -415,6 +415,9 @@ test("filters and merge drivers of an app decide what git stores, or nothing is 
   writeSettings({ runtimeMode2: "docker" });
   app.write({ ".gitattributes": "*.conf filter=hide", "b.conf": "key=secret" });
   await expect(runGitChecked(["add", "."], app.path)).rejects.toThrow("filter 'hide' failed");
+  app.git("config", "filter.hide.required", "true");
+  app.write({ "a.conf": "key=other" });
+  await runGitChecked(["status"], app.path);
   await runGitChecked(["stash", "--include-untracked"], app.path);
 });
 

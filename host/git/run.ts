@@ -66,13 +66,14 @@ export async function runGit(
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
   await assertReadsSettings(git.program, { cwd, env });
-  const storesFiles = args.some((word) => /^(add|update-index)$/.test(word));
+  const command = args.find((word) => /^[a-z][a-z-]*$/.test(word)) ?? "";
+  const storesFiles = ["add", "update-index"].includes(command);
   const read = readWith(git.program, env);
   // `config` runs no program, and each change that it makes would have us read everything again.
   const safeEnv =
     args[0] === "config"
       ? env
-      : await withoutRepositoryPrograms(cwd, env, read, withHooks, [], storesFiles);
+      : await withoutRepositoryPrograms(cwd, env, read, { withHooks, storesFiles });
   const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
@@ -116,7 +117,7 @@ export async function withSafeGit(cwd: string, env: NodeJS.ProcessEnv): Promise<
     await assertReadsSettings(git.program, { cwd, env: ownEnv });
     const others = await findRepositoriesAround(cwd);
     const read = readWith(git.program, ownEnv);
-    const safe = await withoutRepositoryPrograms(cwd, env, read, false, others);
+    const safe = await withoutRepositoryPrograms(cwd, env, read, { others });
     // Where a remote is a folder, git runs its hooks here, and hands on none of our variables.
     const count = Number(safe.GIT_CONFIG_COUNT);
     return {
