@@ -36,14 +36,21 @@ export function decideChanges(old: Catalog, next: Catalog, production: Productio
     if (dropped.has(id)) return;
     dropped.add(id);
     for (const dependent of dependents.get(id) ?? []) {
-      // A partition keeps its columns when its table is gone.
-      const isDetached = object.kind === "column" && dropped.has(tableOf(object));
-      if (isDetached && dependent.kind === "column" && dependent.table !== object.table) continue;
+      if (
+        object.kind === "column" &&
+        dependent.kind === "column" &&
+        keepsColumns(dependent, object)
+      )
+        continue;
       const isConverted = typeKinds.has(object.kind) && isPlainColumn(dependent);
       if (isConverted && next.has(idOf(dependent))) convert(dependent);
       else drop(dependent);
     }
   };
+  /** A partition keeps its columns when its table is gone, and when it leaves it. */
+  const keepsColumns = ({ table }: Column, parent: Column) =>
+    table !== parent.table &&
+    (dropped.has(tableOf(parent)) || dropped.has(idOf({ kind: "partition", target: table })));
   const convert = (column: Column) => {
     const id = idOf(column);
     if (converted.has(id) || dropped.has(id)) return;
@@ -54,7 +61,8 @@ export function decideChanges(old: Catalog, next: Catalog, production: Productio
     }
   };
 
-  for (const [id, object] of old) {
+  const isPartition = ([, { kind }]: [string, SchemaObject]) => Number(kind === "partition");
+  for (const [id, object] of [...old].toSorted((a, b) => isPartition(b) - isPartition(a))) {
     const after = next.get(id);
     if (!after || alterObject(object, after, changes) === null) drop(object);
     else if (object.kind === "column" && after.kind === "column" && changesType(object, after))

@@ -34,10 +34,11 @@ function findContainers({ old, dropped }: Changes) {
     const id = idOf(object);
     return (dependents.get(id) ?? []).filter(({ uses }) => uses.get(id)).map(idOf);
   };
-  /** The index of a partition that leaves its table does not go with the table's index. */
+  /** What a partition has from its table does not go with that when the partition leaves. */
   const isDetached = (object: SchemaObject, container: SchemaObject) =>
-    isIndexLike(object) &&
-    isIndexLike(container) &&
+    isPartOfTable(object) &&
+    isPartOfTable(container) &&
+    object.table !== container.table &&
     dropped.has(idOf({ kind: "partition", target: object.table }));
 
   return (object: SchemaObject): SchemaObject | undefined => {
@@ -56,8 +57,8 @@ function findContainers({ old, dropped }: Changes) {
   };
 }
 
-function isIndexLike(object: SchemaObject) {
-  return object.kind === "index" || object.kind === "constraint";
+function isPartOfTable(object: SchemaObject) {
+  return object.kind === "index" || object.kind === "constraint" || object.kind === "column";
 }
 
 /**

@@ -69,6 +69,11 @@ function orderDrops({ old, dropped }: Changes, { drops, retirements, makes }: St
       if (!goesWith || step.object === object) follow(drops.get(used) ?? makes.get(used), step);
     }
     for (const part of partsOfPartition(object)) follow(drops.get(part), step);
+    // Before that its columns are those of the table.
+    const table = object.kind === "partition" && old.get(idOf({ ...object, kind: "table" }));
+    for (const column of (table && table.kind === "table" && table.columns) || [])
+      for (const gone of [column, ...(old.get(column)?.uses.keys() ?? [])])
+        follow(drops.get(gone), step);
   }
 }
 

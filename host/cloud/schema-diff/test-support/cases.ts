@@ -120,6 +120,12 @@ export const schemaPairs: Record<string, SchemaPair> = {
     a: "CREATE INDEX by_note ON log (note);",
     b: "CREATE INDEX by_note ON log (note DESC); ALTER TABLE log_1 ALTER note SET NOT NULL;",
   },
+  "partitions that leave their table, or get another place, and its columns": {
+    a: `CREATE TABLE t (a int, kept int, gone int) PARTITION BY LIST (a); CREATE INDEX ON t (kept);
+        CREATE TABLE moves PARTITION OF t FOR VALUES IN (1); CREATE TABLE leaves PARTITION OF t FOR VALUES IN (2);`,
+    b: `CREATE TABLE t (a int) PARTITION BY LIST (a); CREATE TABLE moves PARTITION OF t FOR VALUES IN (3);
+        CREATE TABLE leaves (a int, kept int);`,
+  },
   "a table that becomes partitioned, with all that is attached to it": {
     shared: trigger,
     a: `CREATE TABLE t (id serial PRIMARY KEY); ${attachedToT}`,
