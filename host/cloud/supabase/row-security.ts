@@ -14,6 +14,7 @@ WHERE table_schema = 'public' AND column_name IN ('user_id', 'owner_id', 'create
 
 const tablesSchema = z.array(z.object({ table_name: z.string() }));
 const columnsSchema = z.array(z.object({ table_name: z.string(), column_name: z.string() }));
+type OwnerColumn = z.infer<typeof columnsSchema>[number];
 const isPlainIdentifier = (name: string) => /^[A-Za-z_]\w*$/.test(name);
 
 export interface RlsCheckResult {
@@ -41,13 +42,24 @@ export async function deleteRowsOwnedBy(project: SupabaseProject, userId: string
       logger.warn("Could not discover owner columns for cleanup:", error);
       return [];
     });
-  for (const { table_name: table, column_name: column } of columns) {
-    if (!isPlainIdentifier(table) || !isPlainIdentifier(column)) continue;
-    const query = `DO $velkrin_studio_cleanup$ BEGIN
+  let left = columns.filter((column) => Object.values(column).every(isPlainIdentifier));
+  // Rows that others refer to can go only after those.
+  for (let before = Infinity; left.length < before;) {
+    before = left.length;
+    const failed: OwnerColumn[] = [];
+    for (const owner of left) {
+      const { table_name: table, column_name: column } = owner;
+      const query = `DO $velkrin_studio_cleanup$ BEGIN
   EXECUTE format('DELETE FROM public.%I WHERE %I = %L', '${table}', '${column}', '${userId}');
 END $velkrin_studio_cleanup$;`;
-    await executeSupabaseSql({ ...project, query }).catch((error: unknown) =>
-      logger.warn(`Best-effort cleanup of public.${table}.${column} for test user failed:`, error),
-    );
+      await executeSupabaseSql({ ...project, query }).catch((error: unknown) => {
+        logger.warn(
+          `Best-effort cleanup of public.${table}.${column} for test user failed:`,
+          error,
+        );
+        failed.push(owner);
+      });
+    }
+    left = failed;
   }
 }

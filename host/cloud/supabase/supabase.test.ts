@@ -326,16 +326,18 @@ test("a test user that is left over blocks the next one until it is gone, with i
   const { userId } = await createSupabaseTestUser(loadApp(app.id));
   await supabase.query(
     project,
-    `create table notes (owner_id uuid); insert into notes values ('${userId}'), (null);
+    `create table notes (id int primary key, owner_id uuid); insert into notes values (1, '${userId}'), (2, null);
+     create table pages (id int primary key references notes, user_id uuid); insert into pages values (1, '${userId}');
+     create table lines (page int references pages, author_id uuid); insert into lines values (1, '${userId}');
      create table safe (); alter table safe enable row level security;`,
   );
-  expect(await checkSupabaseRls(link)).toEqual({ tablesWithoutRls: ["notes"] });
+  expect(await checkSupabaseRls(link)).toEqual({ tablesWithoutRls: ["lines", "notes", "pages"] });
 
   server.script(/^DELETE/, () => new Response(null, { status: 500 }));
   await expect(createSupabaseTestUser(loadApp(app.id))).rejects.toThrow("Couldn't clean up");
   await reconcileSupabaseTestUsers();
   expect([project.users.size, loadApp(app.id).supabaseTestUserId]).toEqual([0, null]);
-  expect(await supabase.query(project, "select * from notes")).toEqual([{ owner_id: null }]);
+  expect(await supabase.query(project, "select * from notes")).toEqual([{ id: 2, owner_id: null }]);
 });
 
 describe("the legacy key", () => {
