@@ -3,6 +3,7 @@ import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { answerNotApplied } from "#bridge/shared/models/turn-errors.ts";
+import { parseMessageAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
@@ -92,7 +93,7 @@ const isLostToNextTurn = ({ mode }: Turn, text: string) =>
   (mode !== "ask" && !asksOnlyForSql(text) && codeProposalOf(text) !== undefined) || undefined;
 
 async function isAppliedAutomatically(
-  { mode, readTexts }: Turn,
+  { chatId, mode, readTexts }: Turn,
   app: AppRecord,
   text: string,
 ): Promise<boolean> {
@@ -112,6 +113,12 @@ async function isAppliedAutomatically(
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
     !queries.some(({ changesSchema }) => changesSchema) &&
-    (onlyReads || !readTexts.hasOutsideText)
+    (onlyReads || !(readTexts.hasOutsideText || hasAttachedText(chatId)))
   );
 }
+
+/** A letter may ask for a row, too, and in its own words. What stands in a picture, the user has seen. */
+const hasAttachedText = (chatId: number): boolean =>
+  messagesOf(chatId)
+    .flatMap(({ role, content }) => (role === "user" ? parseMessageAttachments(content) : []))
+    .some(({ type }) => !/^image\/(?!svg)/.test(type));
