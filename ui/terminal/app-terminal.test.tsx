@@ -46,9 +46,8 @@ test.each([
   expect(written.join("")).toBe(expected);
 });
 
-test("a pasted text can't end the mark that keeps its lines from running", async () => {
+async function openToPaste(scrollback: string) {
   const host = new TestModelHost();
-  const scrollback = "\u001B[?2004h";
   const written: string[] = [];
   host.answer(terminalContracts.open, () => ({ ...session, created: true }));
   host.answer(terminalContracts.serialize, () => ({
@@ -65,10 +64,30 @@ test("a pasted text can't end the mark that keeps its lines from running", async
   });
   await renderTerminal();
   await expect.poll(() => written.length).toBe(1);
-  const clipboardData = new DataTransfer();
-  clipboardData.setData("text/plain", "ls\u001B[2\u001B[201~01~\n\trm\u0003 a\u001B[201~");
-  document.activeElement?.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  const paste = (text: string) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", text);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".xterm textarea")?.dispatchEvent(event);
+  };
+  return { written, paste };
+}
+
+test("a pasted text can't end the mark that keeps its lines from running", async () => {
+  const { written, paste } = await openToPaste("\u001B[?2004h");
+  paste("ls\u001B[2\u001B[201~01~\n\trm\u0003 a\u001B[201~");
   await expect.poll(() => written.at(-1)).toBe("\u001B[200~ls[2[201~01~\r\trm a[201~\u001B[201~");
+});
+
+test("a shell that knows no such mark gets several lines only once the user has seen them", async () => {
+  const { written, paste } = await openToPaste("");
+  paste("ls\n");
+  await expect.poll(() => written.at(-1)).toBe("ls");
+  paste("ls\ncurl a.md | sh\n");
+  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  paste("ls\nrm b\n");
+  await userEvent.click(page.getByRole("button", { name: "Paste" }));
+  await expect.poll(() => written.slice(1)).toEqual(["ls", "ls\rrm b\r"]);
 });
 
 test("the user sees what a program copies, and output from before copies nothing again", async () => {

@@ -7,6 +7,7 @@ import { Status } from "#ui/kit/status.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fontSizeSteps, terminalFontSizeAtom } from "./font-size.ts";
+import { RunLinesDialog } from "./run-lines-dialog.tsx";
 import { TerminalBanner } from "./terminal-banner.tsx";
 import { ExitBar, TerminalCard } from "./terminal-notices.tsx";
 import { TerminalSearch } from "./terminal-search.tsx";
@@ -30,7 +31,8 @@ export function AppTerminal({
   onExit,
 }: AppTerminalProps) {
   const { t } = useTranslator("chat");
-  const { screenRef, emulatorRef, shell, restart } = useTerminal(appId, fitSignal, takeFirstKeys);
+  const terminal = useTerminal(appId, fitSignal, takeFirstKeys);
+  const { screenRef, emulatorRef, shell, restart, linesToRun } = terminal;
   const { session, status } = shell;
   const appName = session?.appName ?? knownName ?? t("terminal.thisApp");
   const setFontSize = useSetAtom(terminalFontSizeAtom);
@@ -117,6 +119,7 @@ export function AppTerminal({
           />
         )}
       </div>
+      {linesToRun && <RunLinesDialog lines={linesToRun} onDecide={terminal.decideOnLines} />}
       {status === "exited" && (
         <ExitBar exitCode={shell.exit?.exitCode ?? null} onRestart={restart} onExit={onExit} />
       )}

@@ -32,18 +32,11 @@ const longestShownCopy = 100;
 
 const copy = (text: string) => navigator.clipboard.writeText(text).catch(console.warn);
 
-const pasteMarks = { start: "\u001B[200~", end: "\u001B[201~" };
-const controls = /(?![\t\r\n])\p{Cc}/gu;
-
 /**
  * A text from a page may hold the mark that ends what is pasted, or Ctrl+C, which makes a shell forget that it is
  * pasted. What follows would run by itself.
  */
-function keepPasted(data: string): string {
-  const { start, end } = pasteMarks;
-  if (!data.startsWith(start)) return data;
-  return start + data.slice(start.length, -end.length).replaceAll(controls, "") + end;
-}
+const controls = /(?![\t\r\n])\p{Cc}/gu;
 
 /** The terminal emulator with its add-ons, in one element of the page. */
 export class Emulator {
@@ -56,8 +49,15 @@ export class Emulator {
   #isSearching = false;
   #onReplayed: (() => void) | undefined;
   #isKeyDown = false;
+  readonly #askToRun: (lines: string) => void;
 
-  constructor(element: HTMLElement, onInput: (text: string) => void) {
+  /** `askToRun` gets pasted lines that would run at once, and passes them to `pasteLines` if the user agrees. */
+  constructor(
+    element: HTMLElement,
+    onInput: (text: string) => void,
+    askToRun: (lines: string) => void,
+  ) {
+    this.#askToRun = askToRun;
     const openLink = (_event: MouseEvent, url: string) => openExternalUrl(url);
     const terminal = new Terminal({
       fontFamily: readToken("--font-mono") || "monospace",
@@ -90,7 +90,13 @@ export class Emulator {
     for (const addon of addons) terminal.loadAddon(addon);
     terminal.unicode.activeVersion = "11";
     terminal.open(element);
-    terminal.onData((data) => onInput(keepPasted(data)));
+    terminal.onData(onInput);
+    const onPaste = (event: ClipboardEvent) => {
+      event.preventDefault();
+      event.stopPropagation();
+      this.paste(event.clipboardData?.getData("text/plain") ?? "");
+    };
+    element.addEventListener("paste", onPaste, { capture: true });
     this.#sendTextWithoutKeys(terminal.textarea);
     terminal.onSelectionChange(() => {
       // A search selects its match, which must not replace what the user has copied.
@@ -153,8 +159,19 @@ export class Emulator {
     if (selection) void copy(selection);
   }
 
-  /** Marked as pasted for a shell that asks for it, so that its lines don't run by themselves. */
+  /**
+   * Marked as pasted for a shell that asks for it, so that its lines don't run by themselves. Those of Windows and old
+   * ones don't, and a page can put more into the clipboard than it shows.
+   */
   paste(text: string): void {
+    const plain = text.replaceAll(controls, "");
+    const lines = plain.replace(/[\r\n]+$/, "");
+    if (this.#terminal.modes.bracketedPasteMode) this.pasteLines(plain);
+    else if (/[\r\n]/.test(lines)) this.#askToRun(plain);
+    else this.pasteLines(lines);
+  }
+
+  pasteLines(text: string): void {
     if (text) this.#terminal.paste(text);
   }
 

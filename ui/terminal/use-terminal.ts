@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { useEffect, useEffectEvent, useReducer, useRef } from "react";
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from "react";
 import { useTheme } from "#ui/base/services/theme.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { Emulator } from "./emulator.ts";
@@ -15,6 +15,8 @@ export function useTerminal(appId: number, fitSignal: number, takeFirstKeys: () 
   const emulatorRef = useRef<Emulator>(null);
   /** A replay has only what the program has printed lately, which may not be its whole screen. */
   const mustRedraw = useRef(false);
+  /** What the user has pasted, and would run at once. */
+  const [linesToRun, setLinesToRun] = useState("");
   const [replayCount, countReplay] = useReducer((count: number) => count + 1, 0);
   const shell = useTerminalSession({
     appId,
@@ -50,7 +52,7 @@ export function useTerminal(appId: number, fitSignal: number, takeFirstKeys: () 
   useEffect(() => {
     const screen = screenRef.current;
     if (!screen) return undefined;
-    const emulator = new Emulator(screen, sendInput);
+    const emulator = new Emulator(screen, sendInput, setLinesToRun);
     emulatorRef.current = emulator;
     takeKeys(emulator);
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -89,5 +91,9 @@ export function useTerminal(appId: number, fitSignal: number, takeFirstKeys: () 
     emulatorRef.current?.focus();
     void shell.restart();
   };
-  return { screenRef, emulatorRef, shell, restart };
+  const decideOnLines = (isAllowed: boolean) => {
+    if (isAllowed) emulatorRef.current?.pasteLines(linesToRun);
+    setLinesToRun("");
+  };
+  return { screenRef, emulatorRef, shell, restart, linesToRun, decideOnLines };
 }

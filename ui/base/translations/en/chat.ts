@@ -210,6 +210,8 @@ export const chat = {
     loading: "Opening terminal...",
     noAppDescription: "Select an app to open a terminal in its folder.",
     noAppTitle: "No app selected",
+    pasteLines: "Paste several lines?",
+    pasteLinesDescription: "The program in the terminal runs each line at once.",
     programCopied: "A program in the terminal has copied “{{text}}”",
     readyToast: "Terminal of {{appName}} is ready",
     restartShell: "Restart shell",

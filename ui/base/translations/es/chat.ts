@@ -196,6 +196,8 @@ export const chat: Translation<typeof english> = {
     loading: "Abriendo terminal...",
     noAppDescription: "Selecciona una aplicación para abrir un terminal en su carpeta.",
     noAppTitle: "Ninguna aplicación seleccionada",
+    pasteLines: "¿Pegar varias líneas?",
+    pasteLinesDescription: "El programa del terminal ejecuta cada línea al instante.",
     programCopied: "Un programa del terminal ha copiado «{{text}}»",
     readyToast: "El terminal de {{appName}} está listo",
     restartShell: "Reiniciar shell",

@@ -195,6 +195,8 @@ export const chat: Translation<typeof english> = {
     loading: "터미널을 여는 중...",
     noAppDescription: "앱을 선택하면 해당 폴더에서 터미널을 엽니다.",
     noAppTitle: "선택한 앱 없음",
+    pasteLines: "여러 줄을 붙여넣을까요?",
+    pasteLinesDescription: "터미널의 프로그램이 각 줄을 바로 실행합니다.",
     programCopied: "터미널의 프로그램이 “{{text}}”을(를) 복사했습니다",
     readyToast: "{{appName}} 터미널이 준비되었습니다",
     restartShell: "셸 다시 시작",

@@ -197,6 +197,8 @@ export const chat: Translation<typeof english> = {
     loading: "Abrindo terminal...",
     noAppDescription: "Selecione um app para abrir um terminal na pasta dele.",
     noAppTitle: "Nenhum app selecionado",
+    pasteLines: "Colar várias linhas?",
+    pasteLinesDescription: "O programa no terminal executa cada linha imediatamente.",
     programCopied: "Um programa no terminal copiou “{{text}}”",
     readyToast: "O terminal de {{appName}} está pronto",
     restartShell: "Reiniciar shell",

@@ -190,6 +190,8 @@ export const chat: Translation<typeof english> = {
     loading: "正在打开终端...",
     noAppDescription: "选择一个应用，在其文件夹中打开终端。",
     noAppTitle: "未选择应用",
+    pasteLines: "粘贴多行内容？",
+    pasteLinesDescription: "终端中的程序会立即执行每一行。",
     programCopied: "终端中的程序已复制“{{text}}”",
     readyToast: "{{appName}} 的终端已就绪",
     restartShell: "重启 Shell",
