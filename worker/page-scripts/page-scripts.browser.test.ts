@@ -514,22 +514,26 @@ test("the user's entries return from code that Next brings into the page", async
   await expect.poll(readOrders).toBe('["Anna","Ben"]');
 });
 
-test("code that an undo brings back opens the database of the newer one", async () => {
-  const open = (version: number) =>
+test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {
+  const open = (version: number, store: string) =>
     page.evaluate(`new Promise((resolve) => {
       const opening = indexedDB.open("photos", ${version});
-      opening.onupgradeneeded = () => opening.result.createObjectStore("store" + ${version});
-      opening.onsuccess = () => resolve([...opening.result.objectStoreNames].join());
+      opening.onupgradeneeded = () =>
+        opening.result.createObjectStore("${store}", { keyPath: "id" }).createIndex("byDay", "day");
       opening.onerror = () => resolve("failed");
+      opening.onsuccess = () => {
+        resolve([...opening.result.objectStoreNames].join());
+        opening.result.transaction("${store}").objectStore("${store}").index("byDay");
+      };
     })`);
-  expect(await open(1)).toBe("store1");
+  expect(await open(1, "photos")).toBe("photos");
   // The former code, which an update has replaced in the page, does not close its own.
-  expect(await open(2)).toBe("store1,store2");
+  expect(await open(2, "notes")).toBe("notes,photos");
+  expect(await open(1, "photos")).toBe("notes,photos");
   const reloaded = page.waitForNavigation();
-  open(1).catch(() => {});
+  expect(await open(2, "tags")).toBe("notes,photos");
   await reloaded;
-  expect(await open(1)).toBe("store1,store2");
-  expect(await open(3)).toBe("store1,store2,store3");
+  expect(await open(2, "tags")).toBe("notes,photos,tags");
 });
 
 test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {

@@ -11,12 +11,13 @@ import { reportNavigation } from "./navigation.ts";
 import { keepStoredLists } from "./stored-lists.ts";
 import { keepTypedFields } from "./typed-fields.ts";
 
+// Windows that the app opens have the same databases.
+openNewerDatabases();
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();
   keepTypedFields();
   keepStoredLists();
-  openNewerDatabases();
   reportNavigation();
   reportMessageBoxes();
   reportErrors();
