@@ -16,7 +16,7 @@ import {
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
-import { describeLostEntries } from "./lost-entries.ts";
+import { describeFaults } from "./answer-faults.ts";
 import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
@@ -33,8 +33,8 @@ export class DryRun {
   readonly #texts = new Map<string, string>();
   /** What the same files hold before the answer. */
   readonly #former = new Map<string, string>();
-  /** Of an app whose pages are shown by routes, and not by the names of their files. */
-  #routes: string | null | undefined;
+  /** What does not fit yet, and will come in another form. */
+  #unfit: readonly FileTag[] = [];
   readonly #renames: RenameTag[] = [];
   /** By the path of each copy, what it is copied from. */
   readonly #copies = new Map<string, string>();
@@ -77,7 +77,6 @@ export class DryRun {
       }
       this.#change(path, presentPath, present, content);
     }
-    this.#routes ??= await findTextForPrompt(appPath, "src/App.tsx");
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
         continue;
@@ -93,6 +92,7 @@ export class DryRun {
       this.#change(tag.path, path, edit.original, edit.content);
       this.#fitting.push(tag);
     }
+    this.#unfit = unfit.map(({ tag }) => tag);
     return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
       const present = this.#texts.get(this.#presentPath(appPath, tag.path)) ?? fileText;
       return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
@@ -106,24 +106,16 @@ export class DryRun {
     this.#lacks.set(name, describeGap(path, former, content));
   }
 
-  /** What files may lack that the answer writes all the same. */
-  describeMissingRows(): string {
+  /** What the app may lack, although all this fits. */
+  async describeMissing(appPath: string): Promise<string> {
     const notes = [...this.#lacks].flatMap(([path, note]) => (note ? `${path}: ${note}` : []));
-    const loss = describeLostEntries([...this.#former.values()], [...this.#texts.values()]);
-    return [...notes, loss ?? [], this.#findHiddenPages()].flat().join("\n");
-  }
-
-  /** Weak models write a page, tell the user that it is there, and forget the route. */
-  #findHiddenPages(): string[] {
-    const isNamed = (page: string, name: string) =>
-      this.#routes?.includes(name) ||
-      [...this.#texts].some(([path, text]) => path !== page && text.includes(name));
-    return [...this.#former].flatMap(([path, former]) => {
-      const name = former === "" && /^src\/pages\/(?:.*\/)?(\w+)\.[jt]sx$/.exec(path)?.[1];
-      return !this.#routes || !name || isNamed(path, name)
-        ? []
-        : `${path}: Nothing shows this new page. Add its route to src/App.tsx, and a link to it.`;
+    const changed = Array.from(this.#texts, ([path, after]) => {
+      const before = this.#former.get(path)!;
+      return { path, before, after };
     });
+    const toCome = this.#unfit.map(({ path, content }) => ({ path, before: "", after: content }));
+    const faults = await describeFaults(appPath, [...changed, ...toCome]);
+    return [...notes, faults].filter(Boolean).join("\n");
   }
 
   /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */

@@ -174,19 +174,3 @@ test("pages to which the app no longer leads are named", () => {
   expect(describe(app("/", "/harvest"), ["src/pages/Pcosts.tsx"])).toBeUndefined();
   expect(describe(app("/"), ["src/pages/Pcosts.tsx"])).toContain("no longer leads to /harvest. ");
 });
-
-test.each([
-  ["index.html", '<script src="./script.js"></script>', true],
-  ["index.html", '<script src="/script.js"></script>', false],
-  ["index.html", '<script type="module" src="src/main.tsx"></script>', false],
-  ["index.html", '<script src="https://maps.example/api.js"></script>', false],
-  ["src/a.tsx", `<img src="/public/mom's (1).jpg" />`, true],
-  ["src/a.tsx", '<img src="public/photo.jpg" />', true],
-  ["src/a.tsx", '{ photo: "/src/assets/photo.jpg" }', true],
-  ["src/a.tsx", '<img src="/photo.jpg" />', false],
-  ["src/a.tsx", 'import photo from "/src/assets/photo.jpg";', false],
-  ["server/a.ts", 'readFile("public/photo.jpg")', false],
-])("in %s, what %s loads is missing in the published app: %s", (path, code, isMissing) => {
-  expect(describeMissingRows(path, "", code) !== undefined).toBe(isMissing);
-  expect(describeMissingRows(path, code, `<b></b>${code}`)).toBeUndefined();
-});

@@ -207,28 +207,7 @@ function isDottedRecord(line: string): boolean {
 const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
 const code = /["'`{}[\]=;]/;
 
-const classicScript =
-  /<script\b(?![^>]*\btype=["']?module)[^>]*\ssrc=["'](?![a-z]+:|\/)(?:\.\/)?([^"']+)/gi;
-/** An import is built, too. */
-const servedSource =
-  /^(?!.*\bimport\b).*?(["'`])(?:(?<=\bsrc=\{?.)|\/)((?:public|src)\/.+?\.(?:jpe?g|png|webp|gif|svg|avif|mp4|pdf))\1/gim;
-
-/** Weak models load what Vite shows in the preview, and leaves out of the published app. */
-function describeUnbuilt(path: string, before: string, after: string): string | undefined {
-  const findNew = (files: RegExp) =>
-    Array.from(after.matchAll(files), (match) => match.at(-1)!).find(
-      (file) => !before.includes(file),
-    );
-  const script = /\.html?$/i.test(path) && findNew(classicScript);
-  if (script)
-    return `If Vite builds this project, it leaves out "${script}", and the published page would do nothing. Load it with type="module". What other scripts or attributes such as onclick use of it must then be set on \`window\`.`;
-  const file = /\.[jt]sx?$/i.test(path) && findNew(servedSource);
-  return file
-    ? `If Vite builds this project, "${file}" is missing in the published app. Load a file of \`public\` without that folder's name, as in "/photo.jpg", and import one of \`src\`.`
-    : undefined;
-}
-
-/** As `describeMissingRows`, for a change of a part: a new line says that rows are left out, or a file is. */
+/** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
 export function describeGap(path: string, before: string, after: string): string | undefined {
   const isProse = prose.test(path);
   const isComment = (line = "") => (isProse ? wholeCommentOfProse : wholeComment).test(line);
@@ -249,7 +228,7 @@ export function describeGap(path: string, before: string, after: string): string
     return (isInList || isInObject) && tells && !code.test(text);
   });
   return mark === undefined
-    ? describeUnbuilt(path, before, after)
+    ? undefined
     : `"${mark.slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, replace that line by all of them now.`;
 }
 

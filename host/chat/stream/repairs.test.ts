@@ -186,17 +186,28 @@ test.each(["build", "local-agent"] as const)(
 );
 
 test("a new page without a route is asked about", async () => {
-  const { app, chat } = await openChat({ "src/App.tsx": "<Routes>\n</Routes>\n" });
+  const { app, chat } = await openChat({
+    "src/App.tsx": 'import Index from "./pages/Index";\n<Routes>\n</Routes>\n',
+  });
   const route = '<Routes>\n<Route path="/costs" element={<Costs />} />';
   const page = writeTag("src/pages/Costs.tsx", "export default () => <h1>Costs</h1>;");
-  model.reply(page, searchReplaceTag("src/App.tsx", "<Routes>", route), "Never asked for");
+  const edit = searchReplaceTag("src/App.tsx", "<Routes>", route);
+  model.reply(page, edit, "Never asked for");
   await chat.send("Add a page for the costs");
   expect(sentText()).toMatch(/^src\/pages\/Costs\.tsx: Nothing shows this new page/);
   expect(app.git("show", "HEAD:src/App.tsx")).toContain("<Costs />");
+});
 
-  model.reply(page + searchReplaceTag("src/App.tsx", "<Routes>", "<Routes>\n<Costs />"));
-  await chat.send("Once more");
-  expect(model.requests).toHaveLength(3);
+test("a new page whose route does not fit yet is not asked about", async () => {
+  const { app, chat } = await openChat({
+    "src/App.tsx": 'import Index from "./pages/Index";\n<Routes>\n</Routes>\n',
+  });
+  const route = (search: string) => searchReplaceTag("src/App.tsx", search, "<Costs />");
+  model.reply(writeTag("src/pages/Costs.tsx", "1") + route("<Switch>"), route("<Routes>"));
+  await chat.send("Add a page for the costs");
+  expect(sentText()).toContain("There was an issue");
+  expect(app.git("show", "HEAD:src/App.tsx")).toContain("<Costs />");
+  expect(model.requests).toHaveLength(2);
 });
 
 test("a new row in place of all others is asked about, and may replace them", async () => {

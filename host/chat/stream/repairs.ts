@@ -9,8 +9,9 @@ import {
 } from "#bridge/shared/response-tags/search-replace.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { describeFaults } from "../applier/answer-faults.ts";
+import { readChangedTexts } from "../applier/changed-texts.ts";
 import { DryRun, type ChangeIssue } from "../applier/dry-run.ts";
-import { findLostEntries } from "../applier/lost-entries.ts";
 import { overfullChats } from "../compaction/threshold.ts";
 import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
 import { RETRIED_EDIT } from "../history/answer-tags.ts";
@@ -257,14 +258,20 @@ const quotesChanges = (answer: string) =>
 
 /**
  * Of a long list, weak models write the first rows, and tell the user that all are there. Tools say so at
- * once, but which entries the app no longer reads, only all of a turn's changes tell.
+ * once, but what only all of a turn's changes tell is asked for in Agent mode, too.
  */
 async function findMissing({ turn, shown }: Answering): Promise<string | undefined> {
   const { answer, mode, inFolder, requestId } = turn;
-  if (mode !== "build") return isBuildingMode(mode) ? findLostEntries(requestId) : undefined;
-  const files = new DryRun(shown);
-  await inFolder((folder) => files.try(folder, answer.text));
-  const missing = files.describeMissingRows();
+  if (!isBuildingMode(mode)) return undefined;
+  if (mode !== "build")
+    return inFolder(async (folder) =>
+      describeFaults(folder, await readChangedTexts(folder, requestId)),
+    );
+  const missing = await inFolder(async (folder) => {
+    const files = new DryRun(shown);
+    await files.try(folder, answer.text);
+    return files.describeMissing(folder);
+  });
   return (
     missing &&
     `${missing}\n\nReplace a line with \`velkrin-studio-search-replace\`. What you write as a whole file replaces all of it, so that must begin with its first line.`
