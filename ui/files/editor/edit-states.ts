@@ -1,5 +1,9 @@
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { selectAtom } from "jotai/utils";
 import { useEffect, useMemo } from "react";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
+import { deepEqual } from "#bridge/shared/state/transition.ts";
+import { begunAtom, begunFieldAtom } from "#ui/base/state/begun.ts";
 import { withEntry, withMember, withoutEntry } from "#ui/base/state/collections.ts";
 import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
@@ -52,16 +56,39 @@ export const publishEditStateAtom = atom(null, (get, set, file: AppFile, state: 
   );
 });
 
+const keptPrefix = `${secretFieldPrefix}office `;
+
+/** The edits of an office file that are not in it yet. They outlast a crash. The file may hold secrets. */
+export const keptEditsAtom = <Edits>({ appId, filePath }: AppFile) =>
+  begunFieldAtom<Edits>(appFieldName(keptPrefix + filePath, appId));
+
+const keptFilesAtom = selectAtom(
+  begunAtom,
+  (begun): AppFile[] =>
+    [...begun].flatMap(([field, { size }]) => {
+      if (size === 0 || !field.startsWith(keptPrefix)) return [];
+      const end = field.lastIndexOf(" ");
+      return { appId: Number(field.slice(end)), filePath: field.slice(keptPrefix.length, end) };
+    }),
+  deepEqual,
+);
+
+/** Also those with edits of an earlier run that nobody has opened since. */
+const unsavedFilesAtom = atom((get): AppFile[] => [
+  ...[...get(editStatesAtom).values()].filter(({ isDirty }) => isDirty),
+  ...get(keptFilesAtom),
+]);
+
+const unsavedPathsIn = (files: readonly AppFile[], appId: number | null): ReadonlySet<string> =>
+  new Set(files.filter((file) => file.appId === appId).map(({ filePath }) => filePath));
+
 export function useEditState(file: AppFile): EditState {
   return useAtomValue(editStatesAtom).get(editorModelUri(file)) ?? savedState;
 }
 
 export function useUnsavedFilePaths(appId: number | null): ReadonlySet<string> {
-  const states = useAtomValue(editStatesAtom);
-  return useMemo(() => {
-    const unsaved = [...states.values()].filter((file) => file.appId === appId && file.isDirty);
-    return new Set(unsaved.map(({ filePath }) => filePath));
-  }, [states, appId]);
+  const files = useAtomValue(unsavedFilesAtom);
+  return useMemo(() => unsavedPathsIn(files, appId), [files, appId]);
 }
 
 /** For what moves or copies a file, or a folder with all in it: the new one would lack the edits on the screen. */
@@ -100,11 +127,8 @@ export function useUnseenEditsNotice(): void {
   useEffect(
     () =>
       chatStreams.subscribeSubmit(() => {
-        const appId = store.get(selectedAppIdAtom);
-        const unseen = [...store.get(editStatesAtom).values()].filter(
-          (file) => file.appId === appId && file.isDirty,
-        );
-        const files = unseen.map(({ filePath }) => filePath).join(", ");
+        const unseen = unsavedPathsIn(store.get(unsavedFilesAtom), store.get(selectedAppIdAtom));
+        const files = [...unseen].join(", ");
         if (files) showWarning(phrase("home:files.editor.unseenEdits", { files }));
       }),
     [store, chatStreams],

@@ -183,6 +183,24 @@ test.each(editors)("the %s editor saves again what was typed during a save", asy
   expect(file.isMarkedUnsaved()).toBe(false);
 });
 
+test("kept edits that are older than the file go with its save, also while the user types on", async () => {
+  const file = await openFile(CsvEditor);
+  await file.replace("first", "second");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(file.begun, { timeout: 10_000 }).toHaveLength(1);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  file.disk.isBusy = promise;
+  await button("Save").click();
+  await file.replace("second", "third");
+  await userEvent.keyboard("{Enter}");
+  resolve();
+  await expect.poll(() => file.disk.text).toBe("second");
+  await expect.poll(file.begun).toEqual([]);
+  await expect
+    .poll(file.begun, { timeout: 10_000 })
+    .toEqual([{ version: "second", content: expect.stringContaining("third") }]);
+});
+
 test("edits that can't be read any more don't keep the file from being opened", async () => {
   const file = await openFile(DocxEditor, [{ version: "first", content: "" }]);
   await sees("first");

@@ -1,14 +1,13 @@
 import type { useStore } from "jotai";
 import type { SavedFile } from "#bridge/contracts/common.ts";
-import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { isConflict } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import {
   type AppFile,
   editorModelUri,
+  keptEditsAtom,
   publishEditStateAtom,
   savedState,
 } from "../editor/edit-states.ts";
@@ -31,14 +30,15 @@ export type LoadSession<Session> = (
 /** The edits are kept so often: a power cut must not take them along. Those of a large file less often. */
 const keepMs = 3_000;
 
+/** To hand over a large file stops the page for a moment: better while the user pauses, if he soon does. */
+const pauseMs = 1_000;
+const longestWaitMs = 15_000;
+
 interface KeptEdits {
   /** The version of the content that they are based on. */
   version: string | null;
   content: string;
 }
-
-const keptEditsAtom = ({ appId, filePath }: AppFile) =>
-  begunFieldAtom<KeptEdits>(appFieldName(`${secretFieldPrefix}office ${filePath}`, appId));
 
 /** By `editorModelUri`. A file stays here, also without an editor, while it has unsaved edits. */
 const unsavedFiles = new Map<string, OpenOfficeFile>();
@@ -57,7 +57,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   ): Promise<OpenOfficeFile<Session>> {
     const unsaved = () => unsavedFiles.get(editorModelUri(file)) as typeof shown;
     const read = async () => {
-      const keptAtom = keptEditsAtom(file);
+      const keptAtom = keptEditsAtom<KeptEdits>(file);
       const kept = store.get(keptAtom);
       const restored =
         kept && (await OpenOfficeFile.#read(file, load, store, kept).catch(() => null));
@@ -104,8 +104,9 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   /** The version of the content that the edits are based on. */
   #version: string | null;
   #isDiscarded = false;
-  #keepTimer: ReturnType<typeof setTimeout> | undefined;
+  #isKeeping = false;
   #keepMs = keepMs;
+  #changedAt = 0;
   /** What was kept last. */
   #kept: unknown;
   #hasConflict = false;
@@ -164,38 +165,51 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     this.#hasConflict = false;
     this.#theirs = undefined;
     this.#version = version;
+    // They are older than the file now, also while there are newer ones.
+    this.#forgetKept();
     if (warning) showWarning(warning);
   }
 
   #keepSoon(): void {
-    if (this.session.present !== this.#kept)
-      this.#keepTimer ??= setTimeout(() => void this.#keep(), this.#keepMs);
+    if (this.#isKeeping || this.session.present === this.#kept) return;
+    this.#isKeeping = true;
+    setTimeout(() => void this.#keep(), this.#keepMs);
+  }
+
+  /** Edits that were neither saved nor discarded. */
+  get #hasEdits(): boolean {
+    return this.session.isDirty && !this.#isDiscarded;
   }
 
   async #keep(): Promise<void> {
+    const latest = performance.now() + longestWaitMs;
+    while (performance.now() < Math.min(latest, this.#changedAt + pauseMs))
+      await new Promise((resolve) => setTimeout(resolve, pauseMs / 4));
+    if (this.#hasEdits) await this.#keepPresent();
+    this.#isKeeping = false;
+    if (this.#hasEdits) this.#keepSoon();
+  }
+
+  async #keepPresent(): Promise<void> {
     const [{ present }, version, begun] = [this.session, this.#version, performance.now()];
     // A save tells what can't be written.
     const content = await this.session.encode().catch(() => null);
     this.#keepMs = Math.max(keepMs, 20 * (performance.now() - begun));
-    this.#keepTimer = undefined;
-    if (this.#isDiscarded || !this.session.isDirty) return;
     // Else it would be older than what was saved meanwhile.
-    if (version === this.#version) {
-      this.#kept = present;
-      if (content !== null) this.#store.set(keptEditsAtom(this.#file), { version, content });
-    }
-    this.#keepSoon();
+    if (!this.#hasEdits || version !== this.#version) return;
+    this.#kept = present;
+    if (content !== null)
+      this.#store.set(keptEditsAtom<KeptEdits>(this.#file), { version, content });
   }
 
   #forgetKept(): void {
-    clearTimeout(this.#keepTimer);
-    this.#keepTimer = undefined;
     this.#kept = undefined;
-    const keptAtom = keptEditsAtom(this.#file);
+    const keptAtom = keptEditsAtom<KeptEdits>(this.#file);
     if (this.#store.get(keptAtom)) this.#store.set(keptAtom, undefined);
   }
 
   #publish(): void {
+    this.#changedAt = performance.now();
     const { isDirty, state } = this.session;
     const uri = editorModelUri(this.#file);
     if (isDirty || state.isSaving) unsavedFiles.set(uri, this);

@@ -10,7 +10,12 @@ import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { selectedCodeFileAtom } from "#ui/base/state/panels.ts";
 import "#ui/styles/base.css";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
-import { editStatesAtom, publishEditStateAtom, savedState } from "../editor/edit-states.ts";
+import {
+  editStatesAtom,
+  keptEditsAtom,
+  publishEditStateAtom,
+  savedState,
+} from "../editor/edit-states.ts";
 import { monaco } from "../monaco/monaco.ts";
 import { FileTreePanel } from "./file-tree-panel.tsx";
 import { withFileMention } from "./mention-button.tsx";
@@ -149,6 +154,7 @@ test("folders come first, two levels start open, and markers rise to the folders
       ]),
     ),
   );
+  store.set(keptEditsAtom({ appId, filePath: "src/crashed.xlsx" }), "what an earlier run has left");
   await expect
     .poll(rows)
     .toEqual([
@@ -159,6 +165,7 @@ test("folders come first, two levels start open, and markers rise to the folders
       "src unsaved",
       "src/b.ts unsaved",
       "src/c.ts uncommitted",
+      "src/crashed.xlsx unsaved",
       "src/gone.ts unsaved",
       "newer.ts",
       "README.md",
