@@ -4,7 +4,6 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useSwitchToPublishableKey } from "#ui/base/data/use-supabase-legacy-key.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
@@ -22,9 +21,8 @@ interface RunStatusProps {
 export function RunStatus({ appId, specs, usesNeonBranch }: RunStatusProps) {
   const { t } = useTranslator("home");
   const { runError, isolation } = useAtomValue(currentTestRunStateAtom);
-  const { run, canRun, isRunning, isAppRunning } = useRunTests(appId);
+  const { run, canRun, isRunning, isAppRunning, isAppStarting } = useRunTests(appId);
   const { runApp } = useRunApp();
-  const isAppStarting = useAppRunState(appId).phase === "starting";
   const hasSpecs = specs.length > 0;
 
   const start = (

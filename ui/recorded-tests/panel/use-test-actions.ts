@@ -26,6 +26,7 @@ export function useRunTests(appId: number) {
   const update = useSetAtom(updateTestRunStateAtom);
   const isRunning = useAtomValue(currentTestRunStateAtom).phase !== "idle";
   const isAppRunning = useAppPreviewUrl(appId) !== null;
+  const { phase } = useAppRunState(appId);
 
   async function runTests(run: TestRun): Promise<void> {
     update(appId, (state) => beginTestRun(state, knownSpecs(queryClient, appId), run));
@@ -41,6 +42,8 @@ export function useRunTests(appId: number) {
     stop: () => void ipcClient.tests.stopAppTests({ appId }).catch(() => {}),
     isRunning,
     isAppRunning,
+    // After a run on a database of its own, the server is there before it can be reached.
+    isAppStarting: phase === "starting" || (phase === "ready" && !isAppRunning),
     canRun: isAppRunning && !isRunning,
   };
 }
@@ -48,13 +51,12 @@ export function useRunTests(appId: number) {
 /** Leads to the preview, which asks for confirmation. */
 export function useRecordTest(appId: number) {
   const { t } = useTranslator("home");
-  const { isAppRunning, isRunning } = useRunTests(appId);
+  const { isAppRunning, isAppStarting, isRunning } = useRunTests(appId);
   const isRecording = useAtomValue(recorderPhaseAtom) !== "idle";
   const appUrl = useAppPreviewUrl(appId)?.appUrl;
   const { state } = usePreviewIframe(appId);
   const setPendingStart = useSetAtom(pendingRecordingStartAtom);
   const setPreviewMode = useSetAtom(previewModeAtom);
-  const isAppStarting = useAppRunState(appId).phase === "starting";
   const obstacle =
     (isAppStarting && t("tests.panel.waitAppStart")) ||
     (!isAppRunning && t("tests.panel.startAppRecordTest")) ||
