@@ -19,6 +19,7 @@ import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { createUserServer, isLoopbackHost } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
 import type { Injector } from "./inject.ts";
+import { connect, isUnread, isWaiting, patienceMs, pauseMs, sendInLine } from "./restarts.ts";
 import type { Upstream } from "./upstream.ts";
 
 export interface ProxyOptions {
@@ -34,10 +35,6 @@ const serviceWorkerPath = "/velkrinStudio-sw.js";
 /** Until the app has answered for a page. This process has no other app. */
 let isAppStarting = true;
 
-/** For an app's server, or its API, to start again. */
-const backendPatienceMs = 5_000;
-const backendPauseMs = 50;
-
 /**
  * Only a page gets the page scripts. What an app fetches stays as it is: the scripts would fill it
  * with text, and they hold tokens that are kept from the app.
@@ -51,7 +48,7 @@ export function createProxyServer(options: ProxyOptions): Server {
       if (request.url === serviceWorkerPath) sendServiceWorker(response, options);
       else forwardRequest(request, response, options);
     } catch (error) {
-      sendText(response, 400, `Bad request: ${errorMessage(error)}`);
+      refuse(response, error);
     }
   };
   const server = createUserServer(answer, { maxHeaderSize });
@@ -96,24 +93,26 @@ function forwardRequest(
     delete headers["if-none-match"];
   }
 
-  const patientUntil = performance.now() + backendPatienceMs;
-  let outgoing: ClientRequest;
+  const patientUntil = performance.now() + patienceMs;
+  let outgoing: ClientRequest | undefined;
   response.on("close", () => {
-    if (!response.writableFinished) outgoing.destroy();
+    if (!response.writableFinished) outgoing?.destroy();
   });
-  const send = () => {
+  const send = () => trySend().catch((error: unknown) => refuse(response, error));
+  const trySend = async () => {
+    if (response.destroyed) return;
     outgoing = upstream.request(target, request.method, headers);
-    outgoing.on("error", ({ message, code }: NodeJS.ErrnoException) => {
-      // Some servers start again whenever the app saves something, and end their connections.
-      const isRestarting = code === "ECONNREFUSED" || code === "ECONNRESET";
-      const mayRepeat = code === "ECONNREFUSED" || request.method === "GET";
-      if (isRestarting && mayRepeat && !response.headersSent && performance.now() < patientUntil) {
-        sendAgain();
+    outgoing.on("error", (error: NodeJS.ErrnoException) => {
+      if (isUnread(error, request) && !response.headersSent && performance.now() < patientUntil) {
+        sendInLine(upstream, target, send);
         return;
       }
-      // One with a preview URL may not listen yet, and nothing else loads the page again.
-      if (isRestarting && !response.headersSent) response.setHeader("refresh", "1");
-      sendText(response, 502, `Upstream error: ${message || code}`);
+      // A server with a preview URL may not listen yet, and nothing else loads the page again. After a form,
+      // that would show it empty, as if it had been saved.
+      const mayStart = /^ECONN(?:REFUSED|RESET)$/.test(error.code ?? "");
+      if (mayStart && request.method === "GET" && !response.headersSent)
+        response.setHeader("refresh", "1");
+      sendText(response, 502, `Upstream error: ${error.message || error.code}`);
     });
     outgoing.on("response", (incoming) => {
       incoming.on("error", () => response.destroy());
@@ -127,17 +126,14 @@ function forwardRequest(
           const start = incoming.read() as Buffer | null;
           if (start) incoming.unshift(start);
           if (start || performance.now() > patientUntil) pass();
-          else sendAgain();
+          else setTimeout(() => void send(), pauseMs);
         });
     });
-    // Not before it is connected: a server that does not listen yet gets the body with the next try.
-    outgoing.once("socket", (socket) => {
-      if (socket.connecting) socket.once("connect", () => request.pipe(outgoing));
-      else request.pipe(outgoing);
-    });
+    // A body that is sent before would be lost to the next attempt.
+    if (await connect(outgoing)) request.pipe(outgoing);
   };
-  const sendAgain = () => setTimeout(() => response.destroyed || send(), backendPauseMs);
-  send();
+  if (isWaiting()) sendInLine(upstream, target, send);
+  else void send();
 }
 
 /**
@@ -234,6 +230,9 @@ function forwardUpgrade(
   });
   outgoing.end();
 }
+
+const refuse = (response: ServerResponse, error: unknown) =>
+  sendText(response, 400, `Bad request: ${errorMessage(error)}`);
 
 function sendText(response: ServerResponse, status: number, text: string): void {
   // Half a response must not pass for a whole one.

@@ -1,12 +1,19 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer, get, type IncomingMessage, type RequestOptions } from "node:http";
+import {
+  createServer,
+  get,
+  type IncomingMessage,
+  type RequestOptions,
+  type ServerResponse,
+} from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Worker } from "node:worker_threads";
 import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -321,15 +328,30 @@ test("no request is lost to a connection that the server ends", async () => {
   server.close();
 });
 
-test("what is sent to a server that starts again arrives once it listens", async () => {
-  const server = createServer((incoming, response) => void incoming.pipe(response));
+test("what is sent to a server that starts again arrives once, in its order, when it listens", async () => {
+  const received: string[] = [];
+  const answer = async (incoming: IncomingMessage, response: ServerResponse) => {
+    received.push(await text(incoming));
+    if (incoming.url === "/ends") response.destroy();
+    else response.end();
+  };
+  const server = createServer((...call) => void answer(...call));
   await once(server.listen(0, "localhost"), "listening");
   const { port } = server.address() as AddressInfo;
-  const { port: proxyPort } = await startProxy({ targetOrigin: `http://localhost:${port}` });
+  const { origin } = await startProxy({ targetOrigin: `http://localhost:${port}` });
+  // It may have done what this asks for.
+  expect((await fetch(`${origin}/ends`)).status).toBe(502);
   await new Promise((resolve) => server.close(resolve));
-  const sent = fetch(`http://localhost:${proxyPort}`, { method: "POST", body: "A new product" });
-  setTimeout(() => server.listen(port, "localhost"), 500);
-  expect(await (await sent).text()).toBe("A new product");
+
+  const lists = Array.from({ length: 10 }, (_, index) => `${index} products`);
+  const sent: Promise<Response>[] = [];
+  for (const body of lists) {
+    sent.push(fetch(origin, { method: "PUT", body }));
+    await wait(70);
+  }
+  server.listen(port, "localhost");
+  await Promise.all(sent);
+  expect(received).toEqual(["", ...lists]);
   server.close();
 });
 
