@@ -1,5 +1,6 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import { searchLines } from "#host/apps/text-search.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { type ChangedText, isCode } from "./changed-texts.ts";
 
 /**
@@ -66,12 +67,17 @@ export async function describeLostEntries(
   const hadStores = before.some((text) => text.includes("createObjectStore("));
   if (dropped && hadStores && !before.some((text) => text.includes(dropped)))
     return `"${dropped}" deletes what the user has entered. Keep the store, unless they want all of it gone.`;
-  const other = after.flatMap(listStoredNames).find((name) => !quotes(before, name));
-  if (other === undefined) return undefined;
-  for (const name of new Set(before.flatMap(listStoredNames)))
-    if (!quotes(after, name) && !(await isReadElsewhere(folder, name, texts)))
-      return `The app now reads "${other}" from the browser's storage, and no longer "${name}". If these are the same entries, the user would find none of them: go on with "${name}", and read the former form, too.`;
-  return undefined;
+  const lost = before.flatMap(listStoredNames).find((name) => !quotes(after, name));
+  if (lost === undefined) return undefined;
+  const names = [...new Set(after.flatMap(listStoredNames))].filter(
+    (name) => !quotes(before, name),
+  );
+  // A page may also show another list from now on, which the app has already.
+  const areKnown = await mapConcurrently(names, 4, (name) => isReadElsewhere(folder, name, texts));
+  const added = names.filter((_, index) => !areKnown[index]).map((name) => `"${name}"`);
+  return added.length > 0
+    ? `The app now reads ${added.join(", ")} from the browser's storage, and no longer "${lost}". If that has only got a new name, the user would find none of their entries: go on with "${lost}", and read the former form, too.`
+    : undefined;
 }
 
 /** By code that the answer leaves as it is. */
