@@ -194,6 +194,9 @@ test("a table is shown however it is passed, and what no slide shows is told", (
   };
   expect(unshown(slides)).toBe('It does not show "From **May** on".');
   expect(unshown(sampleSlides)).toBe("");
+  const many = Array.from({ length: 30 }, (_, index) => [`Customer ${index}`]);
+  for (const full of [{ headers, rows: many }, { items: many.flat() }])
+    expect(unshown([full])).toMatch(/^It is too full: .* Spread them over several slides\.$/);
 });
 
 test("four long figures stay whole, and a short list is large enough for a room", () => {

@@ -1,8 +1,13 @@
-import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
+import type {
+  PresentationTree,
+  Slide,
+  SlideElement,
+} from "#bridge/shared/office/presentation-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { type ColorChoice, resolveColorScheme } from "../model/color-schemes.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
-import { wideSlide } from "../model/pptx-elements.ts";
+import { fittingSize } from "../codec/pptx/write-shapes.ts";
+import { hasRoom, wideSlide } from "../model/pptx-elements.ts";
 import { describeMissing } from "./describe-missing.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
 import {
@@ -63,10 +68,30 @@ const withoutMarks = (text: string) =>
 /** For the model: which of its texts a slide has no place for. Empty when it shows all. */
 export function describeUnshown(spec: unknown, slide: Slide | undefined, name: string): string {
   if (isSlideTree(spec)) return "";
-  return describeMissing(recordOf(spec), [...collectOfficeText(slide), slide?.notes].join(""), {
-    name,
-    linesOf: (text) => [withoutMarks(text)],
-  });
+  const missing = describeMissing(
+    recordOf(spec),
+    [...collectOfficeText(slide), slide?.notes].join(""),
+    { name, linesOf: (text) => [withoutMarks(text)] },
+  );
+  const isTooFull = slide?.children.some(isCutOff);
+  return [
+    missing,
+    isTooFull &&
+      `${name} is too full: its last lines are below its edge. Spread them over several slides.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+/** Whether a table or a list is too long at its smallest size. */
+function isCutOff(element: SlideElement): boolean {
+  if ("table" in element) return fittingSize(element.table) === undefined;
+  if (!("shape" in element)) return false;
+  const { shape } = element;
+  const points = shape.textBody?.paragraphs.filter(({ properties }) => properties?.bullet) ?? [];
+  const size = points[0]?.children[0]?.size;
+  const texts = points.map(({ children }) => children.map(({ text }) => text).join(""));
+  return size !== undefined && !hasRoom(texts, shape, size);
 }
 
 /** A slide in words, for a presentation with a design of its own. Undefined for one that is drawn. */

@@ -38,15 +38,16 @@ const [letterWidth, boldLetterWidth] = [0.5, 0.56];
 export const fits = (text: string, size: number, frame: Frame): boolean =>
   text.length * size * boldLetterWidth <= innerWidth(frame);
 
+/** Whether the paragraphs fit into the frame. */
+export function hasRoom(texts: string[], frame: Frame, size: number): boolean {
+  const heightOf = (text: string) =>
+    Math.ceil((text.length * size * letterWidth) / (innerWidth(frame) - 18)) * size * 1.2 + 14;
+  return texts.reduce((height, text) => height + heightOf(text), 0) <= toPoints(frame.height);
+}
+
 /** The first of the sizes at which the paragraphs fit into the frame, or else the last. */
 export function fittingSize(texts: string[], frame: Frame, sizes: number[]): number {
-  const heightOf = (text: string, size: number) =>
-    Math.ceil((text.length * size * letterWidth) / (innerWidth(frame) - 18)) * size * 1.2 + 14;
-  const fitting = sizes.find(
-    (size) =>
-      texts.reduce((height, text) => height + heightOf(text, size), 0) <= toPoints(frame.height),
-  );
-  return fitting ?? sizes.at(-1) ?? 18;
+  return sizes.find((size) => hasRoom(texts, frame, size)) ?? sizes.at(-1) ?? 18;
 }
 
 export function slideRect(frame: Frame, color: string, fields: Partial<Shape> = {}): ShapeElement {

@@ -74,18 +74,14 @@ export function writeGraphicFrame(
 }
 
 export function writeTable(table: SlideTable, id: number): string {
-  const { rows, columnWidths } = table;
-  const columnCount = rows.reduce((most, { cells }) => Math.max(most, cells.length), 0);
-  if (columnCount === 0) return "";
-  // Every row must have one cell for each column.
-  const widths = Array.from({ length: columnCount }, (_, column) =>
-    columnWidths?.length === columnCount ? columnWidths[column]! : table.width / columnCount,
-  );
+  const { rows } = table;
+  const widths = widthsOf(table);
+  if (widths.length === 0) return "";
   // The frame is the room that the table may take: few rows are not stretched to fill it.
   const rowHeight = Math.floor(Math.min(table.height / rows.length, maxRowHeight));
   const texts = rows.flatMap(({ cells }) => cells.map(({ text }) => text));
   const isMirrored = isRightToLeft(texts.join(" "));
-  const size = fittingSize(table, widths);
+  const size = fittingSize(table) ?? smallestSize;
   const content = tag(
     "a:tbl",
     {},
@@ -115,8 +111,23 @@ export function writeTable(table: SlideTable, id: number): string {
   return writeGraphicFrame({ id, name: `Table ${id - 2}` }, frame, namespaces.table, content);
 }
 
-/** In points. A row is as high as its cell with the most lines, and what is below the slide nobody sees. */
-function fittingSize({ rows, height }: SlideTable, widths: number[]): number {
+/** Every row must have one cell for each column. */
+function widthsOf({ rows, columnWidths, width }: SlideTable): number[] {
+  const columnCount = rows.reduce((most, { cells }) => Math.max(most, cells.length), 0);
+  return Array.from({ length: columnCount }, (_, column) =>
+    columnWidths?.length === columnCount ? columnWidths[column]! : width / columnCount,
+  );
+}
+
+const smallestSize = 9;
+
+/**
+ * In points. A row is as high as its cell with the most lines, and what is below the slide nobody sees. Undefined
+ * if the table has too many rows for any size.
+ */
+export function fittingSize(table: SlideTable): number | undefined {
+  const { rows, height } = table;
+  const widths = widthsOf(table);
   const linesOf = (text: string, column: number, size: number) =>
     Math.ceil((text.length * size * 0.5) / Math.max(size, widths[column]! / 12_700 - 15));
   const heightAt = (size: number) =>
@@ -124,8 +135,8 @@ function fittingSize({ rows, height }: SlideTable, widths: number[]): number {
       const lines = cells.map(({ text }, column) => linesOf(text, column, size));
       return sum + Math.max(1, ...lines) * size * 1.2 + 8;
     }, 0);
-  const sizes = widths.length > 6 ? [11, 9] : [15, 13, 11, 9];
-  return sizes.find((size) => heightAt(size) <= height / 12_700) ?? 9;
+  const sizes = widths.length > 6 ? [11, smallestSize] : [15, 13, 11, smallestSize];
+  return sizes.find((size) => heightAt(size) <= height / 12_700);
 }
 
 /** The style that a new table has by itself. Office programs know it by this number. */
