@@ -159,11 +159,20 @@ test.each([
     "with comments",
     `{ // The "exclude": [] of mine\r\n  "compilerOptions": ${JSON.stringify(compilerOptions)}, }`,
   ],
-  ["with a list", JSON.stringify({ exclude: ["dist", "test"], compilerOptions })],
+  [
+    "with two lists",
+    JSON.stringify({
+      watchOptions: { exclude: ["a"] },
+      exclude: ["dist", "test"],
+      compilerOptions,
+    }),
+  ],
+  ["upon another", JSON.stringify({ extends: "./tsconfig.base.json", include: ["**/*.ts"] })],
 ])("a server is built as before once it has tests: tsconfig.json %s", async (_, config) => {
   const { folder, read } = project({
     "package.json": JSON.stringify({ scripts: { build: "rimraf dist && tsc" } }),
     "tsconfig.json": config,
+    "tsconfig.base.json": JSON.stringify({ compilerOptions }),
     "src/server.ts": "export const port: number = 1;",
     "e2e-tests/page.spec.ts": "const missing: string = 1;",
   });
