@@ -1,6 +1,6 @@
 import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected-cells.ts";
 import { isTotalAt, moveFormula, type SheetMove } from "./moves.ts";
-import { moveNames, namesOf } from "./names.ts";
+import { deletedColumns, moveNames, namesOf, withoutColumns } from "./names.ts";
 import {
   type ComputedWorkbook,
   computeWorkbook,
@@ -136,12 +136,20 @@ export function moveWorkbook(
     (name === null ? own : indexes.get(name.toLowerCase())) === index;
   const oldNames = namesOf(workbook);
   const names = oldNames && moveNames(oldNames, workbook[index]?.loadedName ?? "", move);
+  const deleted = deletedColumns(oldNames?.tables ?? [], names?.tables ?? []);
+  // Another column may get the name, and without its header a table is none: only addresses still tell what was meant.
+  const withAddresses = (cell: SheetCell) =>
+    deleted.size > 0 && cell.plain && withoutColumns(cell.text, deleted) !== cell.text
+      ? { ...cell, text: formulaIn(cell), plain: undefined }
+      : cell;
   const moved = workbook.map((sheet, position) => {
     const isOwn = position === index;
     const isMoved = (name: string | null) => isMovedSheet(name, position);
     const grid = mapFormulas(sheet.grid, (cell, own) => {
-      const newCell = changeReferences(cell, (formula) =>
-        moveFormula(formula, [move], isMoved, isOwn ? own[move.axis] : undefined),
+      const newCell = withAddresses(
+        changeReferences(cell, (formula) =>
+          moveFormula(formula, [move], isMoved, isOwn ? own[move.axis] : undefined),
+        ),
       );
       if (newCell !== cell && sizesOf(formulaIn(newCell)) !== sizesOf(formulaIn(cell)))
         resized.add(newCell);

@@ -46,11 +46,33 @@ export function withoutNames(
   return result === formula ? undefined : result;
 }
 
-/** The formula after columns of tables were deleted: by table, in small letters. Of a deleted table, "" is one. */
-export const withoutColumns = (
-  formula: string,
-  deleted: ReadonlyMap<string, ReadonlySet<string>>,
-): string =>
+/** By table, in small letters, with "" for the table itself. */
+type TableColumns = ReadonlyMap<string, ReadonlySet<string>>;
+
+const columnsByTable = (tables: readonly TableRange[]): TableColumns =>
+  new Map(
+    tables.map(({ name, columns }) => [
+      name.toLowerCase(),
+      // The list has gaps where columns were inserted.
+      new Set(["", ...columns.flatMap((each) => each.toLowerCase())]),
+    ]),
+  );
+
+/** The tables and columns that formulas can't name any more. */
+export function deletedColumns(
+  before: readonly TableRange[],
+  after: readonly TableRange[],
+): TableColumns {
+  const left = columnsByTable(after);
+  return new Map(
+    [...columnsByTable(before)].flatMap(([table, columns]) => {
+      const gone = [...columns].filter((each) => !left.get(table)?.has(each));
+      return gone.length > 0 ? [[table, new Set(gone)]] : [];
+    }),
+  );
+}
+
+export const withoutColumns = (formula: string, deleted: TableColumns): string =>
   formula.replace(namedOrTable, (whole: string, name = "", items = "") => {
     const columns = deleted.get(String(name).toLowerCase());
     const read = ["", ...columnsIn(String(items)).map(plainColumn)];

@@ -6,6 +6,7 @@ import {
   addSheet,
   copy,
   cut,
+  deleteColumn,
   deleteRow,
   deleteSheet,
   insertRow,
@@ -66,6 +67,21 @@ test("the last row of a table is emptied in place of deleted", () => {
     ["Price", "Twice"],
     ["", `=${formula}`],
     ["", ""],
+  ]);
+});
+
+test("formulas keep what they mean when the header of their table, or a column, is deleted", () => {
+  const session = openCosts();
+  session.setText({ row: 1, col: 2 }, "=SUM(Costs[Price])");
+  deleteColumn(session, 0);
+  // Another column may be called "Price" from now on.
+  expect(session.grid[1]?.slice(0, 2).map(({ text }) => text)).toEqual(["=#REF!*2", "=SUM(#REF!)"]);
+  session.travel(undo);
+  deleteRow(session, 0);
+  expect(session.grid[0]?.slice(0, 3).map(({ text }) => text)).toEqual([
+    "5",
+    "=$A1*2",
+    "=SUM($A$1:$A$2)",
   ]);
 });
 

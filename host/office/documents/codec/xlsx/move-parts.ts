@@ -28,7 +28,8 @@ import {
   words,
 } from "../xml-writer.ts";
 import type { SheetEntry } from "./read-workbook.ts";
-import { changeFormulas, changePivotSources } from "./sheet-list.ts";
+import { readTable } from "./read-table.ts";
+import { changeFormulas, changePivotSources, writeAddressesFor } from "./sheet-list.ts";
 import { moveFilter, moveTable } from "./move-table.ts";
 
 type Moves = readonly SheetMove[];
@@ -53,7 +54,9 @@ export function moveSheetParts(
       if (type === "drawing")
         archive.set(target, withoutDeclaration(moveAnchors(archive.text(target), moves)));
       if (type === "vmlDrawing") archive.set(target, moveNoteBoxes(archive.text(target), moves));
-      if (type === "table") moveTable(archive, path, relationship, moves);
+      if (type !== "table") continue;
+      const table = readTable(archive.xml(target), name);
+      if (!moveTable(archive, path, relationship, moves)) writeAddressesFor(archive, table);
     }
     moveFormulas(archive, path, name.toLowerCase(), moves);
   }

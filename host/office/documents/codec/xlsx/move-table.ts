@@ -44,13 +44,13 @@ export function moveFilter(filter: XmlElement, moves: Moves): string {
 
 const rowsOf = (range: string) => (range.match(/\d+/g) ?? []).map((row) => Number(row) - 1);
 
-/** A table without its header or without any row is no table any more; its cells stay. */
+/** A table without its header or without any row is no table any more; its cells stay. Returns whether it still is. */
 export function moveTable(
   archive: OfficePackage,
   sheetPath: string,
   { id, target }: Relationship,
   moves: Moves,
-): void {
+): boolean {
   const table = archive.xml(target);
   const { ref = "", headerRowCount = "1", totalsRowCount = "0" } = table.attributes;
   // What is inserted below its totals is no part of a table.
@@ -64,8 +64,10 @@ export function moveTable(
     !moved ||
     lastRow - firstRow < Number(hasHeader) ||
     (hasHeader && !moveSpan([headerRow, headerRow], "row", moves))
-  )
-    return removeTable(archive, sheetPath, id, target);
+  ) {
+    removeTable(archive, sheetPath, id, target);
+    return false;
+  }
 
   const filter = child(table, "autoFilter");
   const columns = child(table, "tableColumns");
@@ -86,7 +88,7 @@ export function moveTable(
       ref: moved,
     },
   );
-  return undefined;
+  return true;
 }
 
 function removeTable(archive: OfficePackage, sheetPath: string, id: string, path: string): void {

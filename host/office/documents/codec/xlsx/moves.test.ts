@@ -294,3 +294,19 @@ test("formulas follow a heading without the name of their table, and the deletio
   const moves: SheetMove[] = [{ axis: "col", at: 1, count: -1 }];
   expect((await formulasIn([{ ...data, rows: left, moves }, other])).at(-1)).toBe("SUM(#REF!)*2");
 });
+
+test.each<[string, SheetMove, string]>([
+  ["a table without its header", { axis: "row", at: 2, count: -1 }, "'Data'!$B$3:$B$5"],
+  ["a column whose name another one gets", { axis: "col", at: 1, count: -1 }, "#REF!"],
+])("a name does not come to mean other cells than those of %s", async (_, move, meant) => {
+  const files = unzipSync(await workbookWithRanges());
+  const path = "xl/workbook.xml";
+  files[path] = strToU8(strFromU8(files[path]!).replace(/Data'?!\$B\$4:\$B\$6/, "Costs[Cost]"));
+  const tree = await parseOfficeWorkbook(zipSync(files));
+  const [data, other] = tree.worksheets as [Worksheet, Worksheet];
+  const headings = ["Name", "Cost"].map((value, col) => ({ reference: "AB"[col] + "3", value }));
+  const rows = move.axis === "col" ? [{ rowNumber: 3, cells: headings }] : [];
+  const worksheets = [{ ...data, rows, moves: [move] }, other];
+  const written = partsOf(await generateOfficeWorkbook({ ...tree, worksheets }))[path];
+  expect(written).toContain(`>${meant}</definedName>`);
+});

@@ -1,11 +1,6 @@
 import type { CellRange } from "#bridge/shared/office/formula/addresses.ts";
 import { rangeOf, readReference } from "#bridge/shared/office/formula/references.ts";
-import type {
-  SheetRow,
-  StyleTables,
-  TableRange,
-  WorkbookTree,
-} from "#bridge/shared/office/workbook-tree.ts";
+import type { SheetRow, StyleTables, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { OfficePackage } from "../office-package.ts";
 import { withoutUndefined } from "../values.ts";
 import {
@@ -14,7 +9,6 @@ import {
   isTrue,
   parseXml,
   prefixedAttribute,
-  toNumber,
   type XmlElement,
 } from "../xml-reader.ts";
 import { readStringItem, readStruckOut } from "./cell-text.ts";
@@ -23,6 +17,7 @@ import { epochOf, isDateFormat } from "./dates.ts";
 import { findCoveredCells } from "./covered-cells.ts";
 import { type CellContext, createRowReader, readColumns, readValidations } from "./read-sheet.ts";
 import { readStyleTables } from "./read-styles.ts";
+import { readTable } from "./read-table.ts";
 
 export interface SheetEntry {
   /** The sheet's element in the workbook's list. */
@@ -94,20 +89,6 @@ function readNames(archive: OfficePackage, { path, sheets }: ParsedWorkbook) {
       .map(({ target }) => readTable(archive.xml(target), sheet.name)),
   );
   return defined.length + tables.length > 0 ? { defined, tables } : undefined;
-}
-
-function readTable(table: XmlElement, sheet: string): TableRange {
-  const { displayName, name = "", ref = "", headerRowCount, totalsRowCount } = table.attributes;
-  return {
-    name: displayName ?? name,
-    sheet,
-    ref,
-    columns: childrenNamed(child(table, "tableColumns"), "tableColumn").map(
-      ({ attributes }) => attributes.name ?? "",
-    ),
-    headerRows: toNumber(headerRowCount) ?? 1,
-    totalsRows: toNumber(totalsRowCount) ?? 0,
-  };
 }
 
 /** Everything but the sheets' own parts. */

@@ -1,8 +1,14 @@
 // What must follow in a workbook when its sheets are added, renamed, reordered or deleted.
-import { withoutColumns } from "#bridge/shared/office/formula/names.ts";
+import {
+  deletedColumns,
+  withoutColumns,
+  withoutNames,
+} from "#bridge/shared/office/formula/names.ts";
+import type { TableRange } from "#bridge/shared/office/workbook-tree.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { child, childrenNamed, decodeEntities, type XmlElement } from "../xml-reader.ts";
+import { child, decodeEntities, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, rewrite, withoutDeclaration } from "../xml-writer.ts";
+import { readTable } from "./read-table.ts";
 import { renameColumnsInFormula, type RenamedColumn, renameSheetsInFormula } from "./formulas.ts";
 
 /** Names and views refer to sheets by position. `newPositions` has -1 for a deleted sheet. */
@@ -129,31 +135,25 @@ export function followColumnNames(archive: OfficePackage, columns: readonly Rena
   changeTableFormulas(archive, (formula, table) => renameColumnsInFormula(formula, columns, table));
 }
 
-type TableColumns = ReadonlyMap<string, ReadonlySet<string>>;
-
-/** By table, in small letters, with "" for the table itself. */
-export const readTableColumns = (archive: OfficePackage): TableColumns =>
-  new Map(
-    archive.paths
-      .filter((path) => sheetPart.test(path))
-      .flatMap((path) => tablesOf(archive, path))
-      .map((path) => {
-        const columns = childrenNamed(child(archive.xml(path), "tableColumns"), "tableColumn");
-        const names = columns.map(({ attributes: { name = "" } }) => name.toLowerCase());
-        return [tableName(archive, path).toLowerCase(), new Set(["", ...names])];
-      }),
-  );
+export const readTables = (archive: OfficePackage): TableRange[] =>
+  archive.paths
+    .filter((path) => sheetPart.test(path))
+    .flatMap((path) => tablesOf(archive, path))
+    .map((path) => readTable(archive.xml(path)));
 
 /** A file whose formulas read a table or a column that is gone counts as damaged. */
-export function followDeletedColumns(archive: OfficePackage, former: TableColumns): void {
-  const left = readTableColumns(archive);
-  const deleted = new Map(
-    [...former].flatMap(([table, columns]) => {
-      const gone = [...columns].filter((column) => !left.get(table)?.has(column));
-      return gone.length > 0 ? [[table, new Set(gone)]] : [];
-    }),
-  );
+export function followDeletedColumns(archive: OfficePackage, former: readonly TableRange[]): void {
+  const deleted = deletedColumns(former, readTables(archive));
   if (deleted.size === 0) return;
   changeFormulas(archive, (formula) => withoutColumns(formula, deleted));
   changeTableFormulas(archive, (formula) => withoutColumns(formula, deleted));
 }
+
+/** To be called when the table has just been removed, while its cells are still in their places. */
+export const writeAddressesFor = (archive: OfficePackage, table: TableRange): void =>
+  changeFormulas(archive, (formula) =>
+    // What reads its own row stands in a cell, and the tree tells what is in there now.
+    /#this row/i.test(formula)
+      ? formula
+      : (withoutNames(formula, { defined: [], tables: [table] }, { sheet: "", row: 0 }) ?? formula),
+  );

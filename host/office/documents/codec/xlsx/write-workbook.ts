@@ -15,7 +15,7 @@ import {
   followDeletedColumns,
   followSheetNames,
   followSheetPositions,
-  readTableColumns,
+  readTables,
 } from "./sheet-list.ts";
 import { StyleSheet } from "./style-sheet.ts";
 import type { WriteContext } from "./write-cells.ts";
@@ -64,8 +64,10 @@ export function writeWorkbook(tree: WorkbookTree): Uint8Array {
   const archive = source ? OfficePackage.open(source) : emptyWorkbook();
   const workbook = parseWorkbookParts(archive);
   const sheets = worksheets.length > 0 ? worksheets : [{ name: "Sheet1", rows: [] }];
-  const tables = readTableColumns(archive);
+  const tables = readTables(archive);
   moveSheetParts(archive, workbook.sheets, sheets);
+  // Before another column may get the name, and once more after sheets were deleted.
+  followDeletedColumns(archive, tables);
   const { listed, hasChangedSheet } = writeSheets(archive, workbook, sheets);
   followDeletedColumns(archive, tables);
 
