@@ -5,7 +5,8 @@ const indexAttribute = "data-morvint-index";
 const badgeAttribute = "data-morvint-overlay";
 const interactive =
   "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=radio], [role=switch], [role=option], [role^=menuitem], [role=tab], [tabindex], [contenteditable]:not([contenteditable=false])";
-const choice = "input:is([type=checkbox], [type=radio]), [role=option], [aria-checked]";
+const choice =
+  "input:is([type=checkbox], [type=radio]), [role=option], [aria-checked], [aria-pressed]";
 // With the page, when that scrolls.
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
@@ -82,18 +83,26 @@ export function elementIndexOverlayScript(): ReadElement[] {
     text: labels.get(entry.element) ?? "",
     ...placeInDocument(entry),
     isInView: reachesView(entry),
+    isChoice: entry.element.matches(choice) || isValue(entry.element),
+    field: holdsValue(entry.element) ? nameOf(entry.element) : "",
   }));
 
-  return found.map(({ element, text, left, top, isInView }, index) => {
+  return found.map(({ element, text, left, top, isInView, isChoice, field }, index) => {
     element.setAttribute(indexAttribute, String(index));
     const badge = document.createElement("span");
     badge.setAttribute(badgeAttribute, "true");
     badge.textContent = `[${index}]`;
     badge.style.cssText = `${badgeStyle};left:${left}px;top:${top}px`;
     element.ownerDocument.documentElement.append(badge);
-    const isChoice = element.matches(choice);
-    return { index, tag: element.localName, text, isInView, isChoice };
+    return { index, tag: element.localName, text, isInView, isChoice, field };
   });
+}
+
+/** Such as a day of a calendar, a time and a size. */
+function isValue(element: HTMLElement): boolean {
+  const name = holdsValue(element) ? "" : nameOf(element);
+  const isAlone = /^[^\p{L}]*(?:[ap]\.?m\.?)?$/iu.test(name);
+  return /\d/.test(name) && (isAlone || element.closest("[role=gridcell]") !== null);
 }
 
 function placeInDocument({ element, box }: { element: Element; box: DOMRect }) {

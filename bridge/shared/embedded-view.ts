@@ -83,8 +83,10 @@ export interface MappedElement {
 
 export interface ReadElement extends MappedElement {
   isInView: boolean;
-  /** A checkbox, a radio button, or an item of a list. */
+  /** A checkbox, a radio button, an item of a list, or a value such as a day. */
   isChoice: boolean;
+  /** The name of a field, without what it holds. */
+  field: string;
 }
 
 /** What the host can do in a view's page. An `index` of null stands for the whole document. */

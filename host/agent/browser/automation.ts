@@ -19,12 +19,14 @@ import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
 import {
-  assertRepeatable,
-  extractRecipeVariables,
-  fillRecipeVariables,
-  markOf,
-  type RecipeStep,
-} from "./recipes/steps.ts";
+  findAgain,
+  type MarkedElements,
+  markDialog,
+  markElements,
+  opensPage,
+  withElement,
+} from "./recipes/find-again.ts";
+import { fillRecipeVariables, findMissingVariables, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
   listRecipesForDomain,
@@ -86,8 +88,8 @@ export class BrowserAutomation {
    */
   readonly #lastAgents = new WeakMap<object, string>();
 
-  /** What the latest reading of a page has numbered, each as `markOf` of its label. */
-  readonly #numbered = new WeakMap<EmbeddedView, Map<number, string>>();
+  /** What the latest reading of a page, or in the user's own browser, has numbered. */
+  readonly #numbered = new WeakMap<object, MarkedElements>();
 
   /** The pages on which a chat's turn has put numbers. */
   readonly #numberedPages = new Map<number, Set<EmbeddedView>>();
@@ -138,7 +140,8 @@ export class BrowserAutomation {
     const { window, call } = caller;
     if (tool === "find_recipe") {
       if (!window) throw noWindow();
-      return listRecipesForDomain(this.#domain(args, window, call));
+      const recipes = listRecipesForDomain(this.#domain(args, window, call));
+      return markOutsideText(stringifyToolOutput(recipes), "a web page");
     }
     if (tool === "run_recipe") return this.#runRecipe(args, caller);
 
@@ -148,18 +151,12 @@ export class BrowserAutomation {
         `Unknown browser operation ${tool}. Call action=discover for the supported operations.`,
       );
     const isDone = operation.name === "done";
-    const isFoundAgain = ["click_element", "input_text"].includes(operation.name);
-    const element =
-      isFoundAgain && window && this.#elementsOf(window, call)?.get(Number(args.index));
+    const elements = window && this.#elementsOf(window, call);
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
     if (window && isDone) this.#finishTask(window, call, args);
     else if (window)
-      this.#record(window, call, {
-        tool: operation.name,
-        args,
-        ...(element && { element }),
-      });
+      this.#record(window, call, withElement({ tool: operation.name, args }, elements));
     return output;
   }
 
@@ -179,23 +176,13 @@ export class BrowserAutomation {
     return recording?.requestId === call.requestId ? recording.steps : [];
   }
 
-  #elementsOf(window: WindowEndpoint, call: ToolCall): Map<number, string> | undefined {
+  /** What the agent has before it. */
+  #elementsOf(window: WindowEndpoint, call: ToolCall): MarkedElements | undefined {
+    if (isExternalMode()) return this.#numbered.get(this.#extension);
     const session = this.#sessions.getWindowWorkSession(window, this.#pageOwner(call)?.name);
-    return session && this.#numbered.get(session.currentPage.get());
-  }
-
-  /**
-   * On the next visit there may be more above an element, and its number belongs to another. On another page of the
-   * site, that may be the button that cancels what this one has ordered.
-   */
-  #findAgain({ args, element }: RecipeStep, elements = new Map<number, string>()): OperationArgs {
-    if (!element) return args;
-    const found = [...elements.keys()].filter((key) => elements.get(key) === element);
-    if (found.length === 1) return { ...args, index: found[0] };
-    if (found.includes(Number(args.index))) return args;
-    throw new Error(
-      "What the recipe uses next is not on this page, or reads otherwise now. Go on with read_page.",
-    );
+    const page = session?.currentPage.get();
+    const dialog = page?.openDialog();
+    return dialog ? markDialog(dialog.message) : page && this.#numbered.get(page);
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {
@@ -207,7 +194,8 @@ export class BrowserAutomation {
     const steps = this.#recordedSteps(window, call);
     this.#windowRecipeRecordings.get(window)?.delete(agentOf(call));
     const instruction = asText(args.text).trim();
-    if (args.success !== false && instruction && steps.length > 0)
+    const [first] = steps;
+    if (asText(args.success) !== "false" && instruction && first && opensPage(first))
       saveTaskRecipe({ instruction, domain: this.#domain(args, window, call), steps });
   }
 
@@ -221,15 +209,16 @@ export class BrowserAutomation {
     const replay = { ...caller, window };
 
     const variables = isRecord(args.variables) ? args.variables : {};
-    // The names tell little, and under a wrong one an order would go out empty.
-    const missing = extractRecipeVariables(recipe.steps).filter((name) => !(name in variables));
+    const missing = findMissingVariables(recipe.steps, variables);
     if (missing.length > 0)
       throw new ToolFailure(`Nothing was done. Missing recipe variables: ${missing.join(", ")}`);
+    // Whoever repeats a task for several people may say "done" once. Its recipe would then order for all of them.
+    this.#windowRecipeRecordings.get(window)?.delete(agentOf(call));
     const outputs: string[] = [];
     for (const recorded of recipe.steps) {
-      const [step = recorded] = fillRecipeVariables([recorded], variables);
+      const [filled = recorded] = fillRecipeVariables([recorded], variables);
       try {
-        outputs.push(await this.#replayStep(step, replay));
+        outputs.push(await this.#replayStep(recorded, filled, replay));
         // The task may go on from here, and the recipe that it leaves has to begin where this one does.
         this.#record(window, call, recorded);
       } catch (error) {
@@ -245,11 +234,14 @@ export class BrowserAutomation {
     return { fingerprint, completed: true, outputs };
   }
 
-  async #replayStep(step: RecipeStep, caller: Caller & { window: WindowEndpoint }) {
-    const operation = findBrowserOperation(step.tool);
-    if (!operation) throw new Error(`Unknown recipe operation ${step.tool}`);
-    assertRepeatable(step);
-    const args = this.#findAgain(step, this.#elementsOf(caller.window, caller.call));
+  async #replayStep(
+    recorded: RecipeStep,
+    filled: RecipeStep,
+    caller: Caller & { window: WindowEndpoint },
+  ) {
+    const operation = findBrowserOperation(recorded.tool);
+    if (!operation) throw new Error(`Unknown recipe operation ${recorded.tool}`);
+    const args = findAgain(recorded, filled, this.#elementsOf(caller.window, caller.call));
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.
     const session = this.#sessions.getWindowWorkSession(
@@ -326,6 +318,8 @@ export class BrowserAutomation {
           isUnattended: isUnattended(chatId),
         }),
       );
+      const elements = name === "read_page" && markElements(result);
+      if (elements) this.#numbered.set(this.#extension, elements);
       return mark(stringifyToolOutput(result));
     }
     if (!window) throw noWindow();
@@ -384,8 +378,7 @@ export class BrowserAutomation {
       .join("");
     const reading = readingSchema.safeParse(result).data;
     if (!reading) return mark(stringifyToolOutput(result));
-    const elements = reading.elements.map((element) => [element.index, markOf(element)] as const);
-    this.#numbered.set(currentPage.get(), new Map(elements));
+    this.#numbered.set(currentPage.get(), markElements(result) ?? new Map());
     return mark(formatReading(reading, maxLength - outsideMarkLength - notes.length)) + notes;
   }
 }

@@ -644,6 +644,10 @@ describe("the agent's tool", () => {
     // The turn before has ended without "done".
     const former = startBrowserTurn(host, tool, 1, { window, requestId: "former-turn" });
     await former.run("go_to_url", { url: site() });
+    // In a recipe of its second half alone, the form would be sent without its first.
+    await run("read_page");
+    await run("done", { text: "Go on" });
+    expect(await result("find_recipe")).toEqual([]);
     await run("go_to_url", { url: site() });
     await run("read_page");
     await run("input", { index: 0, text: "Ada" });
@@ -651,19 +655,21 @@ describe("the agent's tool", () => {
     await run("cache_content");
     await run("done", { text: " Sign in " });
     const fingerprint = recipeFingerprint("Sign in", "127.0.0.1");
-    expect(await result("find_recipe")).toMatchObject([{ fingerprint, variables: ["input_1"] }]);
+    const found = { fingerprint, variables: ["input_1"], fields: { input_1: "Name" } };
+    expect(await result("find_recipe")).toMatchObject([found]);
 
     const variables = { input_1: "Grace" };
     const replay = await result("run_recipe", { fingerprint, variables });
     expect(replay).toMatchObject({ completed: true });
     expect(replay).toHaveProperty("outputs.4", expect.stringContaining("Welcome Grace"));
-    // The same task again, so its recipe is replaced, and has to lead the whole way still.
+    // The same task again, so its recipe is replaced, and has to lead the whole way still, and once.
+    await run("run_recipe", { fingerprint, variables });
     await run("read_page");
     await run("done", { text: "Sign in" });
-    expect(await result("find_recipe")).toMatchObject([{ fingerprint, variables: ["input_1"] }]);
+    expect(await result("find_recipe")).toMatchObject([found]);
 
     server.script(/GET \/site\/$/, () => new Response("Closed for today"));
-    expect(await run("run_recipe", { fingerprint, variables: { name: "Grace" } })).toContain(
+    expect(await run("run_recipe", { fingerprint, variables: { input_1: "" } })).toContain(
       "Missing recipe variables: input_1",
     );
     expect(await result("run_recipe", { fingerprint, variables })).toMatchObject({
@@ -725,6 +731,7 @@ describe("the agent's tool", () => {
       ["click", `<div role="listbox"><div role="option">French</div></div>`],
       ["select_dropdown_option", "<select><option>French</select>"],
       ["execute_js", "<input>"],
+      ["click", "<button>10:30</button>"],
     ] as const;
     const sent = `<button onclick="document.title = 'Sent'">Send</button>`;
     for (const [choose, field] of choices) {
@@ -748,6 +755,28 @@ describe("the agent's tool", () => {
       expect(replay).toContain("repeats no choices");
       expect(await evaluate("document.title")).toBe("Form");
     }
+  });
+
+  test("a replay accepts no question that the page has not asked before", async () => {
+    Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
+    for (const question of ["Order?", "Sold out. Order the large one?"])
+      server.script(
+        /GET \/site\/order$/,
+        () =>
+          new Response(`<button onclick="confirm('${question}')">Order</button>`, {
+            headers: { "Content-Type": "text/html" },
+          }),
+        { times: 1 },
+      );
+    await run("done", { text: "Before", success: false });
+    await run("go_to_url", { url: site("order") });
+    await run("read_page");
+    await run("click", { index: 0 });
+    await run("answer_dialog", { accept: true });
+    await run("done", { text: "Order" });
+    const fingerprint = recipeFingerprint("Order", "127.0.0.1");
+    expect(await run("run_recipe", { fingerprint })).toContain("reads otherwise now");
+    expect(await run("answer_dialog", { accept: false })).toContain("answered");
   });
 
   test("a replay presses no other row when the one that was clicked has changed", async () => {

@@ -127,6 +127,8 @@ export const embeddedOperations = {
   }),
   browser_input: withUrl(async (view, args) => {
     const index = Number(args.index);
+    // Under another name it would empty the field.
+    if ((args.text ?? null) === null) throw new Error("There is no text.");
     await view.act("input", index, asText(args.text));
     return { input: true, index };
   }),

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
+import { findAgain, markElements, withElement } from "./find-again.ts";
 import { fillRecipeVariables } from "./steps.ts";
 import {
   getRecipeByFingerprint,
@@ -56,4 +57,27 @@ test("a listing holds the twenty most successful recipes of a site", () => {
   const listed = listRecipesForDomain("busy.test");
   expect(listed).toHaveLength(20);
   expect(listed[0]).toMatchObject({ instruction: "Task 22", successCount: 2 });
+});
+
+const elements = markElements({ elements: [{ index: 0, tag: "button", text: "Order" }] });
+const click = { tool: "click_element", args: { index: 0 } };
+const open = (url: string) => ({ tool: "go_to_url", args: { url: `https://shop.test/${url}` } });
+const press = (keys: string) => ({ tool: "send_keys", args: { keys } });
+
+test.each([
+  [true, open("order")],
+  [true, open("?page=order")],
+  [false, open("order?day=2027-06-05&guests=4")],
+  [false, open("2027-06-05/order")],
+  [true, press("Control+a")],
+  [true, press("Enter")],
+  [false, press("ArrowDown")],
+  [false, press("Space")],
+  [true, withElement(click, elements)],
+  // As recipes of earlier versions have it.
+  [false, click],
+])("that it is repeated for the next person is %j for %j", (isRepeated, step) => {
+  const repeat = () => findAgain(step, step, elements);
+  if (isRepeated) expect(repeat()).toBe(step.args);
+  else expect(repeat).toThrow();
 });

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { z } from "zod";
 import { isRecord } from "#bridge/shared/json.ts";
 import { isTypedText } from "../embedded/input.ts";
@@ -7,34 +6,10 @@ import { asText, type OperationArgs } from "../vocabulary.ts";
 export interface RecipeStep {
   tool: string;
   args: OperationArgs;
-  /** What was clicked or filled in, as `markOf` of it. */
+  /** Marks what was clicked or filled in. */
   element?: string | undefined;
-}
-
-/** Is in the mark of a checkbox, of a radio button, and of an item of a list. */
-const choiceSign = "?";
-
-/** From the reading of a page. */
-interface NumberedElement {
-  tag: string;
-  /** Of a field, its name and what it holds, as in "Name: Ada". */
-  text: string;
-  isChoice: boolean;
-}
-
-/** Tells whether two labels are the same, and keeps none: it may hold what the user has written. */
-export function markOf({ tag, text, isChoice }: NumberedElement): string {
-  const label = tag === "input" || tag === "textarea" ? text.split(": ", 1).join() : text;
-  const mark = createHash("sha256").update(label).digest("hex").slice(0, 16);
-  return isChoice ? mark + choiceSign : mark;
-}
-
-/** What was right for one person may be wrong for the next, and no variable tells of it. */
-export function assertRepeatable({ tool, element }: RecipeStep): void {
-  if (["select_dropdown_option", "execute_js"].includes(tool) || element?.includes(choiceSign))
-    throw new Error(
-      "A recipe repeats no choices or scripts. Read the page, and make those of this task.",
-    );
+  /** The name of the field that was filled in. */
+  field?: string | undefined;
 }
 
 const placeholder = /\{\{([a-z]\w*)\}\}/gi;
@@ -46,6 +21,7 @@ const stepSchema = z
     tool: z.string().catch(""),
     args: z.record(z.string(), z.unknown()).catch({}),
     element: z.string().optional().catch(undefined),
+    field: z.string().optional().catch(undefined),
   })
   .catch(noStep);
 
@@ -70,8 +46,10 @@ export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
 /** Models type into fields in two ways, and into dialogs, and write a PIN as a number. */
 function typedArgument(tool: string, { text, keys }: OperationArgs): "text" | "keys" | undefined {
   const takesText = tool === "input_text" || tool === "answer_dialog";
-  if (takesText && ["string", "number"].includes(typeof text)) return "text";
-  return tool === "send_keys" && isTypedText(asText(keys)) ? "keys" : undefined;
+  // An empty one only clears the field.
+  if (takesText && ["string", "number"].includes(typeof text) && text !== "") return "text";
+  const isTyped = isTypedText(asText(keys)) || /^[\p{L}\p{N}]$/u.test(asText(keys));
+  return tool === "send_keys" && isTyped ? "keys" : undefined;
 }
 
 /** The placeholders that make up a whole text, in the order of their first appearance. */
@@ -81,6 +59,18 @@ export function extractRecipeVariables(steps: RecipeStep[]): string[] {
     .flatMap((text) => onlyPlaceholder.exec(text)?.[1] ?? []);
   return [...new Set(names)];
 }
+
+/** For which field each variable is, as far as that had a name. */
+export const fieldsOfVariables = (steps: RecipeStep[]): Record<string, string> =>
+  Object.fromEntries(
+    steps.flatMap((step) =>
+      step.field ? extractRecipeVariables([step]).map((name) => [name, step.field ?? ""]) : [],
+    ),
+  );
+
+/** The names tell little, and under a wrong one an order would go out empty. */
+export const findMissingVariables = (steps: RecipeStep[], given: OperationArgs): string[] =>
+  extractRecipeVariables(steps).filter((name) => asText(given[name]).trim() === "");
 
 /** A placeholder without a value becomes the empty text. */
 export function fillRecipeVariables(steps: RecipeStep[], variables: OperationArgs): RecipeStep[] {

@@ -3,6 +3,7 @@ import { desc, eq, sql } from "drizzle-orm";
 import { db, tessorinTaskRecipes as recipes } from "#host/core/database/index.ts";
 import {
   extractRecipeVariables,
+  fieldsOfVariables,
   parameterizeRecipeSteps,
   readRecipeSteps,
   type RecipeStep,
@@ -24,6 +25,8 @@ export interface RecipeSummary {
   failureCount: number;
   lastUsedAt: Date | null;
   variables: string[];
+  /** By variables, the names of the fields that take them. */
+  fields: Record<string, string>;
 }
 
 const normalize = (text: string) => text.trim().toLowerCase();
@@ -47,14 +50,18 @@ export function listRecipesForDomain(domain: string): RecipeSummary[] {
     .orderBy(desc(recipes.successCount), desc(recipes.lastUsedAt))
     .limit(mostListed)
     .all()
-    .map(({ fingerprint, instruction, successCount, failureCount, lastUsedAt, steps }) => ({
-      fingerprint,
-      instruction,
-      successCount,
-      failureCount,
-      lastUsedAt,
-      variables: extractRecipeVariables(readRecipeSteps(steps)),
-    }));
+    .map(({ fingerprint, instruction, successCount, failureCount, lastUsedAt, ...row }) => {
+      const steps = readRecipeSteps(row.steps);
+      return {
+        fingerprint,
+        instruction,
+        successCount,
+        failureCount,
+        lastUsedAt,
+        variables: extractRecipeVariables(steps),
+        fields: fieldsOfVariables(steps),
+      };
+    });
 }
 
 /** Replaces the steps of an earlier recipe for the same task. Returns the fingerprint. */

@@ -156,7 +156,13 @@ test("each way in which a call fails gives its message and one failed event", as
 });
 
 test("a task becomes a recipe, which needs all its variables", async () => {
+  let page = ["News", "Kind"];
+  extension.reply = ({ tool }) => {
+    const elements = page.map((name, index) => ({ index, tag: "input", text: name }));
+    return { type: "tool_result", result: { url: "https://shop.test/", elements, tool } };
+  };
   await call("search_google", { query: "tea" });
+  await call("read_page");
   await call("input_text", { index: 1, text: "green" });
   await call("done", { text: "Buy tea ", success: true });
   const fingerprint = recipeFingerprint("Buy tea", "shop.test");
@@ -177,7 +183,10 @@ test("a task becomes a recipe, which needs all its variables", async () => {
     savedFingerprint: recipeFingerprint("Again", "copy.test"),
   });
   expect(extension.calls.at(-1)?.args).toEqual({ index: 1, text: 'say "hi"' });
-  expect(listRecipesForDomain("shop.test")).toMatchObject([{ successCount: 2, failureCount: 0 }]);
+  page = ["Kind", "Remarks"];
+  await call("run_recipe", { fingerprint, variables });
+  expect(extension.calls.at(-1)?.args).toEqual({ index: 0, text: 'say "hi"' });
+  expect(listRecipesForDomain("shop.test")).toMatchObject([{ successCount: 3, failureCount: 0 }]);
 
   expect(
     await call("run_recipe", { steps: [{ tool: "go_back" }, { tool: "run_recipe" }] }),

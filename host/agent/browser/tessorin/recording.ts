@@ -1,4 +1,10 @@
 import { isRecord } from "#bridge/shared/json.ts";
+import {
+  markElements,
+  type MarkedElements,
+  opensPage,
+  withElement,
+} from "../recipes/find-again.ts";
 import type { RecipeStep } from "../recipes/steps.ts";
 import { saveTaskRecipe } from "../recipes/store.ts";
 import { asText } from "../vocabulary.ts";
@@ -10,17 +16,21 @@ export class TaskRecording {
   #steps: RecipeStep[] = [];
   #hasOverflowed = false;
   #lastHost = "";
+  /** What the latest reading of a page has numbered. */
+  elements: MarkedElements | undefined;
 
   add(step: RecipeStep, result: unknown): void {
     const url = asText(step.args.url) || (isRecord(result) ? asText(result.url) : "");
     this.#lastHost = URL.parse(url)?.hostname || this.#lastHost;
-    if (this.#steps.length < mostSteps) this.#steps.push(step);
+    if (this.#steps.length < mostSteps) this.#steps.push(withElement(step, this.elements));
     else this.#hasOverflowed = true;
+    if (step.tool === "read_page") this.elements = markElements(result);
   }
 
   /** Returns the fingerprint, if there was something to save. */
   save(instruction: string, domain = this.#lastHost): string | undefined {
-    if (this.#hasOverflowed || this.#steps.length === 0 || !instruction || !domain)
+    const [first] = this.#steps;
+    if (this.#hasOverflowed || !first || !opensPage(first) || !instruction || !domain)
       return undefined;
     return saveTaskRecipe({ instruction, domain, steps: this.#steps });
   }

@@ -1,9 +1,10 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
+import { findAgain, type MarkedElements } from "../recipes/find-again.ts";
 import {
-  assertRepeatable,
   extractRecipeVariables,
   fillRecipeVariables,
+  findMissingVariables,
   readRecipeSteps,
   type RecipeStep,
 } from "../recipes/steps.ts";
@@ -11,7 +12,7 @@ import { getRecipeByFingerprint, recordRecipeOutcome } from "../recipes/store.ts
 import { asText, type OperationArgs } from "../vocabulary.ts";
 import { isTessorinTool } from "./tools.ts";
 
-type RunStep = (step: RecipeStep) => Promise<unknown>;
+type RunStep = (step: RecipeStep, place: number) => Promise<unknown>;
 
 interface Replay {
   completed: boolean;
@@ -22,7 +23,11 @@ interface Replay {
 }
 
 /** Replays a saved recipe, whose outcome is counted, or else the given steps. */
-export async function runTessorinRecipe(params: OperationArgs, runStep: RunStep): Promise<Replay> {
+export async function runTessorinRecipe(
+  params: OperationArgs,
+  runStep: RunStep,
+  elements: () => MarkedElements | undefined,
+): Promise<Replay> {
   const fingerprint = asText(params.fingerprint);
   if (!fingerprint) {
     return Array.isArray(params.steps) && params.steps.length > 0
@@ -33,19 +38,18 @@ export async function runTessorinRecipe(params: OperationArgs, runStep: RunStep)
   const recipe = getRecipeByFingerprint(fingerprint);
   if (!recipe) return { completed: false, error: `No recipe found for fingerprint ${fingerprint}` };
   const given = isRecord(params.variables) ? params.variables : {};
-  const variables = extractRecipeVariables(recipe.steps);
-  const missing = variables.filter((name) => typeof given[name] !== "string");
+  const missing = findMissingVariables(recipe.steps, given);
   if (missing.length > 0)
     return {
       completed: false,
       error: `Missing recipe variables: ${missing.join(", ")}`,
-      variables,
+      variables: extractRecipeVariables(recipe.steps),
     };
 
   const steps = fillRecipeVariables(recipe.steps, given);
-  const replay = await replayRecipeSteps(steps, async (step) => {
-    assertRepeatable(step);
-    return runStep(step);
+  const replay = await replayRecipeSteps(steps, async (step, place) => {
+    const args = findAgain(recipe.steps[place] ?? step, step, elements());
+    return runStep({ ...step, args }, place);
   });
   recordRecipeOutcome(fingerprint, replay.completed);
   return replay;
@@ -53,16 +57,16 @@ export async function runTessorinRecipe(params: OperationArgs, runStep: RunStep)
 
 async function replayRecipeSteps(steps: RecipeStep[], runStep: RunStep): Promise<Replay> {
   const results: Replay["results"] = [];
-  for (const step of steps) {
+  for (const [place, step] of steps.entries()) {
     try {
       if (!isTessorinTool(step.tool) || step.tool === "run_recipe" || step.tool === "find_recipe")
         throw new Error(`Invalid step tool: ${step.tool}`);
-      results.push({ ...step, result: await runStep(step) });
+      results.push({ ...step, result: await runStep(step, place) });
     } catch (error) {
       return {
         completed: false,
         results,
-        failedAtStep: results.length,
+        failedAtStep: place,
         error: errorMessage(error),
       };
     }

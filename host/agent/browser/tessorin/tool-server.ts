@@ -20,7 +20,8 @@ export function createTessorinMcpServer(extension: Extension): Server {
   }
 
   async function runRecipe(args: OperationArgs, signal: AbortSignal): Promise<unknown> {
-    const replay = await runTessorinRecipe(args, (step) => runStep(step, signal));
+    const run = (step: RecipeStep) => runStep(step, signal);
+    const replay = await runTessorinRecipe(args, run, () => recording.elements);
     if (!replay.completed || !isRecord(args.save_as)) return replay;
     const { instruction, domain } = args.save_as;
     return { ...replay, savedFingerprint: recording.save(asText(instruction), asText(domain)) };
