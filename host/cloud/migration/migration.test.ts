@@ -9,6 +9,7 @@ import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
+import { executeNeonSql } from "../neon/sql.ts";
 import { markCurrentVersion } from "../neon/timestamps.ts";
 import { withNotedChanges } from "../schema-diff/data-changes.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
@@ -93,6 +94,15 @@ test("a migration ends with the statements that production still needs", async (
     success: true,
     notes: [expect.stringContaining(fill)],
   });
+});
+
+test("tells also of a block that has committed its batches by itself", async () => {
+  const app = await addApp("SELECT 1");
+  const block = "DO 'BEGIN UPDATE notes SET id = 5; COMMIT; END'";
+  const { id: branchId, project_id: projectId } = app.development;
+  await executeNeonSql({ projectId, branchId, statements: [block] });
+  expect(await neon.query(branchId, "SELECT id FROM notes")).toEqual([{ id: 5 }]);
+  expect((await app.preview()).notes).toEqual([expect.stringContaining(block)]);
 });
 
 test.each(["DROP TABLE drafts", "ALTER TABLE drafts DROP body"])(

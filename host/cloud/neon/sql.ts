@@ -37,6 +37,23 @@ export const failWith = (failure: string) => (error: unknown) => {
   throw externalError(`${failure}: ${errorMessage(error)}`, error);
 };
 
+/** Runs statements together with the notes about what they do to rows. */
+async function queryWithNotes(uri: string, statements: string[]): Promise<Row[]> {
+  const findFunctions = async (names: string[]) =>
+    (await queryNeon(uri, [functionsQuery(names)])).map((row) => String(row.definition));
+  const noted = await withNotedChanges(statements, findFunctions);
+  try {
+    return await queryNeon(uri, noted);
+  } catch (error) {
+    // A block or procedure may commit its batches, which it can't in the transaction of its notes.
+    if ((error as { code?: unknown }).code !== "2D000") return explainLostAnswer(error);
+  }
+  const rows = await queryNeon(uri, statements).catch(explainLostAnswer);
+  const notes = noted.filter((sql) => !statements.includes(sql));
+  await queryNeon(uri, notes).catch((error) => logger.warn("No note was made:", error));
+  return rows;
+}
+
 /** Returns the rows of the last statement as JSON. */
 export async function executeNeonSql({
   statements,
@@ -45,12 +62,11 @@ export async function executeNeonSql({
 }: NeonBranch & { statements: string[]; readOnly?: boolean }): Promise<string> {
   if (isEndToEndBuild()) return `[[TEST_NEON_SQL_RESULT: ${statements.join("; ").slice(0, 50)}]]`;
   const rows = await getNeonConnectionUri(branch)
-    .then(async (uri) => {
-      const findFunctions = async (names: string[]) =>
-        (await queryNeon(uri, [functionsQuery(names)])).map((row) => String(row.definition));
-      const noted = readOnly ? statements : await withNotedChanges(statements, findFunctions);
-      return queryNeon(uri, noted, { readOnly }).catch(explainLostAnswer);
-    })
+    .then((uri) =>
+      readOnly
+        ? queryNeon(uri, statements, { readOnly }).catch(explainLostAnswer)
+        : queryWithNotes(uri, statements),
+    )
     .catch(failWith("Failed to execute SQL on Neon"));
   return JSON.stringify(rows, null, 2);
 }

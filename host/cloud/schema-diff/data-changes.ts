@@ -2,7 +2,6 @@ import type { ClientBase } from "pg";
 import { z } from "zod";
 import { type DataChange, type FindFunctions, findDataChanges } from "../sql/data-changes.ts";
 import { timeSettings } from "./catalog/queries.ts";
-import type { CatalogRows, ColumnRow } from "./catalog/rows.ts";
 import { quoteLiteral } from "./names.ts";
 
 // A schema does not tell what happened to the rows: whether 30.00 became 30 or 3000 when a price got
@@ -22,6 +21,7 @@ const noChange = {
   conversions: [],
   filled: [],
   read: [],
+  keys: [],
   isGeneral: false,
   calculates: false,
   counter: null,
@@ -41,11 +41,6 @@ function noteChange(change: DataChange): string {
   const changed = countedColumn
     ? `CASE WHEN to_regclass(${name}) IS NOT NULL THEN pg_get_serial_sequence(${name}, ${quoteLiteral(countedColumn)}) END`
     : name;
-  const named = (hasDefault: boolean) =>
-    `attname = ANY (ARRAY[${added
-      .filter((one) => one.hasDefault === hasDefault)
-      .map(({ column }) => quoteLiteral(column))
-      .join(", ")}]::name[])`;
   return `DO ${quoteLiteral(`
 DECLARE
   path text := current_setting('search_path');
@@ -54,9 +49,10 @@ BEGIN
   ${createDataChanges}
   PERFORM set_config('search_path', '', true);
   INSERT INTO ${dataChanges} (change, identity, columns)
-  SELECT ${quoteLiteral(JSON.stringify(change))}::jsonb || jsonb_build_object('timeSettings', ${timeSettings}, 'firstValues', (
-    SELECT coalesce(jsonb_object_agg(attnum, (attmissingval::text::text[])[1]), '{}') FROM pg_attribute
-    WHERE attrelid = changed AND (${named(false)} OR atthasmissing AND ${named(true)})
+  SELECT ${quoteLiteral(JSON.stringify(change))}::jsonb || jsonb_build_object('timeSettings', ${timeSettings}, 'firstDefaults', (
+    SELECT coalesce(jsonb_object_agg(attnum, jsonb_build_object('default', pg_get_expr(adbin, adrelid), 'value', (attmissingval::text::text[])[1])), '{}')
+    FROM pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum
+    WHERE attrelid = changed AND attidentity = '' AND attgenerated = '' AND attname = ANY (ARRAY[${added.map(quoteLiteral).join(", ")}]::name[])
   )), concat_ws(' ', changed::oid, (SELECT xmin FROM pg_attribute WHERE attrelid = changed AND attnum = -1)),
     json_agg(json_build_array(attnum, attname, format_type(atttypid, atttypmod)))
   FROM pg_attribute WHERE attrelid = changed AND attnum > 0 AND NOT attisdropped HAVING count(*) > 0;
@@ -100,6 +96,10 @@ export async function withNotedChanges(
 }
 
 const valueSchema = z.object({ column: z.string(), using: z.array(z.string()).nullable() });
+const firstDefaultSchema = z.object({
+  default: z.string().nullable(),
+  value: z.string().nullable(),
+});
 const notedChangeSchema = z.object({
   /** Identifies the change, also in a copy of the database. */
   at: z.string(),
@@ -109,14 +109,15 @@ const notedChangeSchema = z.object({
     sql: z.string(),
     table: z.string().default(""),
     conversions: z.array(valueSchema),
-    filled: z.array(valueSchema.extend({ value: z.array(z.string()).nullable().default(null) })),
+    filled: z.array(valueSchema),
     read: z.array(z.string()),
+    keys: z.array(z.string()).default([]),
     isGeneral: z.boolean(),
     calculates: z.boolean().default(false),
     counter: z.string().nullable().default(null),
     isCounterUsed: z.boolean().default(true),
-    /** By the positions of new columns, what the rows had in them from the start. */
-    firstValues: z.record(z.string(), z.string().nullable()).default({}),
+    /** By the positions of new columns, their first default, and its value unless it differs from row to row. */
+    firstDefaults: z.record(z.string(), firstDefaultSchema).default({}),
     timeSettings: z.string().optional(),
   }),
 });
@@ -134,28 +135,4 @@ export async function readNotedChanges(client: ClientBase): Promise<NotedChange[
       throw error;
     });
   return z.array(notedChangeSchema).catch([]).parse(rows);
-}
-
-/** Adds to new columns what their rows had from the start, where it was noted and nothing has changed it. */
-export function withFirstValues(rows: CatalogRows, notes: NotedChange[]): CatalogRows {
-  const identities = new Map(rows.relations.map(({ oid, identity }) => [oid, identity]));
-  const tables = Map.groupBy(notes, ({ identity }) => identity);
-  const columns = rows.columns.map((column): ColumnRow => {
-    const { relation, position } = column;
-    const own = tables.get(identities.get(relation) ?? "") ?? [];
-    const placeIn = (note: NotedChange) => note.columns.find(([place]) => place === position);
-    const note = own.find(({ change }) => position in change.firstValues);
-    if (!note || placeIn(note)?.[2] !== column.type) return column;
-    const firstValue = note.change.firstValues[position];
-    const type = rows.types.find(
-      ({ kind, name }) => kind === "e" && column.type.replaceAll('"', "").endsWith(`.${name}`),
-    );
-    // A label may have another name by now.
-    if (firstValue && type && !type.labels.includes(firstValue)) return column;
-    const isFilled = own.some((one) =>
-      one.change.filled.some(({ column: name }) => name === placeIn(one)?.[1]),
-    );
-    return firstValue === null && isFilled ? column : { ...column, firstValue };
-  });
-  return { ...rows, columns };
 }

@@ -1,5 +1,6 @@
 import type { Catalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, tablesOf } from "./catalog/rows.ts";
+import { join } from "../sql/data-changes.ts";
 import type { NotedChange } from "./data-changes.ts";
 import { type KnownNames, knownPositions } from "./last-migration.ts";
 import type { Column } from "./model.ts";
@@ -28,8 +29,29 @@ export interface LeftOutChange {
 /** Position, name and type of a column at some time. */
 type Place = NotedChange["columns"][number];
 type NameOf = (column: Column) => string;
+/** What sets a column: texts and, between them, the names of columns. */
+type Setter = NotedChange["change"]["filled"][number];
 
-type MigratedRows = Pick<ProductionRows, "columnNow" | "tableNow" | "valueAfter">;
+type MigratedRows = Pick<ProductionRows, "columnNow" | "tableNow">;
+
+/** How an expression reads the columns that production already has. */
+interface Reading {
+  nameOf: NameOf;
+  /** With what updates have made of them. Those may be meant for the rows of development alone. */
+  isUpdated?: boolean;
+  /** Tells whether production has one row, which then is the one that an update has chosen by its number. */
+  isOnlyRow?: string;
+}
+
+/** What was found out for one expression. */
+interface Search extends Reading {
+  /** By the number of changes and the position of the column. */
+  found: Map<string, Value | undefined>;
+  isTooLong: boolean;
+}
+
+/** An update may name its column several times, and so may the one before. */
+const maxLength = 20_000;
 
 interface ChangedTable {
   changes: NotedChange[];
@@ -73,8 +95,12 @@ export class NotedChanges {
   readonly #names: Map<NotedChange, string>;
   /** Those of tables that development no longer has. */
   readonly #gone: Set<NotedChange>;
+  /** Those that choose rows by their numbers, which belong to other rows in production. */
+  readonly #examples: Set<NotedChange>;
   /** By the names of the sequences. */
   readonly #counters: [string, NotedChange][];
+  /** New columns in which production gets what development has given all of its rows. */
+  readonly #constants = new Set<Column>();
   /** Production's. */
   readonly #timeSettings: string;
   readonly #old: Catalog;
@@ -123,6 +149,21 @@ export class NotedChanges {
     this.#timeSettings = oldRows.times.settings;
     this.#old = old;
     this.#next = next;
+    const unique = new Set(
+      [...next.values()].flatMap((one) => {
+        const own = one.kind === "constraint" || one.kind === "index" ? one.uniqueness : null;
+        return own ? own.keys.map((key) => columnId(own.table, key)) : [];
+      }),
+    );
+    const isNumberOfRow = (note: NotedChange, name: string) => {
+      const id = columnId(this.#names.get(note) ?? "", name);
+      const column = next.get(id);
+      const isNumber = column?.kind === "column" && /^(\w*int\w*|uuid)$/.test(column.type);
+      return /(^|_)id$/i.test(name) || /[a-z]I[dD]$/.test(name) || (isNumber && unique.has(id));
+    };
+    this.#examples = new Set(
+      changes.filter((note) => note.change.keys.some((name) => isNumberOfRow(note, name))),
+    );
   }
 
   /** Returns how development has given a column its type, over what production has. */
@@ -162,19 +203,27 @@ export class NotedChanges {
   }
 
   /**
-   * Returns what development has last written into a column that both databases have. It tells what to
-   * do with values of production that the column no longer takes, and with no others.
+   * Returns what the updates of development have made of a column that both databases have. It tells what
+   * to do with values of production that the column no longer takes, and with no others.
    */
   replacementOf(column: Column, nameOf: NameOf): string | undefined {
+    return this.#updateOf(column, { nameOf })?.after;
+  }
+
+  /** Returns what a column held after its last update, and what it would have held without any. */
+  #updateOf(column: Column, reading: Reading): { before: string; after: string } | undefined {
     const changes = this.#changesOf(column.table);
-    const placeAt = (index: number) =>
-      changes[index]!.columns.find(([position]) => position === column.position);
-    const writerAt = (index: number) =>
-      changes[index]!.change.filled.find((one) => one.column === placeAt(index)?.[1] && one.value);
-    const last = changes.findLastIndex((_, index) => writerAt(index));
-    const place = last < 0 ? undefined : placeAt(last);
+    const find = ({ columns }: NotedChange) =>
+      columns.find(([position]) => position === column.position);
+    const last = changes.findLastIndex((one) =>
+      one.change.filled.some((filled) => filled.column === find(one)?.[1] && filled.using),
+    );
+    const place = last < 0 ? undefined : find(changes[last]!);
     if (!place || !this.#originOf(column.table, place)) return undefined;
-    return this.#evaluate(last, column, place, { using: writerAt(last)!.value }, nameOf)?.sql;
+    const [before, after] = [false, true].map(
+      (isUpdated) => this.#valueAt(last + 1, column, place, { ...reading, isUpdated })?.sql,
+    );
+    return before && after && before !== after ? { before, after } : undefined;
   }
 
   #changesOf(table: string): NotedChange[] {
@@ -185,25 +234,115 @@ export class NotedChanges {
     const { table, position, name, type } = column;
     const place: Place = [position, name, type];
     let readsOld = this.#originOf(table, place) !== undefined;
-    const value = this.#valueBefore(this.#changesOf(table).length, column, place, (one) => {
-      readsOld ||= one.name === name;
-      return nameOf(one);
+    const value = this.#valueAt(this.#changesOf(table).length, column, place, {
+      nameOf(one) {
+        readsOld ||= one.name === name;
+        return nameOf(one);
+      },
     });
     // One that was added with the name of another, and not filled from it, may be another thing.
     return readsOld ? value : undefined;
   }
 
+  /**
+   * Returns development's catalog with what the rows of production get in new columns, unless it is the default.
+   * That is what development has given all of its rows, or had in them at first. `canRun` says whether an
+   * expression is still right there: what it needs may be gone, or have another name.
+   */
+  async withFirstValues(canRun: (sql: string) => Promise<boolean>): Promise<Catalog> {
+    const next = new Map(this.#next);
+    for (const [id, column] of this.#next) {
+      if (column.kind !== "column" || this.#old.has(id)) continue;
+      const isOfOldTable = this.#old.has(idOf({ kind: "table", target: column.table }));
+      if (!isOfOldTable || column.generated !== null || column.identity) continue;
+      const byDefault = this.#defaultOf(column) ?? "NULL";
+      const constant = this.#constantOf(column);
+      for (const value of [constant, this.#firstValueOf(column)]) {
+        if (!value) continue;
+        const isEmpty = value.sql === "NULL";
+        const isDefault = value.sql === byDefault || (isEmpty && column.isRequired);
+        const sql = isEmpty ? value.sql : castTo(column.type, value);
+        if (!isDefault && !(await canRun(sql))) continue;
+        if (value === constant) this.#constants.add(column);
+        next.set(id, { ...column, valueBefore: isDefault ? null : sql });
+        break;
+      }
+    }
+    return next;
+  }
+
+  /** Returns what development has given all rows in a new column, whatever else they hold. */
+  #constantOf(column: Column): Value | undefined {
+    const { table, position, name, type } = column;
+    let readsRow = false;
+    const value = this.#valueAt(this.#changesOf(table).length, column, [position, name, type], {
+      nameOf() {
+        readsRow = true;
+        return "";
+      },
+    });
+    return readsRow ? undefined : value;
+  }
+
+  #defaultOf({ target }: Column): string | undefined {
+    const byDefault = this.#next.get(idOf({ kind: "default", target }));
+    return byDefault?.kind === "default" ? byDefault.expression : undefined;
+  }
+
+  /** Returns what the rows had in a new column from the start. Its default may be another one by now. */
+  #firstValueOf(column: Column): Value | undefined {
+    const { position, valueBefore } = column;
+    // What the server still knows has today's name, if it is a label.
+    if (valueBefore !== null) return { sql: valueBefore, type: column.type, isPlain: false };
+    const byDefault = this.#defaultOf(column) ?? null;
+    const isNoted = ({ change }: NotedChange) => position in change.firstDefaults;
+    const note = this.#changesOf(column.table).find(isNoted);
+    const first = note?.change.firstDefaults[position];
+    if (!first && byDefault !== null) return undefined;
+    if (!first || first.default === null || first.default === byDefault)
+      return { sql: first?.default ?? "NULL", isPlain: false };
+    const type = note?.columns.find(([place]) => place === position)?.[2];
+    // Without a value, it is calculated for each row.
+    return first.value === null
+      ? undefined
+      : { sql: `${quoteLiteral(first.value)}::${type}`, type, isPlain: false };
+  }
+
+  #valueAt(end: number, target: Column, place: Place, reading: Reading): Value | undefined {
+    const search = { ...reading, found: new Map(), isTooLong: false };
+    const value = this.#valueBefore(end, target, place, search);
+    return search.isTooLong ? undefined : value;
+  }
+
+  #valueBefore(end: number, target: Column, place: Place, search: Search): Value | undefined {
+    const key = `${end} ${place[0]}`;
+    if (!search.found.has(key))
+      search.found.set(key, this.#findValueBefore(end, target, place, search));
+    return search.found.get(key);
+  }
+
   /** Returns what a column held before a change, where the values of `target` come from it. */
-  #valueBefore(end: number, target: Column, place: Place, nameOf: NameOf): Value | undefined {
-    const changes = this.#changesOf(target.table);
+  #findValueBefore(end: number, target: Column, place: Place, reading: Search): Value | undefined {
+    const { table } = target;
+    const changes = this.#changesOf(table);
     const [position, , type] = place;
-    const origin = this.#originOf(target.table, place);
+    const origin = this.#originOf(table, place);
     const placeAt = (index: number) => changes[index]?.columns.find(([one]) => one === position);
-    const setterAt = (index: number) => {
-      const { conversions, filled } = changes[index]!.change;
-      // What is done to existing values may be meant for the rows of development alone.
-      const setters = [...conversions, ...(origin ? [] : filled)];
-      return setters.find(({ column }) => column === placeAt(index)?.[1]);
+    const setterAt = (index: number): Setter | undefined => {
+      const note = changes[index]!;
+      const isOwn = ({ column }: Setter) => column === placeAt(index)?.[1];
+      const update = note.change.filled.find(isOwn);
+      if (!update) return note.change.conversions.find(isOwn);
+      const { column, using } = update;
+      const isExample = this.#examples.has(note);
+      if (!origin) return { column, using: isExample ? null : using };
+      if (!reading.isUpdated || !using) return undefined;
+      if (!isExample) return update;
+      const { isOnlyRow } = reading;
+      const first = `CASE WHEN ${isOnlyRow} THEN `;
+      return isOnlyRow
+        ? { column, using: join([first], using, [" ELSE ", column, " END"]) }
+        : undefined;
     };
     const last = changes.findLastIndex((_, index) => index < end && setterAt(index));
     if (last >= 0) {
@@ -211,23 +350,19 @@ export class NotedChanges {
       // With another type by then, it was converted once more, and nobody has noted how.
       const isKnown = this.#isSameType(placeAt(isConversion ? last + 1 : last)?.[2], type);
       const value =
-        isKnown && this.#evaluate(last, target, placeAt(last)!, setterAt(last)!, nameOf);
+        isKnown && this.#evaluate(last, target, placeAt(last)!, setterAt(last)!, reading);
       if (value) return value;
     } else if (!origin) {
-      // The column was empty when it was added, unless it had a default.
-      const column = this.#columnsOf(this.#next, target.table).find(
-        (one) => one.position === position,
-      );
-      const hasDefault = column && this.#next.has(idOf({ kind: "default", target: column.target }));
-      const sql = column?.valueBefore ?? (hasDefault ? undefined : "NULL");
-      return sql === undefined ? undefined : { sql, isPlain: false };
+      const column = this.#columnsOf(this.#next, table).find((one) => one.position === position);
+      // One that is gone by now was empty when it was added.
+      return column ? this.#firstValueOf(column) : { sql: "NULL", isPlain: false };
     }
     // Production may have been converted by hand, up to this point.
     if (!origin || !this.#isSameType(type, origin.type)) return undefined;
     // Another column may be gone, or have another type, before this one is converted.
     const kept = this.#next.get(idOf(origin));
     const isThere = origin.name === target.name || (kept?.kind === "column" && kept.type === type);
-    return isThere ? { sql: nameOf(origin), type, isPlain: true } : undefined;
+    return isThere ? { sql: reading.nameOf(origin), type, isPlain: true } : undefined;
   }
 
   /**
@@ -235,13 +370,12 @@ export class NotedChanges {
    * then no type has the noted one any more.
    */
   #isSameType(noted: string | undefined, type: string): boolean {
-    const isEnum = (name: string) =>
-      [this.#old, this.#next].some((catalog) =>
-        catalog.has(idOf({ kind: "enum", target: enumTarget(name) })),
-      );
-    return (
-      noted === type || (noted !== undefined && isEnum(type) && isUserType(noted) && !isEnum(noted))
-    );
+    if (noted === type) return true;
+    return noted !== undefined && this.#isEnum(type) && isUserType(noted) && !this.#isEnum(noted);
+  }
+
+  #isEnum(type: string): boolean {
+    return [this.#old, this.#next].some((catalog) => this.#labelsOf(catalog, type));
   }
 
   /** Returns what a change has made of a column. */
@@ -249,15 +383,16 @@ export class NotedChanges {
     index: number,
     target: Column,
     place: Place,
-    { using }: { using: string[] | null },
-    nameOf: NameOf,
+    { using }: Setter,
+    reading: Search,
   ): Value | undefined {
     const { change, columns } = this.#changesOf(target.table)[index]!;
     if (using === null) {
       // Other rows have decided on the values of an update.
       const value =
-        change.filled.length > 0 ? undefined : this.#valueBefore(index, target, place, nameOf);
-      return value && (value.isPlain ? value : { sql: castTo(place[2], value), isPlain: false });
+        change.filled.length > 0 ? undefined : this.#valueBefore(index, target, place, reading);
+      if (!value || value.isPlain || value.sql === "NULL") return value;
+      return { sql: castTo(place[2], value), isPlain: false };
     }
     const typeAfter = this.#changesOf(target.table)[index + 1]?.columns.find(
       ([position]) => position === place[0],
@@ -266,10 +401,13 @@ export class NotedChanges {
     const parts = using.map((part, number) => {
       if (number % 2 === 0) return isRenamed ? renameType(part, typeAfter!, target.type) : part;
       const read = columns.find(([, name]) => name === part);
-      const value = read && this.#valueBefore(index, target, read, nameOf);
-      return value && castTo(read[2], value);
+      const value = read && this.#valueBefore(index, target, read, reading);
+      // The labels of an enum are texts, too, and its name may be another one by then.
+      return value && (this.#isEnum(read[2]) ? value.sql : castTo(read[2], value));
     });
-    return parts.includes(undefined) ? undefined : { sql: parts.join(""), isPlain: false };
+    const sql = parts.join("");
+    reading.isTooLong ||= sql.length > maxLength;
+    return reading.isTooLong || parts.includes(undefined) ? undefined : { sql, isPlain: false };
   }
 
   /** Finds the column of production that one of development was when both were the same. */
@@ -310,7 +448,7 @@ export class NotedChanges {
       return isThere ? { at: [at], rows, text: describeCounter(change.sql) } : [];
     });
     const repeated = findRepeated([...this.#statements.values()].flat(), done);
-    const explained = new Set<Column>();
+    const explained = new Set(this.#constants);
     const tables = [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);
@@ -384,12 +522,16 @@ export class NotedChanges {
     );
   }
 
+  #labelsOf(catalog: Catalog, type: string): string[] | undefined {
+    const object = catalog.get(idOf({ kind: "enum", target: enumTarget(type) }));
+    return object?.kind === "enum" ? object.labels : undefined;
+  }
+
   #losesLabels(type: string): boolean {
-    const [before, after] = [this.#old, this.#next].map((catalog) =>
-      catalog.get(idOf({ kind: "enum", target: enumTarget(type) })),
+    const [before, after] = [this.#old, this.#next].map((catalog) => this.#labelsOf(catalog, type));
+    return (
+      before !== undefined && after !== undefined && !before.every((one) => after.includes(one))
     );
-    if (before?.kind !== "enum" || after?.kind !== "enum") return false;
-    return before.labels.some((label) => !after.labels.includes(label));
   }
 
   /**
@@ -405,7 +547,8 @@ export class NotedChanges {
       const { place, old, next } = this.#find(note, column);
       const types = [old?.type, next?.type];
       const isKnown = next !== undefined && known.has(next);
-      return using !== null && !isKnown && types.every((type) => type === place![2]);
+      const isLost = gone.length > 0 && next !== undefined;
+      return using !== null && !isKnown && (isLost || types.every((type) => type === place![2]));
     };
     const isLeft = ({ column }: (typeof filled)[number]) => {
       const { place, next } = this.#find(note, column);
@@ -415,20 +558,17 @@ export class NotedChanges {
     const isOver = filled.length > 0 && !filled.some(isLeft);
     const added = filled.flatMap(({ column }) => {
       const { next, old } = this.#find(note, column);
-      return next && !old ? next : [];
+      return next && !old && !known.has(next) ? next : [];
     });
-    const [isOld, isKept] = [this.#old, this.#next].map((catalog) =>
-      catalog.has(idOf({ kind: "table", target: table })),
-    );
-    const isNeeded =
-      isGeneral ||
-      added.length > 0 ||
-      (isKept && !isOld) ||
-      (filled.length > 0 && !this.#isAboutExamples(note, table));
+    // A new table may get the next number of its rows.
+    const isNew = !this.#old.has(idOf({ kind: "table", target: table }));
+    const isNeeded = isGeneral || filled.length > 0 || (isNew && !this.#gone.has(note));
     if (isVisible || isOver || !isNeeded) return undefined;
 
     const hasDefault = added.some(
-      ({ target, valueBefore }) => valueBefore ?? this.#next.has(idOf({ kind: "default", target })),
+      (column) =>
+        column.isRequired ||
+        (this.#firstValueOf(column)?.sql ?? this.#defaultOf(column) ?? "NULL") !== "NULL",
     );
     const isEmpty = `will ${hasDefault ? "have only the default" : "be empty"} in production`;
     return describeStatement(
@@ -440,44 +580,35 @@ export class NotedChanges {
     );
   }
 
-  /** Whether an update chooses rows by their numbers, which belong to other rows in production. */
-  #isAboutExamples({ change }: NotedChange, table: string): boolean {
-    const keys = new Set(
-      [...this.#next.values()].flatMap((one) => {
-        const unique = one.kind === "constraint" || one.kind === "index" ? one.uniqueness : null;
-        return unique?.table === table ? unique.keys : [];
-      }),
-    );
-    return change.read.some((name) => {
-      const column = this.#next.get(columnId(table, name));
-      const isNumber = column?.kind === "column" && /^(\w*int\w*|uuid)$/.test(column.type);
-      return /(^|_)id$/i.test(name) || (isNumber && keys.has(name));
-    });
-  }
-
-  /** Returns the rows of production that an update of certain rows would still change, for a FROM clause. */
+  /** Returns the rows of production that updates would still change, for a FROM clause. */
   #findRowsToChange(note: NotedChange, production: MigratedRows): string | undefined {
-    const { isGeneral, filled } = note.change;
+    const { filled } = note.change;
     const table = this.#names.get(note) ?? "";
-    const index = this.#changesOf(table).indexOf(note);
-    if (isGeneral || index < 0) return undefined;
-    const nameOf: NameOf = (column) => {
-      const next = this.#next.get(idOf(column));
-      return next?.kind === "column"
-        ? production.valueAfter(column, next)
-        : production.columnNow(column);
-    };
-    const changed = filled.map(({ column: name, value }) => {
-      const { place, old, next } = this.#find(note, name);
-      if (!place || !next || !old || !value) return undefined;
-      // The migration replaces the labels that an enum no longer has.
-      if (this.#losesLabels(next.type)) return "false";
-      const after = this.#evaluate(index, next, place, { using: value }, nameOf);
-      return after && `(${after.sql})::text IS DISTINCT FROM (${nameOf(old)})::text`;
+    if (filled.length === 0 || !this.#old.has(idOf({ kind: "table", target: table })))
+      return undefined;
+    const rows = production.tableNow(table);
+    const isOnlyRow = `(SELECT count(*) FROM (SELECT FROM ${rows} LIMIT 2) AS rows) = 1`;
+    const isChosen = this.#examples.has(note) ? isOnlyRow : "true";
+    const changed = filled.map(({ column: name, using }) => {
+      const { next, old } = this.#find(note, name);
+      // What is new has to come from somewhere.
+      if (next && !old) return "true";
+      const nameOf: NameOf = (column) => production.columnNow(column);
+      const update = next && using && this.#updateOf(next, { nameOf, isOnlyRow });
+      if (!update || !old) return isChosen;
+      const { before, after } = update;
+      // The migration itself replaces what a column no longer takes.
+      const labels = this.#labelsOf(this.#next, next.type)?.map(quoteLiteral).join(", ");
+      return [
+        isChosen,
+        `(${after})::text IS DISTINCT FROM (${before})::text`,
+        labels && `(${before})::text = ANY (ARRAY[${labels}]::text[])`,
+        next.isRequired && !old.isRequired && `(${before}) IS NOT NULL`,
+      ]
+        .filter(Boolean)
+        .join(" AND ");
     });
-    return changed.length > 0 && changed.every(Boolean)
-      ? `${production.tableNow(table)} WHERE ${changed.join(" OR ")}`
-      : undefined;
+    return `${rows} WHERE ${changed.join(" OR ")}`;
   }
 
   /** Whether the rows of a table went to the one that has its name now. `describeFormer` tells of that. */

@@ -294,8 +294,9 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "SELECT setval(pg_get_serial_sequence('t', 'id'), 9)",
       ];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
-      expect((await plan()).notes).toEqual([expect.stringContaining(statements[0]!)]);
-      await postgres.query(current, statements[0]!);
+      const needed = [statements[0]!, statements[2]!];
+      expect((await plan()).notes).toEqual(needed.map((sql) => expect.stringContaining(sql)));
+      await postgres.query(current, needed.join("; "));
       expect((await plan()).notes).toEqual([]);
 
       const orders = 'CREATE TABLE "Orders" (id int GENERATED ALWAYS AS IDENTITY);';
@@ -314,22 +315,43 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         // Writes all rows anew, so the server forgets what they had.
         "ALTER TABLE t ADD token uuid DEFAULT gen_random_uuid()",
         "ALTER TABLE t ALTER joined SET DEFAULT current_date, ALTER note SET DEFAULT 'New'",
-        "ALTER TABLE t ADD level text DEFAULT 'high'",
-        "ALTER TABLE t ALTER level DROP DEFAULT, ALTER level TYPE int USING length(level)",
+        "ALTER TABLE t ADD level text DEFAULT 'high', ADD points int DEFAULT 5",
+        "ALTER TABLE t ALTER level DROP DEFAULT, ALTER level TYPE int USING length(level), ALTER points TYPE bigint",
+        "ALTER TABLE t ALTER points SET DEFAULT 0",
         "CREATE TYPE rank AS ENUM ('old', 'new')",
         "ALTER TABLE t ADD rank rank DEFAULT 'old'",
         "ALTER TABLE t ALTER rank SET DEFAULT 'new'",
         "ALTER TYPE rank RENAME VALUE 'old' TO 'former'",
+        "ALTER TABLE t ADD is_active boolean, ADD plan text, ADD code text",
+        "UPDATE t SET is_active = true, plan = 'basic' WHERE plan IS NULL",
+        "ALTER TABLE t ALTER is_active SET NOT NULL, ALTER plan SET DEFAULT 'premium'",
+        "CREATE FUNCTION make() RETURNS text LANGUAGE sql AS $$ SELECT 'new' $$",
+        "UPDATE t SET code = make()",
+        "DROP FUNCTION make",
         "CREATE TABLE bills (number serial, id int GENERATED ALWAYS AS IDENTITY)",
         "SELECT setval('bills_number_seq', 5000)",
         "ALTER TABLE bills ALTER id RESTART WITH 700",
       ];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
-      await expectExactMigration();
+      const { notes } = await expectExactMigration();
+      // Nobody can calculate that any more.
+      expect(notes).toEqual([expect.stringContaining("UPDATE t SET code = make()")]);
       const query = `INSERT INTO bills DEFAULT VALUES;
-        SELECT joined::text, note, at = current_date AS "isToday", rank, number, bills.id FROM t, bills`;
+        SELECT joined::text, note, at = current_date AS "isToday", rank, level, is_active, plan, points::int, number, bills.id
+        FROM t, bills`;
       expect(await postgres.query(current, query)).toEqual([
-        { joined: "2026-07-01", note: null, isToday: true, rank: "former", number: 5001, id: 700 },
+        {
+          joined: "2026-07-01",
+          note: null,
+          isToday: true,
+          rank: "former",
+          level: 4,
+          is_active: true,
+          plan: "basic",
+          points: 5,
+          number: 5001,
+          id: 700,
+        },
       ]);
     });
 
@@ -552,8 +574,13 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
 
     test.each([
       ["UPDATE orders SET state = 'paid' WHERE state = 'ok'", true],
+      ["UPDATE orders SET state = 'paid' WHERE state = 'ok' AND id > 0 RETURNING id", true],
       ["UPDATE orders SET total = 9 WHERE code = 'A'", true],
-      ["INSERT INTO orders VALUES (2, 'A', 9) ON CONFLICT (code) DO UPDATE SET total = 9", true],
+      ["UPDATE settings SET fee = 7 WHERE id = 1", true],
+      // For the triggers.
+      ["UPDATE orders SET total = total", true],
+      ["UPDATE settings SET fee = 7 WHERE id = 1; UPDATE settings SET fee = 5 WHERE id = 1", false],
+      ["INSERT INTO orders VALUES (3, 'A', 9) ON CONFLICT (code) DO UPDATE SET total = 9", true],
       // Production has none of these, or others with these numbers.
       ["UPDATE orders SET state = 'paid' WHERE state = 'open'", false],
       ["UPDATE orders SET total = 5 WHERE code = 'A'", false],
@@ -562,9 +589,10 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ["INSERT INTO orders VALUES (1, 'B', 9) ON CONFLICT DO NOTHING", false],
     ])("says whether production needs %s: %s", async (change, isNeeded) => {
       const table = `CREATE TABLE orders (id int PRIMARY KEY, code text UNIQUE, total int, state text DEFAULT 'ok');
-        INSERT INTO orders VALUES (1, 'A', 5);`;
+        INSERT INTO orders VALUES (1, 'A', 5), (2, 'C', 5);
+        CREATE TABLE settings (id int PRIMARY KEY, fee int); INSERT INTO settings VALUES (1, 5);`;
       await setUp(table, table);
-      await postgres.query(desired, (await withNotedChanges([change])).join("; "));
+      await postgres.query(desired, (await withNotedChanges(change.split("; "))).join("; "));
       expect((await plan()).notes).toEqual(isNeeded ? [expect.stringContaining(change)] : []);
     });
 
@@ -656,14 +684,6 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       const { notes, leftOut } = await plan();
       expect(notes).toContainEqual(expect.stringContaining('It needs "city", which'));
       expect(leftOut).toMatchObject([{ isTooLate: true }]);
-    });
-
-    test("leaves alone what commits by itself", async () => {
-      await setUp("", prices);
-      const body = "BEGIN UPDATE products SET price = price * 2; COMMIT; END";
-      const make = `CREATE PROCEDURE raise() LANGUAGE plpgsql AS '${body}'`;
-      const statements = [`DO '${body}'`, "CALL raise()"];
-      expect(await withNotedChanges([make, ...statements])).toEqual([make, ...statements]);
     });
 
     test("does not name what was also done in production", async () => {

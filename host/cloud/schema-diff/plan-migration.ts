@@ -6,7 +6,7 @@ import { isSelected, type SchemaSelection } from "./catalog/reading.ts";
 import { type Catalog, toCatalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, readCatalogRows } from "./catalog/rows.ts";
 import { decideChanges } from "./changes.ts";
-import { type NotedChange, readNotedChanges, withFirstValues } from "./data-changes.ts";
+import { type NotedChange, readNotedChanges } from "./data-changes.ts";
 import { type PostgresConnectionOptions, withPostgresClient } from "./connection.ts";
 import { PgSchemaDiffError } from "./errors.ts";
 import type { Kind } from "./model.ts";
@@ -74,12 +74,22 @@ export async function planSchemaMigration(
   const noted = desired.noted.filter(({ at }) => !known.has(at));
   const copied = new Set(desired.noted.map(({ at }) => at));
   const notedInProduction = current.noted.filter(({ at }) => !copied.has(at));
-  const { statements, notes, unclear, leftOut } = planStatements(
+  const { DatabaseError } = await import("pg");
+  const canRun = (sql: string) =>
+    withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
+      await client.query(`BEGIN READ ONLY; SELECT ${sql}`);
+      return true;
+    }).catch((error: unknown) => {
+      if (error instanceof DatabaseError) return false;
+      throw error;
+    });
+  const { statements, notes, unclear, leftOut } = await planStatements(
     current.rows,
-    withFirstValues(desired.rows, noted),
+    desired.rows,
     names,
     [noted, notedInProduction],
     request,
+    canRun,
   );
   const isHarmless = !statements.some(({ check, effect }) => check ?? effect);
   const rows =
@@ -144,21 +154,23 @@ const definedByText = new Set<Kind>([
   "materializedView",
 ]);
 
-function planStatements(
+async function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
   names: KnownNames,
   [noted, notedInProduction]: [NotedChange[], NotedChange[]],
   selection: SchemaSelection,
+  canRun: (sql: string) => Promise<boolean>,
 ) {
   const renames = applyRenames(
     selectedPart(current, selection),
     selectedPart(desired, selection),
     names,
   );
-  const [old, next] = [toCatalog(current, selection), toCatalog(desired, selection)];
+  const [old, wanted] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
-  const notedChanges = new NotedChanges(noted, names, [current, desired], [old, next]);
+  const notedChanges = new NotedChanges(noted, names, [current, desired], [old, wanted]);
+  const next = await notedChanges.withFirstValues(canRun);
   const production = new ProductionRows(old, next, renames, notedChanges);
   const changes = decideChanges(old, next, production);
   const [server = { user: "", roles: [] }] = current.server;

@@ -44,7 +44,7 @@ export class ProductionRows {
       const next = this.#next.get(id) as Column;
       const old = this.#old.get(id);
       const name = quoteIdentifier(next.name);
-      if (old?.kind === "column") return `${this.valueAfter(old, next)} AS ${name}`;
+      if (old?.kind === "column") return `${this.#valueAfter(old, next)} AS ${name}`;
       const added = this.#next.get(idOf({ kind: "default", target: next.target }));
       const byDefault = added?.kind === "default" ? added.expression : "NULL";
       const value = next.generated ?? next.valueBefore ?? byDefault;
@@ -54,8 +54,7 @@ export class ProductionRows {
     return `(SELECT ${columns.join(", ")} FROM ${source})`;
   }
 
-  /** Returns what the migration makes of a column. */
-  valueAfter(old: Column, next: Column): string {
+  #valueAfter(old: Column, next: Column): string {
     const column = this.columnNow(old);
     const filler = this.fillerOf(old, next, (one) => this.columnNow(one));
     if (filler) return `coalesce(${column}, ${filler})`;

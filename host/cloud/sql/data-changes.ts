@@ -19,16 +19,15 @@ export interface DataChange {
    * names of columns. It is null for a plain cast.
    */
   conversions: { column: string; using: string[] | null }[];
-  /**
-   * Columns of the same table that get other values; null if other rows decide on them. `value` also
-   * tells what an update writes that is only about some rows.
-   */
-  filled: { column: string; using: string[] | null; value: string[] | null }[];
+  /** Columns of the same table that get other values; null if other rows decide on them. */
+  filled: { column: string; using: string[] | null }[];
   /**
    * Columns of the table without which the statement can't run again: it takes values from them, or chooses
    * rows by them. "*" stands for all. There are none in a table that it only adds rows to.
    */
   read: string[];
+  /** Columns by whose given values it chooses the rows that it updates. */
+  keys: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
   /** The rows go to another table, with values that are calculated on the way. */
@@ -39,14 +38,15 @@ export interface DataChange {
   isCounterUsed: boolean;
   /** The column of the table whose sequence that is, where the statement does not name the sequence. */
   countedColumn: string | null;
-  /** New columns of the table. Whatever their default is later, its rows have that of this statement, if any. */
-  added: { column: string; hasDefault: boolean }[];
+  /** New columns of the table. */
+  added: string[];
 }
 
 const nothing = {
   conversions: [],
   filled: [],
   read: [],
+  keys: [],
   isGeneral: true,
   calculates: false,
   counter: null,
@@ -103,19 +103,21 @@ export async function findDataChanges(
       const isGeneral = !whereClause || targets.some(({ val }) => val && readsColumns(val));
       const filled = targets.map(({ name = "" }, index) => ({
         column: name,
-        using: (isGeneral && values?.[index]) || null,
-        value: values?.[index] ?? null,
+        using: values?.[index] ?? null,
       }));
-      return { table: nameOf(relation), filled, isGeneral };
+      return { table: nameOf(relation), filled, isGeneral, keys: findKeys(whereClause) };
     },
   );
   // As for a setting that may not be there yet.
   for (const { relation, onConflictClause: conflict } of parts.all("InsertStmt")) {
     if (conflict?.action !== "ONCONFLICT_UPDATE") continue;
     const filled = (conflict.targetList ?? []).flatMap((node) =>
-      "ResTarget" in node ? { column: node.ResTarget.name ?? "", using: null, value: null } : [],
+      "ResTarget" in node ? { column: node.ResTarget.name ?? "", using: null } : [],
     );
-    updates.push({ table: nameOf(relation), filled, isGeneral: false });
+    const keys = (conflict.infer?.indexElems ?? []).flatMap((node) =>
+      "IndexElem" in node ? (node.IndexElem.name ?? []) : [],
+    );
+    updates.push({ table: nameOf(relation), filled, isGeneral: false, keys });
   }
   const created = "CreateTableAsStmt" in tree ? tree.CreateTableAsStmt : undefined;
   const isFilled = created?.objtype === "OBJECT_TABLE" && !created.into?.skipData;
@@ -136,10 +138,23 @@ export async function findDataChanges(
     table,
     filled: updates.filter((one) => one.table === table).flatMap(({ filled }) => filled),
     read: read.get(table) ?? [],
+    keys: updates.filter((one) => one.table === table).flatMap(({ keys }) => keys),
     isGeneral: copies.length > 0 || updates.some(({ isGeneral }) => isGeneral),
     calculates: copies.some((query) => calculatesValues(query!)),
   }));
   return [...rows, ...counters];
+}
+
+/** Returns the columns that a condition compares with given values, and not with other columns. */
+function findKeys(condition: Node | undefined): string[] {
+  const comparisons = condition ? new SqlParts(condition).all("A_Expr") : [];
+  return comparisons.flatMap(({ name, lexpr, rexpr }) => {
+    const sides = [lexpr, rexpr].flatMap((side) => (side ? withoutCasts(side) : []));
+    const columns = sides.flatMap((side) =>
+      "ColumnRef" in side ? lastNameOf(side.ColumnRef) : [],
+    );
+    return /^(=|BETWEEN)$/.test(lastOf(name)) && columns.length === 1 ? columns : [];
+  });
 }
 
 /** Listed values may be looked up in other tables. */
@@ -157,8 +172,6 @@ async function toInsert(sql: string, { into }: CreateTableAsStmt): Promise<strin
 async function parseBlock(sql: string): Promise<Node> {
   const { parsePlPgSQL } = await import("libpg-query");
   const code = new SqlParts((await parsePlPgSQL(sql).catch(() => ({}))) as Node);
-  // With a note it would run in a transaction, where it can't commit its batches.
-  if (code.names.includes("PLpgSQL_stmt_commit")) return { List: { items: [] } };
   const queries = code.texts("query").map((query) => parseSql(query).catch(() => []));
   const statements = (await Promise.all(queries)).flat();
   return { List: { items: statements.map(({ tree }) => tree) } };
@@ -227,11 +240,15 @@ function findCounters(parts: SqlParts) {
   });
   const set = parts.all("FuncCall").flatMap((call) => {
     const { args: [name, value, isUsed] = [] } = call;
-    const constant = name && withoutCasts(name);
-    const table = constant && "A_Const" in constant ? constant.A_Const.sval?.sval : undefined;
+    const named = name && withoutCasts(name);
+    const isOfColumn =
+      named && "FuncCall" in named && lastOf(named.FuncCall.funcname) === "pg_get_serial_sequence";
+    const [table, countedColumn = null] = (isOfColumn ? named.FuncCall.args! : [named]).map(
+      (text) => (text && "A_Const" in text ? text.A_Const.sval?.sval : undefined),
+    );
     const isCounterUsed = !(isUsed && "A_Const" in isUsed && !isUsed.A_Const.boolval?.boolval);
     return isSetval(call) && table && value && "A_Const" in value
-      ? { table, value, isCounterUsed }
+      ? { table, countedColumn, value, isCounterUsed }
       : [];
   });
   return [...restarted, ...set].flatMap(({ value, ...change }) => {
@@ -252,22 +269,13 @@ function findRestarts(commands: Node[]): { countedColumn: string; counter: strin
   });
 }
 
-/** Leaves out columns whose values are calculated, as by a function. */
-function findAdded(commands: Node[]): DataChange["added"] {
-  return commands.flatMap((command) => {
+const findAdded = (commands: Node[]) =>
+  commands.flatMap((command) => {
     const { subtype, def } = "AlterTableCmd" in command ? command.AlterTableCmd : {};
-    if (subtype !== "AT_AddColumn" || !def || !("ColumnDef" in def)) return [];
-    const { colname: column = "", typeName, constraints = [] } = def.ColumnDef;
-    const rules = constraints.flatMap((one) => ("Constraint" in one ? one.Constraint : []));
-    const value = rules.find(({ contype }) => contype === "CONSTR_DEFAULT")?.raw_expr;
-    const names = value ? new SqlParts(value).names : [];
-    const isCalculated =
-      names.some((name) => /^(FuncCall|SQLValueFunction)$/.test(name)) ||
-      rules.some(({ contype = "" }) => /^CONSTR_(IDENTITY|GENERATED)$/.test(contype)) ||
-      /"(small|big)?serial\d?"/i.test(JSON.stringify(typeName));
-    return isCalculated ? [] : { column, hasDefault: value !== undefined };
+    return subtype === "AT_AddColumn" && def && "ColumnDef" in def
+      ? (def.ColumnDef.colname ?? [])
+      : [];
   });
-}
 
 const isRestart = (option: Node) => "DefElem" in option && option.DefElem.defname === "restart";
 const numberIn = (value: Node | undefined) =>
@@ -361,13 +369,16 @@ async function findConversions(sql: string, commands: Node[]): Promise<DataChang
 
 /** Returns what an update calculates from each row alone, or null if it needs others. */
 async function findValues(sql: string, update: UpdateStmt): Promise<string[][] | null> {
-  const { targetList = [], whereClause, fromClause, withClause, returningClause } = update;
+  const { targetList = [], whereClause, fromClause, withClause } = update;
   const names = new Set(new SqlParts({ UpdateStmt: update }).names);
   const isPlain = !["SubLink", "MultiAssignRef", "SetToDefault", "indirection"].some((name) =>
     names.has(name),
   );
-  if (!isPlain || fromClause || withClause || returningClause) return null;
-  const [, assignments = [], condition = []] = divide(await readTokens(sql), /^(set|where)$/i);
+  if (!isPlain || fromClause || withClause) return null;
+  const [, assignments = [], condition = []] = divide(
+    await readTokens(sql),
+    /^(set|where|returning)$/i,
+  );
   return divide(assignments, /^,$/).map((words, index) => {
     const target = targetList[index]!;
     const { name = "", val } = "ResTarget" in target ? target.ResTarget : {};
@@ -379,7 +390,7 @@ async function findValues(sql: string, update: UpdateStmt): Promise<string[][] |
 }
 
 /** Where two expressions meet, both have a text. */
-function join(...expressions: string[][]): string[] {
+export function join(...expressions: string[][]): string[] {
   return expressions.reduce((all, next) => [
     ...all.slice(0, -1),
     `${all.at(-1)}${next[0]}`,

@@ -64,24 +64,19 @@ function readTable(reading: Reading, { row, target, columns }: Relation): void {
 }
 
 /** A default may have been dropped since, or may be another one for new rows. */
-function readValueBefore(column: ColumnRow): string | null {
-  const { firstValue, expression, type, isRequired } = column;
-  // The default came later, for new rows.
-  if (firstValue === null) return expression === null || isRequired ? null : "NULL";
-  const valueBefore = column.valueBefore ?? firstValue;
-  if (valueBefore === undefined) return null;
+function readValueBefore({ valueBefore, expression, type }: ColumnRow): string | null {
+  if (valueBefore === null) return null;
   const constant = /^\(?(?:'((?:[^']|'')*)'|(-?[\d.]+|true|false))\)?(::.*)?$/s.exec(
     expression ?? "''",
   );
-  const literal = `${quoteLiteral(valueBefore)}::${type}`;
-  // One that is calculated, such as the time, is meant for each row, unless it came later.
-  if (!constant) return firstValue === undefined ? null : literal;
+  // One that is calculated, such as the time, is meant for each row.
+  if (!constant) return null;
   const words: Record<string, string> = { t: "true", f: "false" };
   const value = constant[1]?.replaceAll("''", "'") ?? constant[2] ?? "";
   const isSame =
     expression !== null &&
     (value === (words[valueBefore] ?? valueBefore) || Number(value) === Number(valueBefore));
-  return isSame ? null : literal;
+  return isSame ? null : `${quoteLiteral(valueBefore)}::${type}`;
 }
 
 function readColumn(

@@ -86,8 +86,6 @@ export interface ColumnRow extends Granted {
   defaultOid: number | null;
   /** In rows that are older than the column. */
   valueBefore: string | null;
-  /** What the rows had in it when it was added, by a value and not by a calculation. Undefined if unknown. */
-  firstValue?: string | null;
   expression: string | null;
   isInherited: boolean;
   storage: "p" | "e" | "m" | "x";

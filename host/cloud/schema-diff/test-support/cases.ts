@@ -456,11 +456,12 @@ export const replacedValues: [
     "none",
   ],
   [
-    "a label that an update has replaced",
+    "a label that updates have replaced",
     statuses,
     "'c'",
     [
-      "UPDATE t SET v = 'b' WHERE v = 'c'",
+      "UPDATE t SET v = 'a' WHERE v = 'c'",
+      "UPDATE t SET v = 'b' WHERE v = 'a'",
       "ALTER TYPE status RENAME TO status_old",
       fewer,
       "ALTER TABLE t ALTER v TYPE status USING v::text::status",
