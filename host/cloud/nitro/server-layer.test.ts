@@ -89,10 +89,20 @@ test("an older Vite, with which no server would start, is replaced with its plug
   expect(devDependencies).toEqual({ "@vitejs/plugin-react": "^5.1.0", vite: "^7.1.0" });
 });
 
-test("an app that has a server gets no second one", async () => {
-  const manifest = JSON.stringify({ dependencies: { express: "5", vite: "8" } });
-  const { folder } = host.addApp({ ...viteApp, "package.json": manifest });
+test.each([
+  { dependencies: { express: "5", vite: "8" } },
+  { dependencies: { nitro: "3", vite: "8" }, scripts: { api: "nitro dev" } },
+])("an app that has a server gets no second one: %j", async (manifest) => {
+  const { folder } = host.addApp({ ...viteApp, "package.json": JSON.stringify(manifest) });
   expect(await setUpNitroServerLayer(folder, new Rollback())).toEqual({ warnings: [], files: [] });
+});
+
+test("a set-up that was cut off after its installation is completed", async () => {
+  server.reset();
+  const manifest = JSON.stringify({ dependencies: { nitro: "3.0.260903-beta" } });
+  const { folder } = host.addApp({ ...viteApp, "package.json": manifest });
+  await setUpNitroServerLayer(folder, new Rollback());
+  expect(readFileSync(join(folder, "vite.config.ts"), "utf8")).toBe(complete);
 });
 
 test.each([

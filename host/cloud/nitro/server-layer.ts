@@ -64,8 +64,10 @@ export async function setUpNitroServerLayer(
   appPath: string,
   rollback: Rollback,
 ): Promise<ServerLayer> {
-  if ((await detectAppFramework(appPath)) !== "vite" || (await hasOwnServer(appPath)))
-    return { warnings: [], files: [] };
+  const framework = await detectAppFramework(appPath);
+  const isPlainVite =
+    framework === "vite" || (framework === "vite-nitro" && !(await usesNitro(appPath)));
+  if (!isPlainVite || (await hasOwnServer(appPath))) return { warnings: [], files: [] };
   try {
     return await addServerLayer(appPath, rollback);
   } catch (error) {
@@ -73,6 +75,17 @@ export async function setUpNitroServerLayer(
       error instanceof ExecuteAddDependencyError ? error.displaySummary : errorMessage(error);
     throw externalError(`Failed to set up Nitro server layer: ${reason}`, error);
   }
+}
+
+/** Who quits in the middle of the set-up may leave the packages alone, which then make it look complete. */
+async function usesNitro(appPath: string): Promise<boolean> {
+  if (["ts", "js", "mjs"].some((end) => existsSync(join(appPath, `nitro.config.${end}`))))
+    return true;
+  const [manifest, ...configs] = await Promise.all(
+    ["package.json", ...viteConfigNames].map((name) => readProjectText(appPath, name)),
+  );
+  const isInScript = /:\s*"[^"]*nitro/.test(manifest ?? "");
+  return isInScript || configs.some((config) => config?.includes("nitro"));
 }
 
 /** Otherwise the next answer's version would hold these files as the user's own changes. */
