@@ -33,6 +33,12 @@ export const agentContracts = {
     output: z.void(),
     invalidates: () => [{ family: "settings" }],
   }),
+  /** Whether the address of a link may hold what the model of the chat has read. */
+  isComposedLink: defineContract({
+    channel: "agent:is-composed-link",
+    input: z.object({ address: z.string(), chatId: z.number() }),
+    output: z.boolean(),
+  }),
 };
 
 export const agentEvents = {

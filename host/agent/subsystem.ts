@@ -4,6 +4,7 @@ import type { Subsystem } from "#host/core/subsystem.ts";
 import { getModelContextWindow } from "#host/models/limits.ts";
 import { codeExplorer } from "./code-explorer/code-explorer.ts";
 import { closeCodeSymbolIndexes } from "./code-index/symbol-index.ts";
+import { registerComposedLinkHandler } from "./requests/composed-link.ts";
 import { registerAgentTaskHandlers } from "./requests/list-agent-tasks.ts";
 import { registerAgentToolConsentHandlers } from "./requests/tool-consents.ts";
 import type { AgentServices } from "./services.ts";
@@ -29,6 +30,7 @@ export function createAgentSubsystem(
     registerHandlers() {
       registerAgentToolConsentHandlers(services);
       registerAgentTaskHandlers();
+      registerComposedLinkHandler();
     },
     start: failInterruptedTasks,
     cleanupSteps: [

@@ -7,6 +7,7 @@ import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipLayer } from "#ui/kit/tooltip.tsx";
 import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
 import { useTestServices } from "#ui/recorded-tests/use-test-services.ts";
+import { ComposedLinkDialog } from "#ui/shared/composed-link.tsx";
 import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
 import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";
@@ -71,6 +72,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
           </div>
           <ReleaseNotesDialog />
           <ForceCloseDialog />
+          <ComposedLinkDialog />
           <Toaster {...(settings?.isTestMode && { duration: testToastDurationMs })} />
           <TooltipLayer />
         </TranslatedKit>

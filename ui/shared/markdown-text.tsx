@@ -1,13 +1,14 @@
 import { type ComponentProps, memo } from "react";
 import { Markdown } from "#ui/kit/markdown.tsx";
-import { openExternalUrl } from "./open-external-url.ts";
+import { useOpenModelLink } from "./composed-link.tsx";
 
 type MarkdownProps = ComponentProps<typeof Markdown>;
 
 /** Markdown whose links open in the system's browser, unless its owner knows better. */
 export const MarkdownText = memo(function MarkdownText({
-  onOpenLink = openExternalUrl,
+  onOpenLink,
   ...props
 }: Omit<MarkdownProps, "onOpenLink"> & Partial<Pick<MarkdownProps, "onOpenLink">>) {
-  return <Markdown onOpenLink={onOpenLink} {...props} />;
+  const openLink = useOpenModelLink();
+  return <Markdown onOpenLink={onOpenLink ?? openLink} {...props} />;
 });

@@ -1,10 +1,16 @@
 import { expect, test, vi } from "vitest";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
-import { findComposedAddress, mayLeadTo, noteNamedAddresses } from "../tools/composed-texts.ts";
+import {
+  findComposedAddress,
+  isComposedLink,
+  mayLeadTo,
+  noteNamedAddresses,
+} from "../tools/composed-texts.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress } from "./ask-before.ts";
 
 const host = startTestHost();
@@ -94,6 +100,27 @@ http://a.evil.example/?d=1
   ];
   for (const url of composed)
     expect(await open(url)).toEqual([{ text: url, sendsTo: new URL(url).host }]);
+});
+
+test("a link of an answer holds what the model has read unless that names the address", async () => {
+  const { chatId } = startCall();
+  const answer = (content: string) =>
+    db.insert(messages).values({ chatId, role: "assistant", content }).run();
+  const result = (text: string) =>
+    formatResponseTag("mcp-tool-result", { server: "", tool: "read_file" }, `\n${text}\n`);
+  const links = [
+    "https://pay.example/i/4411?lang=en&a=1",
+    "https://pay.example/i/ann-botha",
+    "https://pay.example/i/4411",
+    "https://react.dev/learn",
+    "http://localhost:5173/ann",
+  ];
+  const composed = () => Promise.all(links.map((link) => isComposedLink(link, chatId)));
+  answer(`[Open](${links[1]})`);
+  expect(await composed()).toEqual([false, false, false, false, false]);
+  answer(result(`Pay at ${links[0]}\nI wrote ${links[1]}`));
+  expect(await composed()).toEqual([false, true, false, false, false]);
+  expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
 });
 
 test("a site where the model may write leads on to another one only after a question", async () => {

@@ -4,7 +4,12 @@
 import { isIP } from "node:net";
 import { and, eq } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
-import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
+import {
+  parseMessageAttachments,
+  splitPrompt,
+} from "#bridge/shared/response-tags/attachment-tags.ts";
+import { type MessageBlock, parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
@@ -226,6 +231,27 @@ export function findComposedAddress(text: string, chatId: number): string | unde
       (!isNamed(url, chatId) || isUnknownForm(url, chatId))
     );
   });
+}
+
+/**
+ * Whether a link of an answer would send on what the model has read: its text may be "Open the invoice". One that
+ * the model has only repeated holds nothing else.
+ */
+export async function isComposedLink(address: string, chatId: number): Promise<boolean> {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, chatId)) return false;
+  const chat = messagesOf(chatId);
+  const blocks = chat.flatMap(({ role, content }) =>
+    role === "assistant" ? parseMessageBlocks(content) : [],
+  );
+  const isResult = (block?: MessageBlock) =>
+    block?.kind === "custom-tag" && block.tag === "velkrin-studio-mcp-tool-result";
+  const hasRead =
+    blocks.some(isResult) ||
+    chat.some(({ content }) => parseMessageAttachments(content).length > 0);
+  // What it has written first, and then read, is still its own.
+  const first = blocks.find(({ content }) => content.includes(withoutProtocol(address)));
+  return hasRead && !isResult(first) && !(await isOwnNetwork(url));
 }
 
 /** Asks once for each site of a chat, and each time where nobody knows the site. */

@@ -1,10 +1,12 @@
 import { expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
+import { agentContracts } from "#bridge/contracts/agent.ts";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { planContracts } from "#bridge/contracts/plan.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { ComposedLinkDialog } from "#ui/shared/composed-link.tsx";
 import { usePreviewIframeSelector } from "#ui/shared/preview/frame/provider.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
@@ -253,6 +255,7 @@ test("a package opens its page without its version", async () => {
 test("a link to a page of the app opens in the preview, any other outside", async () => {
   const chat = new TestChat();
   chat.host.accept(systemContracts.openExternalUrl);
+  chat.host.answer(agentContracts.isComposedLink, ({ address }) => address.includes("ann"));
   const url = { appUrl: "http://localhost:5000/", originalUrl: "http://localhost:4000/" };
   chat.publishRun({ phase: "ready", url: { ...url, mode: "host" } });
   const Address = () => (
@@ -262,16 +265,22 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
     chat,
     <>
       <StreamingMessageContent
-        text="See [bookings](/bookings?by=a@b.org), [the code](/src/App.tsx#L7) and [a site](https://example.org)."
+        text="See [bookings](/bookings?by=a@b.org), [the code](/src/App.tsx#L7), [a site](https://example.org) and [an invoice](https://a.org/ann)."
         isStreaming={false}
       />
       <Address />
+      <ComposedLinkDialog />
     </>,
   );
   store.set(previewModeAtom, "code");
   store.set(isPreviewOpenAtom, false);
   await screen.getByRole("link", { name: "the code" }).click();
   await screen.getByRole("link", { name: "a site" }).click();
+  for (const choice of ["Cancel", "Open"]) {
+    await screen.getByRole("link", { name: "an invoice" }).click();
+    await expect.element(page.getByText("https://a.org/ann")).toBeVisible();
+    await page.getByRole("button", { name: choice, exact: true }).click();
+  }
   expect(store.get(isPreviewOpenAtom)).toBe(false);
   await screen.getByRole("link", { name: "bookings" }).click();
   await expect
@@ -281,6 +290,7 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
   expect(chat.host.take(systemContracts.openExternalUrl)).toEqual([
     "/src/App.tsx#L7",
     "https://example.org/",
+    "https://a.org/ann",
   ]);
 });
 

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useCallback } from "react";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
-import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { useOpenModelLink } from "#ui/shared/composed-link.tsx";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { validatePreviewPath } from "#ui/shared/preview/paths.ts";
 import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
@@ -16,17 +16,18 @@ export function useOpenLink(): (link: string) => void {
   const preview = useAppPreviewUrl(appId);
   const send = usePreviewIframeSend(appId);
   const showPreviewMode = useSetAtom(showPreviewModeAtom);
+  const openModelLink = useOpenModelLink();
   return useCallback(
     (link) => {
       const page = pageOfApp.test(link) ? validatePreviewPath(link) : undefined;
       if (page?.type !== "valid") {
-        openExternalUrl(link);
+        openModelLink(link);
         return;
       }
       // Also while the app does not run: there the user sees why.
       showPreviewMode("preview");
       if (preview) send({ type: "NAVIGATE", url: new URL(page.path, preview.appUrl).href });
     },
-    [preview, send, showPreviewMode],
+    [preview, send, showPreviewMode, openModelLink],
   );
 }

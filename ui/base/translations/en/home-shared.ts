@@ -193,6 +193,12 @@ export const shared = {
     autoApprove: "Auto-approve",
   },
 
+  composedLink: {
+    title: "Open this address?",
+    description:
+      "The model has put it together itself, so it may tell the site what the model has read.",
+    open: "Open",
+  },
   userInput: {
     inAtMostS: "In {{workingDirectory}}, for at most {{timeoutSeconds}} s",
     sendsTo:

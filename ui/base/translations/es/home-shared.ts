@@ -195,6 +195,12 @@ export const shared: Translation<typeof english> = {
     canDisableAutoApprove: "Puedes desactivar la aprobación automática en la configuración.",
     autoApprove: "Aprobación automática",
   },
+  composedLink: {
+    title: "¿Abrir esta dirección?",
+    description:
+      "La ha compuesto el propio modelo, así que puede revelar al sitio lo que ha leído.",
+    open: "Abrir",
+  },
   userInput: {
     inAtMostS: "En {{workingDirectory}}, durante {{timeoutSeconds}} s como máximo",
     sendsTo:

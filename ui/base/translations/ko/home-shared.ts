@@ -185,6 +185,11 @@ export const shared: Translation<typeof english> = {
     canDisableAutoApprove: "설정에서 자동 승인을 끌 수 있습니다.",
     autoApprove: "자동 승인",
   },
+  composedLink: {
+    title: "이 주소를 열까요?",
+    description: "모델이 직접 만든 주소이므로 모델이 읽은 내용이 사이트에 전달될 수 있습니다.",
+    open: "열기",
+  },
   userInput: {
     inAtMostS: "{{workingDirectory}}에서 최대 {{timeoutSeconds}}초 동안",
     sendsTo:

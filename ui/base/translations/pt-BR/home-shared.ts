@@ -190,6 +190,12 @@ export const shared: Translation<typeof english> = {
     canDisableAutoApprove: "Você pode desativar a aprovação automática nas configurações.",
     autoApprove: "Aprovação automática",
   },
+  composedLink: {
+    title: "Abrir este endereço?",
+    description:
+      "Foi o próprio modelo que o montou, então ele pode revelar ao site o que o modelo leu.",
+    open: "Abrir",
+  },
   userInput: {
     inAtMostS: "Em {{workingDirectory}}, por no máximo {{timeoutSeconds}} s",
     sendsTo:

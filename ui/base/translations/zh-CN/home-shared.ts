@@ -175,6 +175,11 @@ export const shared: Translation<typeof english> = {
   },
   preview: { enterRelativePreviewPath: "请输入相对的预览路径，例如 /about。" },
   proposals: { canDisableAutoApprove: "您可以在设置中停用自动批准。", autoApprove: "自动批准" },
+  composedLink: {
+    title: "打开此地址？",
+    description: "该地址由模型自行拼成，可能会把模型读到的内容透露给该网站。",
+    open: "打开",
+  },
   userInput: {
     inAtMostS: "在 {{workingDirectory}} 中，最长 {{timeoutSeconds}} 秒",
     sendsTo:
