@@ -41,22 +41,25 @@ function localeOf(language: string): string {
   if (shown.includes("-")) return shown;
   // The browser has its own texts in few variants, and lists only those.
   const system = plainLocale();
-  if (isVariant(system) || shown !== "en")
-    return [system, ...navigator.languages].find(isVariant) ?? shown;
+  const variant = [system, ...navigator.languages].find(isVariant) ?? shown;
   // Whose own language has no texts here reads English ones, but has the dates of his country.
   const english = `en-${new Intl.Locale(system).maximize().region}`;
-  // For a country that it lacks, the browser takes American dates: 3/1 would be read as 3 January there.
-  const isLacking = new Intl.DateTimeFormat(english).resolvedOptions().locale === "en";
-  return isLacking && beginsWithDay(system) ? "en-001" : english;
+  const locale = isVariant(system) || shown !== "en" ? variant : english;
+  // Browsers put the month first in Panama, and wherever they lack the English: 3/1 would be read as 3 January there.
+  const isAmerican = firstPart(datePartsOf(locale)) === "month";
+  // Of languages that the browser lacks, such as Albanian, only the host knows.
+  const ofCountry = globalThis.hostBridge?.localeFacts?.date ?? datePartsOf(system);
+  return isAmerican && firstPart(ofCountry) === "day" ? (worldwide[shown] ?? shown) : locale;
 }
 
-/** Of languages that the browser lacks, such as Albanian, only the host knows. */
-function beginsWithDay(locale: string): boolean {
-  const date =
-    globalThis.hostBridge?.localeFacts?.date ??
-    new Intl.DateTimeFormat(locale, { month: "numeric", day: "numeric" }).formatToParts();
-  return date.find(({ type }) => type !== "literal")?.type === "day";
-}
+/** With the day first. */
+const worldwide: Partial<Record<string, string>> = { en: "en-001", es: "es-419" };
+
+const datePartsOf = (locale: string) =>
+  new Intl.DateTimeFormat(locale, { month: "numeric", day: "numeric" }).formatToParts();
+
+const firstPart = (date: Intl.DateTimeFormatPart[]) =>
+  date.find(({ type }) => type !== "literal")?.type;
 
 const made = new Map<string, Formats>();
 

@@ -35,14 +35,24 @@ test.each([
   system.mockRestore();
 });
 
-test("English dates begin with the day where the browser lacks the country's language", () => {
-  const options = { ...new Intl.NumberFormat().resolvedOptions(), locale: "sq-AL" };
-  const system = vi.spyOn(Intl.NumberFormat.prototype, "resolvedOptions").mockReturnValue(options);
-  vi.stubGlobal("hostBridge", { localeFacts: { date: [{ type: "day", value: "1" }] } });
-  expect(formatsOf("en").date(new Date(2026, 11, 30, 2, 10))).toBe("30/12/2026, 2:10:00 am");
-  vi.unstubAllGlobals();
-  system.mockRestore();
-});
+test.each([
+  ["en", "sq-AL", "30/12/2026"],
+  ["en", "en-VN", "30/12/2026"],
+  ["es", "es-PA", "30/12/26"],
+])(
+  "dates in %s begin with the day where only the browser does not: %s",
+  (shown, locale, expected) => {
+    const options = { ...new Intl.NumberFormat().resolvedOptions(), locale };
+    const system = vi
+      .spyOn(Intl.NumberFormat.prototype, "resolvedOptions")
+      .mockReturnValue(options);
+    vi.stubGlobal("hostBridge", { localeFacts: { date: [{ type: "day", value: "1" }] } });
+    const date = formatsOf(shown).date(new Date(2026, 11, 30), { dateStyle: "short" });
+    expect(date).toBe(expected);
+    vi.unstubAllGlobals();
+    system.mockRestore();
+  },
+);
 
 test("a view follows the language, with its plurals, numbers and dates", async () => {
   const view = await translator();

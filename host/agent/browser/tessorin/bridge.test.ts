@@ -187,6 +187,9 @@ test("a task becomes a recipe, which needs all its variables", async () => {
   await call("run_recipe", { fingerprint, variables });
   expect(extension.calls.at(-1)?.args).toEqual({ index: 0, text: 'say "hi"' });
   expect(listRecipesForDomain("shop.test")).toMatchObject([{ successCount: 3, failureCount: 0 }]);
+  await call("run_recipe", { fingerprint, variables });
+  await call("done", { text: "Buy tea", success: true });
+  expect(listRecipesForDomain("shop.test")).toMatchObject([{ variables: ["query", "input_1"] }]);
 
   expect(
     await call("run_recipe", { steps: [{ tool: "go_back" }, { tool: "run_recipe" }] }),
