@@ -77,9 +77,11 @@ export function toExcludeRule(filepath: string): string {
 
 const ownTitle = "Packages and secrets";
 /** Packages, what the servers of apps store, such as their customers, and what they build while they run. */
-const generated = "node_modules .data .next .nuxt .svelte-kit .astro .angular .parcel-cache .turbo"
-  .split(" ")
-  .map((name) => `${name}/`);
+const generated = [
+  "node_modules .venv .data .wrangler",
+  ".next .nuxt .nitro .svelte-kit .astro .angular .react-router .tanstack .vinxi .expo",
+  ".parcel-cache .turbo __pycache__",
+].flatMap((names) => names.split(" ").map((name) => `${name}/`));
 /** Takes the place of a rule where the project has committed such a folder, so that nobody looks again. */
 const committed = (folder: string) => `# ${folder}`;
 /** Such as the ledgers of missions, which no older version may replace, and what containers are built from. */
