@@ -31,7 +31,8 @@ test("the parts of a workspace are given what they don't find in their own folde
     "package.json": JSON.stringify(manifest),
     ".env.local": "URL=a\nVITE_TITLE=b\nNODE_ENV=test\n",
   });
-  expect(await readServerVariables(folder)).toEqual({ URL: "a", VITE_TITLE: "b" });
+  const own = { URL: "a", VITE_TITLE: "b" };
+  expect(await readServerVariables(folder)).toEqual({ TURBO_ENV_MODE: "loose", ...own });
   writeFileSync(join(folder, "vite.config.ts"), "");
   expect(await readServerVariables(folder)).toEqual({});
 });

@@ -151,8 +151,10 @@ export async function readServerVariables(appPath: string): Promise<NodeJS.Dict<
   // Vite follows its own by itself, if they are in its folder. The packages that the app's command installs
   // depend on the other.
   const kept = isPart ? /^NODE_ENV$/ : /^(?:VITE_.*|NODE_ENV)$/;
-  const variables = Object.entries(parseEnv(text ?? ""));
-  return Object.fromEntries(variables.filter(([name]) => !kept.test(name)));
+  const variables = Object.entries(parseEnv(text ?? "")).filter(([name]) => !kept.test(name));
+  // Turborepo hands on none but those that its own settings name.
+  if (isPart && variables.length > 0) variables.unshift(["TURBO_ENV_MODE", "loose"]);
+  return Object.fromEntries(variables);
 }
 
 /** The variables of all the files that an app reads. */

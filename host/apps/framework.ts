@@ -50,8 +50,11 @@ export async function isWorkspace(folder: string): Promise<boolean> {
 /** Whether what runs is a part of a workspace. It reads the files of its own folder, as `.env.local`. */
 export async function runsPart(folder: string): Promise<boolean> {
   const names = await readdir(folder).catch(() => []);
-  const isApp = names.some((name) => /^(?:astro|next|vite)\.config\.[mc]?[jt]s$/.test(name));
-  return !isApp && isWorkspace(folder);
+  if (names.some((name) => /^(?:astro|next|vite)\.config\.[mc]?[jt]s$/.test(name))) return false;
+  // Next needs no configuration.
+  const manifest = (await readProjectText(folder, "package.json").catch(() => null)) ?? "";
+  if (/"(?:dev|start)"\s*:\s*"(?:next|react-scripts) /.test(manifest)) return false;
+  return isWorkspace(folder);
 }
 
 /** These read the variables of `.env.local`, and follow it. */
