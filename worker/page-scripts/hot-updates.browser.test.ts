@@ -137,6 +137,26 @@ test("a page tells that it takes updates over, and does so with its state", asyn
   expect(await page().locator("input").first().inputValue()).toBe("Ada");
 });
 
+test("a page loads anew with code that deletes stored entries, and keeps its state with the next", async () => {
+  const loadModule = (title: string, load: string) =>
+    change("title.js", `${titleModule(title)} export const load = () => ${load};`);
+  const read = `localStorage.getItem("orders")`;
+  await loadModule("Full", read);
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().evaluate("isFormer = true");
+  await loadModule("Emptied", `localStorage.removeItem("orders") ?? ${read}`);
+  await page().waitForFunction("!window.isFormer");
+  await page().getByText("Emptied").waitFor();
+  await hears("morvint-page-takes-updates");
+  await page().evaluate("isFormer = true");
+  await panel.evaluate("received.length = 0");
+  await loadModule("Further", `localStorage.removeItem("orders") ?? ${read}`);
+  await page().getByText("Further").waitFor();
+  await hears("morvint-page-takes-updates");
+  expect(await page().evaluate("window.isFormer")).toBe(true);
+});
+
 test("fields that an update makes anew hold what the user has typed", async () => {
   await open();
   await hears("morvint-page-takes-updates");
