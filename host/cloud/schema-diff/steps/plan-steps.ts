@@ -1,3 +1,4 @@
+import { dependentsOf } from "../changes.ts";
 import type { AttachedChanges } from "../attached.ts";
 import type { Catalog } from "../catalog/read-catalog.ts";
 import { type Changes, isKept } from "../kinds/context.ts";
@@ -81,6 +82,7 @@ function orderDrops({ old, dropped }: Changes, { drops, retirements, makes }: St
 function orderMakes(changes: Changes, { makes }: Steps): void {
   const { old, next } = changes;
   const positions = new Map([...old.keys()].map((id, position) => [id, position]));
+  const dependents = dependentsOf(next);
   for (const [id, object] of next) {
     const step = makes.get(id);
     if (!step) continue;
@@ -95,7 +97,10 @@ function orderMakes(changes: Changes, { makes }: Steps): void {
       const isCheck = part?.kind === "constraint" && part.check !== null;
       const kept = indexes.find((index) => isKept(changes, index));
       if (kept) expected.push([positions.get(kept) ?? 0, partId]);
-      if (isCheck || kept) follow(step, makes.get(partId));
+      if (isCheck || kept)
+        // The index of a partition that is divided itself counts only with those of its own partitions.
+        for (const needed of [partId, ...attachedTo(partId, dependents)])
+          follow(step, makes.get(needed));
       else for (const later of [...indexes, partId]) follow(makes.get(later), step);
     }
     // Each index of the table gets the first that looks like it, so they come in the same order.
@@ -120,6 +125,15 @@ function orderNames({ old, next, dropped }: Changes, { drops, retirements, makes
 
 const partsOfPartition = (object: SchemaObject) =>
   object.kind === "partition" ? object.parts : [];
+
+/** The attachments of other indexes to this one, and to those. */
+function attachedTo(index: string, dependents: Map<string, SchemaObject[]>): string[] {
+  return (dependents.get(index) ?? []).flatMap((object) => {
+    const [attached = ""] = object.uses.keys();
+    const isToIndex = object.kind === "indexPartition" && attached !== index;
+    return isToIndex ? [idOf(object), ...attachedTo(attached, dependents)] : [];
+  });
+}
 
 /** The indexes and constraints that the index of a partition belongs to. */
 function indexesOfTable(part: SchemaObject | undefined, next: Catalog): string[] {

@@ -120,6 +120,12 @@ export const schemaPairs: Record<string, SchemaPair> = {
     a: "CREATE INDEX by_note ON log (note);",
     b: "CREATE INDEX by_note ON log (note DESC); ALTER TABLE log_1 ALTER note SET NOT NULL;",
   },
+  "a new partition that is divided itself, with its indexes": {
+    shared: `${partitioned} ALTER TABLE log ADD UNIQUE (id, day); CREATE INDEX ON log (note);`,
+    b: `CREATE TABLE log_2 PARTITION OF log FOR VALUES FROM (10) TO (20) PARTITION BY LIST (id);
+        CREATE TABLE log_2_1 PARTITION OF log_2 FOR VALUES IN (1) PARTITION BY LIST (id);
+        CREATE TABLE log_2_1_1 PARTITION OF log_2_1 FOR VALUES IN (1);`,
+  },
   "partitions that leave their table, or get another place, and its columns": {
     a: `CREATE TABLE t (a int, kept int, gone int) PARTITION BY LIST (a); CREATE INDEX ON t (kept);
         CREATE TABLE moves PARTITION OF t FOR VALUES IN (1); CREATE TABLE leaves PARTITION OF t FOR VALUES IN (2);`,
