@@ -215,7 +215,13 @@ test("the console starts anew with a restart, filters, follows a flood and is cl
   await expect.element(page.getByText("1 log")).toBeVisible();
   await button("Clear Filters").click();
 
-  output(...Array.from({ length: 3000 }, (_, n) => ({ message: `Line ${n}` })));
+  // The list expects the next lines to be as high as these.
+  output({ message: `Tall${"\n.".repeat(30)}` });
+  await expect.element(page.getByText("Tall")).toBeVisible();
+  for (let n = 0; n < 3000; n += 100) {
+    output(...Array.from({ length: 100 }, (_, m) => ({ message: `Line ${n + m}` })));
+    await new Promise((resolve) => setTimeout(resolve));
+  }
   const last = page.getByTestId("console-entry").getByText("Line 2999");
   await expect.element(last).toBeInViewport();
   expect(page.getByTestId("console-entry").all().length).toBeLessThan(100);

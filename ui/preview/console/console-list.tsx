@@ -29,7 +29,8 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
     () => (entry: ConsoleEntry) =>
       setExpanded((set) => (set.has(entry) ? withoutMember(set, entry) : withMember(set, entry))),
   );
-  const { ref, follow, isFollowing, onScroll } = useStickToBottom(100);
+  // The list's own `followOutput` loses the end when many lines arrive at once.
+  const { ref, isFollowing, onScroll } = useStickToBottom(100);
   /** What a press began on. In a flood, its row would be gone before the button is released. */
   const [held, setHeld] = useState<readonly ConsoleEntry[] | null>(null);
   function hold({ button }: PointerEvent) {
@@ -77,8 +78,6 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
       scrollerRef={ref}
       onScroll={onScroll}
       onPointerDown={hold}
-      // The list's own `followOutput` loses the end when many lines arrive at once.
-      totalListHeightChanged={() => requestAnimationFrame(follow)}
       components={components}
       scrollSeekConfiguration={scrollSeek}
     />
