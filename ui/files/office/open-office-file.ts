@@ -107,7 +107,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   #isKeeping = false;
   #keepMs = keepMs;
   #changedAt = 0;
-  /** What was kept last. */
+  /** What an earlier run has kept, this one has, or the file holds. */
   #kept: unknown;
   #hasConflict = false;
   #mayOverwrite = false;
@@ -122,6 +122,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     store: Store,
   ) {
     this.session = session;
+    this.#kept = session.present;
     this.#file = file;
     this.#load = load;
     this.#version = version;
@@ -202,8 +203,9 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
       this.#store.set(keptEditsAtom<KeptEdits>(this.#file), { version, content });
   }
 
-  #forgetKept(): void {
-    this.#kept = undefined;
+  /** `saved` is the present state of the session if the file holds it. */
+  #forgetKept(saved?: unknown): void {
+    this.#kept = saved;
     const keptAtom = keptEditsAtom<KeptEdits>(this.#file);
     if (this.#store.get(keptAtom)) this.#store.set(keptAtom, undefined);
   }
@@ -215,7 +217,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     if (isDirty || state.isSaving) unsavedFiles.set(uri, this);
     else unsavedFiles.delete(uri);
     this.#hasConflict &&= isDirty;
-    if (!isDirty) this.#forgetKept();
+    if (!isDirty) this.#forgetKept(this.session.present);
     else this.#keepSoon();
     const edits = { isDirty, isSaving: state.isSaving, hasConflict: this.#hasConflict };
     this.#store.set(publishEditStateAtom, this.#file, edits);
