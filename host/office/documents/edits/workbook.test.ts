@@ -309,3 +309,24 @@ test("a table takes in a row that is written right below it, and new formulas kn
   const [data, sum] = changeWorkbook(original, added).tree.worksheets;
   expect([data?.rows[3]?.cells[1]?.value, sum?.rows[0]?.cells[0]?.value]).toEqual([950, 950]);
 });
+
+test("all rows of a table are replaced by new ones below its header, and none is left empty", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const columns = [{ name: "Branch" }, { name: "Cost" }];
+  const rows = [
+    ["Centro", 900],
+    ["Norte", 300],
+  ];
+  workbook
+    .addWorksheet("Data")
+    .addTable({ name: "Costs", ref: "A1", headerRow: true, columns, rows });
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [
+    { delete_row: 2 },
+    { delete_row: 3 },
+    { after_row: 1, cells: ["Sur", 50] },
+  ]);
+  const written = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
+  expect(written.names?.tables[0]?.ref).toBe("A1:B2");
+  expect(written.worksheets[0]?.rows[1]?.cells.map(({ value }) => value)).toEqual(["Sur", 50]);
+});

@@ -8,7 +8,12 @@ import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
-import { isTotalAt, moveReference, type Span } from "#bridge/shared/office/formula/moves.ts";
+import {
+  isTotalAt,
+  moveReference,
+  moveSpan,
+  type Span,
+} from "#bridge/shared/office/formula/moves.ts";
 import {
   type ComputedWorkbook,
   computeWorkbook,
@@ -76,9 +81,10 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const opened = openWorkbook(loaded);
   const steps = toSteps(changes, opened.workbook);
   const rank = (step: Step) => (step.kind === "set" ? Infinity : step.row);
-  const changed = steps
+  const taken = steps
     .toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a)))
     .reduce(takeStep, opened);
+  const changed = steps.reduce(deleteEmptiedRow, taken);
   const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
@@ -192,6 +198,16 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     computed.workbook,
   );
   return place(computed, index, [{ ...position, cell: written }]);
+}
+
+/** The last row of a table is only emptied. It goes once others have been added. */
+function deleteEmptiedRow(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
+  const { sheet, row, kind } = step;
+  const moves = computed.workbook[sheet]?.moves ?? [];
+  const [at] = moveSpan([row - 1, row - 1], "row", moves) ?? [];
+  return kind === "delete" && at !== undefined
+    ? takeStep(computed, { kind, sheet, row: at + 1 })
+    : computed;
 }
 
 /**
