@@ -4,6 +4,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
+import { withoutPlace } from "#host/apps/files/photo-place.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import type { EntryChange } from "#host/apps/changes/entries.ts";
@@ -30,6 +31,9 @@ import { assertStaysText } from "./other-kinds.ts";
 import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
+
+/** What lies there, an app shows to everybody. */
+const servedFolder = /(^|\/)(public|src|static)\//;
 
 /** A file that has been read to be copied. */
 export interface CopySource {
@@ -105,7 +109,9 @@ export async function copyIntoApp(
   const { relativePath } = await locateCopy(appPath, name, to);
   assertStaysSecret(source.realPath, relativePath);
   assertStaysText(source.realPath, relativePath);
-  await writeProjectFile(appPath, relativePath, source.content);
+  const isServed = servedFolder.test(relativePath);
+  const content = isServed ? withoutPlace(source.content) : source.content;
+  await writeProjectFile(appPath, relativePath, content);
   logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
   return relativePath;
 }

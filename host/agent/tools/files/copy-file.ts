@@ -48,8 +48,10 @@ export const copyFileTool = defineTool({
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
       // With the folder's name it shows in the preview alone, and not once the app is published.
+      const isPhoto = /\.jpe?g$/i.test(path);
       const address =
-        path.startsWith("public/") && `Pages load it from ${path.slice("public".length)}.`;
+        path.startsWith("public/") &&
+        `Pages load it from ${path.slice("public".length)}.${isPhoto ? " It does not tell where it was taken." : ""}`;
       // He sees only that a file was copied, and a client gives all of his versions one name.
       const replaced =
         changes.some((change) => change.path === path && change.before) &&
