@@ -84,7 +84,7 @@ export function elementIndexOverlayScript(): ReadElement[] {
     ...placeInDocument(entry),
     isInView: reachesView(entry),
     isChoice: entry.element.matches(choice) || isValue(entry.element),
-    field: holdsValue(entry.element) ? nameOf(entry.element) : "",
+    field: fieldOf(entry.element, labels.get(entry.element)),
   }));
 
   return found.map(({ element, text, left, top, isInView, isChoice, field }, index) => {
@@ -98,11 +98,18 @@ export function elementIndexOverlayScript(): ReadElement[] {
   });
 }
 
-/** Such as a day of a calendar, a time and a size. */
+/** Such as a day of a calendar, a time, a size, and what adds one more. */
 function isValue(element: HTMLElement): boolean {
   const name = holdsValue(element) ? "" : nameOf(element);
-  const isAlone = /^[^\p{L}]*(?:[ap]\.?m\.?)?$/iu.test(name);
-  return /\d/.test(name) && (isAlone || element.closest("[role=gridcell]") !== null);
+  const isAlone = /^(?:[+−–-]|[^\p{L}]*\d[^\p{L}]*(?:[ap]\.?m\.?)?)$/iu.test(name);
+  return isAlone || (/\d/.test(name) && element.closest("[role=gridcell]") !== null);
+}
+
+/** The name of a field, and what tells it from others with that name, without what it holds. */
+function fieldOf(element: HTMLElement, label = ""): string {
+  if (!holdsValue(element)) return "";
+  const [surroundings = ""] = element.isContentEditable ? [] : (/ \(in: .*\)$/.exec(label) ?? []);
+  return nameOf(element) + surroundings;
 }
 
 function placeInDocument({ element, box }: { element: Element; box: DOMRect }) {

@@ -35,7 +35,7 @@ function markOf(tag: string, text: string, isChoice: boolean): string {
   return isChoice ? mark + choiceSign : mark;
 }
 
-const longestField = 40;
+const longestField = 80;
 
 /** Undefined for what is no reading of a page. */
 export function markElements(reading: unknown): MarkedElements | undefined {
@@ -92,13 +92,13 @@ export function findAgain(
 const plainKey =
   /^(?:enter|return|esc|escape|backspace|del|delete|page ?up|page ?down|(?:control|ctrl|meta|cmd|command) ?\+ ?a)$/i;
 
-/** An address with a day, a number or several words in it, such as `?from=2027-06-05&guests=4`. */
-const hasValues = /\?.*(?:\d|\+|%20|%40|@)|\d{4}[-/]\d/;
+/** A day, or a number or several words in a query, such as `?from=2027-06-05&guests=4`. */
+const hasValues = /\?.*(?:\d|\+|%20|%40|@)|\d[-/.]\d\d?[-/.]\d/;
 
 /** What was right for one person may be wrong for the next, and no variable tells of it. */
 function assertRepeatable({ tool, args, element }: RecipeStep): void {
   const url = URL.parse(asText(args.url));
-  if (url && hasValues.test(url.pathname + url.search))
+  if (url && hasValues.test(url.pathname + url.search + url.hash))
     throw new Error(
       `The recipe opened ${url.href} for its former task. Open the address for this one, and go on from there.`,
     );
