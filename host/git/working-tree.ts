@@ -149,8 +149,12 @@ export async function gitCommit({
   const failure = "Failed to create commit";
   if (byUser) {
     const result = await runGit(await commitAuthorArgs(args), path, { withHooks: true });
-    if (result.exitCode !== 0)
-      throw externalError(`${failure}. ${describeHookOutput(detailOf(result), path)}`);
+    if (result.exitCode !== 0) {
+      const reason = describeHookOutput(detailOf(result), path);
+      throw externalError(
+        `${failure}. ${reason || "A hook of the project has refused it and gives no reason."}`,
+      );
+    }
   } else await makeOwnCommit(path, args, failure);
   return gitResolveRef({ path });
 }
