@@ -45,13 +45,19 @@ export function connect(outgoing: ClientRequest): Promise<boolean> {
   });
 }
 
-/** Whether the server has not begun with a request that has failed. Else it might be done twice. */
-export function isUnread(
+/** Whether a request that has failed may be sent again, so that nothing is done twice. */
+export function mayRepeat(
   { code, errno }: NodeJS.ErrnoException,
-  { method }: IncomingMessage,
+  { method, url = "", headers }: IncomingMessage,
 ): boolean {
   if (code === "ECONNREFUSED") return true;
+  // What has a body may have been read in part.
+  if (code !== "ECONNRESET" || method !== "GET") return false;
   // The system resets a connection from which the program has not read all, and tells so by a number. Where it
-  // has, the server just hangs up. What has a body may have been read in part.
-  return code === "ECONNRESET" && errno !== undefined && method === "GET";
+  // has, the server just hangs up, and may have done what it was asked for: a form can put its entries into
+  // the address, and scripts call the app's API.
+  const wanted = String(headers["sec-fetch-dest"]);
+  const isPart = /^(?:font|image|script|style)$/.test(wanted);
+  const isPlainPage = /^(?:document|frame|iframe)$/.test(wanted) && !url.includes("?");
+  return errno !== undefined || isPart || isPlainPage;
 }

@@ -19,7 +19,7 @@ import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { createUserServer, isLoopbackHost } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
 import type { Injector } from "./inject.ts";
-import { connect, isUnread, isWaiting, patienceMs, pauseMs, sendInLine } from "./restarts.ts";
+import { connect, isWaiting, mayRepeat, patienceMs, pauseMs, sendInLine } from "./restarts.ts";
 import type { Upstream } from "./upstream.ts";
 
 export interface ProxyOptions {
@@ -103,15 +103,14 @@ function forwardRequest(
     if (response.destroyed) return;
     outgoing = upstream.request(target, request.method, headers);
     outgoing.on("error", (error: NodeJS.ErrnoException) => {
-      if (isUnread(error, request) && !response.headersSent && performance.now() < patientUntil) {
+      const isOpen = !response.headersSent && mayRepeat(error, request);
+      if (isOpen && performance.now() < patientUntil) {
         sendInLine(upstream, target, send);
         return;
       }
       // A server with a preview URL may not listen yet, and nothing else loads the page again. After a form,
       // that would show it empty, as if it had been saved.
-      const mayStart = /^ECONN(?:REFUSED|RESET)$/.test(error.code ?? "");
-      if (mayStart && request.method === "GET" && !response.headersSent)
-        response.setHeader("refresh", "1");
+      if (isOpen && request.method === "GET") response.setHeader("refresh", "1");
       sendText(response, 502, `Upstream error: ${error.message || error.code}`);
     });
     outgoing.on("response", (incoming) => {

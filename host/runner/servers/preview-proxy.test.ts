@@ -306,7 +306,7 @@ test("a response that breaks off arrives broken, and the page of an app that is 
   const ports = [1, (restarting.address() as AddressInfo).port];
   const answers = ports.map(async (port) => {
     const orphan = await startProxy({ targetOrigin: `http://localhost:${port}` });
-    return request("/", { port: orphan.port });
+    return request("/", { port: orphan.port, ...asPage });
   });
   for (const answer of await Promise.all(answers))
     expect(answer).toMatchObject({ status: 502, headers: { refresh: "1" } });
