@@ -32,6 +32,13 @@ test("a change of an item's first line stays with it when another item comes abo
   expect(mergeTexts(both, card("news") + changed, menu)).toBe(changed);
 });
 
+test("merges a data file with more lines than a call takes arguments", () => {
+  const rows = "row\n".repeat(200_000);
+  const merged = mergeTexts(`a\nb\n${rows}`, `A\nb\n${rows}`, `a\nb\n${rows}end\n`);
+  // A failure would print them all.
+  expect(merged === `A\nb\n${rows}end\n`).toBe(true);
+});
+
 test("an added line never joins one that has lost its end", () => {
   expect(mergeTexts("a\nb\n", "A\nb", "a\nb\nnew\n")).toBe(null);
 });

@@ -102,11 +102,14 @@ export function mergeTexts(
   other: string,
   { keepsBothAdditions = false } = {},
 ): string | null {
+  if (one === base) return other;
+  if (other === base) return one;
   const [ours, theirs] = [findEdits(base, one), findEdits(base, other)];
   if (!ours || !theirs) return null;
   const edits = [...ours, ...theirs].toSorted((a, b) => a.start - b.start || a.end - b.end);
   const lines = linesOf(base);
-  const merged: string[] = [];
+  // A call takes fewer arguments than a data file has lines.
+  const parts: string[][] = [];
   let done = -1;
   let last: LineEdit | undefined;
   for (const edit of edits) {
@@ -114,11 +117,12 @@ export function mergeTexts(
     if (edit.start < done) return null;
     const meets = edit.start === done && !isPlain(last!) && !isPlain(edit);
     if (meets && !(keepsBothAdditions && areOtherAdditions(last!, edit))) return null;
-    merged.push(...lines.slice(Math.max(done, 0), edit.start), ...edit.lines);
+    parts.push(lines.slice(Math.max(done, 0), edit.start), edit.lines);
     done = edit.end;
     last = edit;
   }
-  merged.push(...lines.slice(Math.max(done, 0)));
+  parts.push(lines.slice(Math.max(done, 0)));
+  const merged = parts.flat();
   // One text has lost the end of its last line, below which the other one adds some.
   if (merged.slice(0, -1).some((line) => !line.endsWith("\n"))) return null;
   return merged.join("");

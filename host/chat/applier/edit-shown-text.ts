@@ -44,21 +44,22 @@ interface HiddenValue {
 /** Null where an edit does not tell which value belongs where. */
 function withHiddenValues(edited: string, shown: string, text: string): string | null {
   const lines = text.split("\n");
-  const result: string[] = [];
+  /** In parts, since a call takes fewer arguments than a data file has lines. */
+  const result: string[][] = [];
   /** The hidden values of the lines that the edit replaces. */
   let values: HiddenValue[] = [];
   for (const { added, removed, value } of diffArrays(shown.split("\n"), edited.split("\n"))) {
     if (added) {
       const filled = fillIn(value, values);
       if (!filled) return null;
-      result.push(...filled);
+      result.push(filled);
       continue;
     }
     const own = lines.splice(0, value.length);
     values = removed ? own.flatMap((line, index) => findHidden(line, value[index] ?? "")) : [];
-    if (!removed) result.push(...own);
+    if (!removed) result.push(own);
   }
-  return lines.length === 0 ? result.join("\n") : null;
+  return lines.length === 0 ? result.flat().join("\n") : null;
 }
 
 /** By their keys, and those with new keys in their order. */
