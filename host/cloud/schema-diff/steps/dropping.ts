@@ -4,7 +4,7 @@ import { dropObject } from "../kinds/index.ts";
 import type { SchemaObject } from "../model.ts";
 import { idOf, keywords, quoteIdentifier } from "../names.ts";
 import { safe } from "../statement.ts";
-import { newStep, type Step } from "./step.ts";
+import { follow, newStep, type Step } from "./step.ts";
 
 /** Returns the step that drops each object: its own, or that of what takes it along. */
 export function planDrops(changes: Changes): Map<string, Step> {
@@ -82,8 +82,10 @@ export function planRetirements(changes: Changes, drops: Map<string, Step>): Map
     const oldName = quoteIdentifier(`morvint_old_${name.slice(0, 12)}`);
     const keyword = keywords[object.kind];
     const rename = safe(`ALTER ${keyword} ${object.target} RENAME TO ${oldName}`);
-    retirements.set(id, newStep(object, [rename], true));
+    const retirement = newStep(object, [rename], true);
+    retirements.set(id, retirement);
     drop.statements = [safe(`DROP ${keyword} ${object.target.slice(0, position)}.${oldName}`)];
+    follow(drop, retirement);
   }
   return retirements;
 }

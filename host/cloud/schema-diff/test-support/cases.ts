@@ -145,6 +145,10 @@ export const schemaPairs: Record<string, SchemaPair> = {
     a: "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e DEFAULT 'b', d e[]); CREATE VIEW v AS SELECT c FROM t;",
     b: "CREATE TYPE e AS ENUM ('b'); CREATE TABLE t (c e DEFAULT 'b', d e[]); CREATE VIEW v AS SELECT c FROM t;",
   },
+  "an enum with other labels, which its column no longer has": {
+    a: "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e);",
+    b: "CREATE TYPE e AS ENUM ('b', 'a'); CREATE TABLE t (c text);",
+  },
   "a label that is used at once": {
     a: "CREATE TYPE e AS ENUM ('a'); CREATE TABLE t (c e);",
     b: "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (c e DEFAULT 'b', CHECK (c <> 'b'));",
