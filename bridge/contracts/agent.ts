@@ -33,10 +33,13 @@ export const agentContracts = {
     output: z.void(),
     invalidates: () => [{ family: "settings" }],
   }),
-  /** Whether the address of a link may hold what the model of the chat has read. */
+  /** Whether the address of a link, in a chat or a file, may hold what a model has read. */
   isComposedLink: defineContract({
     channel: "agent:is-composed-link",
-    input: z.object({ address: z.string(), chatId: z.number() }),
+    input: z.object({
+      address: z.string(),
+      place: z.union([z.object({ chatId: z.number() }), z.object({ appId: z.number() })]),
+    }),
     output: z.boolean(),
   }),
 };

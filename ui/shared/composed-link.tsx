@@ -11,20 +11,23 @@ import { WholeText } from "./user-input/whole-text.tsx";
 /** The address that the user is asked about. */
 const askedAddressAtom = atom("");
 
-/** Opens a link that a model may have written. What its address would tell a site, the user sees before. */
-export function useOpenModelLink(): (url: string) => void {
+/**
+ * Opens a link that a model may have written, in the selected chat or in a file of an app. What its address would
+ * tell a site, the user sees before.
+ */
+export function useOpenModelLink(appId?: number): (url: string) => void {
   const store = useStore();
   return useCallback(
     (address) => {
       const chatId = store.get(selectedChatIdAtom);
-      const isComposed =
-        chatId === null ? false : ipcClient.agent.isComposedLink({ address, chatId });
+      const place = appId === undefined ? chatId !== null && { chatId } : { appId };
+      const isComposed = place && ipcClient.agent.isComposedLink({ address, place });
       Promise.resolve(isComposed).then((mustAsk) => {
         if (mustAsk) store.set(askedAddressAtom, address);
         else openExternalUrl(address);
       }, showError);
     },
-    [store],
+    [store, appId],
   );
 }
 

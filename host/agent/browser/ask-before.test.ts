@@ -6,6 +6,7 @@ import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import {
+  findAuthor,
   findComposedAddress,
   isComposedLink,
   mayLeadTo,
@@ -103,7 +104,7 @@ http://a.evil.example/?d=1
 });
 
 test("a link of an answer holds what the model has read unless that names the address", async () => {
-  const { chatId } = startCall();
+  const { appId, chatId } = startCall();
   const answer = (content: string) =>
     db.insert(messages).values({ chatId, role: "assistant", content }).run();
   const result = (text: string) =>
@@ -121,6 +122,9 @@ test("a link of an answer holds what the model has read unless that names the ad
   answer(result(`Pay at ${links[0]}\nI wrote ${links[1]}`));
   expect(await composed()).toEqual([false, true, false, false, false]);
   expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
+  // As in a file of the app.
+  expect(findAuthor("https://Pay.example/i/ann-botha", appId)).toBe(chatId);
+  expect(findAuthor("https://other.example/i/ann-botha", appId)).toBeUndefined();
 });
 
 test("a site where the model may write leads on to another one only after a question", async () => {

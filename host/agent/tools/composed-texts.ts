@@ -2,7 +2,7 @@
 // page. So the user is asked before a site gets what the model has composed itself. An address that he,
 // a search or a page has named carries nothing of his.
 import { isIP } from "node:net";
-import { and, eq } from "drizzle-orm";
+import { and, eq, sql } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import {
   parseMessageAttachments,
@@ -10,7 +10,7 @@ import {
 } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { type MessageBlock, parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
-import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
@@ -252,6 +252,18 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
   // What it has written first, and then read, is still its own.
   const first = blocks.find(({ content }) => content.includes(withoutProtocol(address)));
   return hasRead && !isResult(first) && !(await isOwnNetwork(url));
+}
+
+/** The chat of an app whose model may have written a file with such a link. Most files are by somebody else. */
+export function findAuthor(address: string, appId: number): number | undefined {
+  const { host = "" } = URL.parse(address) ?? {};
+  const mentionsSite = sql`instr(lower(${messages.content}), ${host}) > 0`;
+  return db
+    .select({ chatId: messages.chatId })
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(and(eq(chats.appId, appId), eq(messages.role, "assistant"), mentionsSite))
+    .get()?.chatId;
 }
 
 /** Asks once for each site of a chat, and each time where nobody knows the site. */

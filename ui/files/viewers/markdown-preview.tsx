@@ -7,7 +7,7 @@ import { MarkdownMedia } from "#ui/kit/markdown-media.tsx";
 import { Picture } from "#ui/kit/picture.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
-import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { useOpenModelLink } from "#ui/shared/composed-link.tsx";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { markdownOutline, markdownStats, type OutlineEntry } from "./markdown-facts.ts";
@@ -70,9 +70,10 @@ export function MarkdownPreview(props: MarkdownPreviewProps) {
 /** What the text names by its place beside the file is found there. */
 function TextWithFiles({ appId, filePath, text, onOpenFile }: MarkdownPreviewProps) {
   const components = useMemo(() => ({ img: pictureOf(appId, filePath) }), [appId, filePath]);
+  const openWebLink = useOpenModelLink(appId);
   function openLink(link: string): void {
     const path = linkedPath(filePath, link);
-    if (path === null) openExternalUrl(link);
+    if (path === null) openWebLink(link);
     else onOpenFile(path);
   }
   return <MarkdownText text={text} components={components} onOpenLink={openLink} />;
