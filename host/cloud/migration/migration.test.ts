@@ -79,11 +79,11 @@ test("a migration says when development has changed since its preview", async ()
 });
 
 test("a migration ends with the statements that production still needs", async () => {
-  const fill = "UPDATE notes SET number = id * 10";
+  const fill = "UPDATE notes SET id = id * 10";
   const changes = await withNotedChanges([
-    "ALTER TABLE notes ADD number int, ADD length int",
+    "ALTER TABLE notes ADD length int",
     fill,
-    "UPDATE notes SET length = length(body)",
+    "UPDATE notes SET length = (SELECT length(body))",
     "ALTER TABLE notes DROP body",
   ]);
   const app = await addApp(changes.join(";"));

@@ -95,12 +95,16 @@ export class NotedChanges {
   readonly #names: Map<NotedChange, string>;
   /** Those of tables that development no longer has. */
   readonly #gone: Set<NotedChange>;
-  /** Those that choose rows by their numbers, which belong to other rows in production. */
+  /** Those that choose single rows, as by an address. */
+  readonly #single: Set<NotedChange>;
+  /** Those of them that do so by numbers, which belong to other rows in production. */
   readonly #examples: Set<NotedChange>;
   /** By the names of the sequences. */
   readonly #counters: [string, NotedChange][];
   /** New columns in which production gets what development has given all of its rows. */
   readonly #constants = new Set<Column>();
+  /** Those in which it gets what development has calculated from other columns, by their ids. */
+  readonly #calculated = new Map<string, Column>();
   /** Production's. */
   readonly #timeSettings: string;
   readonly #old: Catalog;
@@ -152,17 +156,25 @@ export class NotedChanges {
     const unique = new Set(
       [...next.values()].flatMap((one) => {
         const own = one.kind === "constraint" || one.kind === "index" ? one.uniqueness : null;
-        return own ? own.keys.map((key) => columnId(own.table, key)) : [];
+        const [key = "", ...others] = own?.keys ?? [];
+        // The server writes only such names in quotes that need some.
+        const name = key.replace(/^"(.*)"$/, "$1").replaceAll('""', '"');
+        return own && others.length === 0 ? columnId(own.table, name) : [];
       }),
     );
-    const isNumberOfRow = (note: NotedChange, name: string) => {
-      const id = columnId(this.#names.get(note) ?? "", name);
-      const column = next.get(id);
-      const isNumber = column?.kind === "column" && /^(\w*int\w*|uuid)$/.test(column.type);
-      return /(^|_)id$/i.test(name) || /[a-z]I[dD]$/.test(name) || (isNumber && unique.has(id));
-    };
+    const isId = (name: string) => /(^|_)id$/i.test(name) || /[a-z]I[dD]$/.test(name);
+    const uniqueKeysOf = (note: NotedChange) =>
+      note.change.keys.flatMap((name) => {
+        const id = columnId(this.#names.get(note) ?? "", name);
+        const column = next.get(id);
+        const type = column?.kind === "column" ? column.type : "";
+        return isId(name) || unique.has(id) ? { name, type } : [];
+      });
+    this.#single = new Set(changes.filter((note) => uniqueKeysOf(note).length > 0));
     this.#examples = new Set(
-      changes.filter((note) => note.change.keys.some((name) => isNumberOfRow(note, name))),
+      [...this.#single].filter((note) =>
+        uniqueKeysOf(note).some(({ name, type }) => isId(name) || /^(\w*int\w*|uuid)$/.test(type)),
+      ),
     );
   }
 
@@ -248,6 +260,8 @@ export class NotedChanges {
    * Returns development's catalog with what the rows of production get in new columns, unless it is the default.
    * That is what development has given all of its rows, or had in them at first. `canRun` says whether an
    * expression is still right there: what it needs may be gone, or have another name.
+   *
+   * What was calculated from other columns comes later, by `calculationOf`.
    */
   async withFirstValues(canRun: (sql: string) => Promise<boolean>): Promise<Catalog> {
     const next = new Map(this.#next);
@@ -255,6 +269,11 @@ export class NotedChanges {
       if (column.kind !== "column" || this.#old.has(id)) continue;
       const isOfOldTable = this.#old.has(idOf({ kind: "table", target: column.table }));
       if (!isOfOldTable || column.generated !== null || column.identity) continue;
+      const calculation = this.#calculate(column, ({ name }) => quoteIdentifier(name));
+      if (calculation && (await canRun(`${calculation} FROM ${column.table} LIMIT 1`))) {
+        this.#calculated.set(id, column);
+        continue;
+      }
       const byDefault = this.#defaultOf(column) ?? "NULL";
       const constant = this.#constantOf(column);
       for (const value of [constant, this.#firstValueOf(column)]) {
@@ -282,6 +301,26 @@ export class NotedChanges {
       },
     });
     return readsRow ? undefined : value;
+  }
+
+  /** Returns what production gets in a new column after that is there. */
+  calculationOf(column: Column, nameOf: NameOf): string | undefined {
+    return this.#calculated.has(idOf(column)) ? this.#calculate(column, nameOf) : undefined;
+  }
+
+  #calculate(column: Column, nameOf: NameOf): string | undefined {
+    const { table, position, name, type } = column;
+    const read = new Set<Column>();
+    const value = this.#valueAt(this.#changesOf(table).length, column, [position, name, type], {
+      nameOf(one) {
+        read.add(one);
+        return nameOf(one);
+      },
+      isUpdated: true,
+    });
+    // A generated one may be made anew, and be there only afterwards.
+    const isThere = [...read].every(({ generated }) => generated === null);
+    return value && read.size > 0 && isThere ? castTo(type, value) : undefined;
   }
 
   #defaultOf({ target }: Column): string | undefined {
@@ -334,10 +373,9 @@ export class NotedChanges {
       const update = note.change.filled.find(isOwn);
       if (!update) return note.change.conversions.find(isOwn);
       const { column, using } = update;
-      const isExample = this.#examples.has(note);
-      if (!origin) return { column, using: isExample ? null : using };
+      if (!origin) return { column, using: this.#single.has(note) ? null : using };
       if (!reading.isUpdated || !using) return undefined;
-      if (!isExample) return update;
+      if (!this.#examples.has(note)) return update;
       const { isOnlyRow } = reading;
       const first = `CASE WHEN ${isOnlyRow} THEN `;
       return isOnlyRow
@@ -448,7 +486,7 @@ export class NotedChanges {
       return isThere ? { at: [at], rows, text: describeCounter(change.sql) } : [];
     });
     const repeated = findRepeated([...this.#statements.values()].flat(), done);
-    const explained = new Set(this.#constants);
+    const explained = new Set([...this.#constants, ...this.#calculated.values()]);
     const tables = [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);
@@ -485,16 +523,52 @@ export class NotedChanges {
       notes.flatMap((one) => {
         // The others only tell what it needs.
         if (one.identity !== notes[0]!.identity || repeated.has(one.at)) return [];
+        const runsBefore = this.#runsOnlyBefore(notes, production);
         const gone = notes.flatMap((note) => this.#findDropped(note));
-        const text = this.#describe(one, gone, explained);
+        const text = this.#describe(one, gone, explained, runsBefore);
         const at = notes.map((note) => note.at);
         const rows = this.#findRowsToChange(one, production) ?? production.tableNow(origin);
-        return text === undefined ? [] : { at, rows, text, isTooLate: gone.length > 0 };
+        return text === undefined
+          ? []
+          : { at, rows, text, isTooLate: runsBefore || gone.length > 0 };
       }),
     );
     return [...counters, ...tables, ...statements].toSorted((a, b) =>
       a.at[0]! < b.at[0]! ? -1 : 1,
     );
+  }
+
+  /** Whether production has all that a statement names as it was then, until this migration changes it. */
+  #runsOnlyBefore(notes: NotedChange[], production: MigratedRows): boolean {
+    const isAll = (
+      catalog: Catalog,
+      isSame: (note: NotedChange, table: string, place: Place) => boolean,
+    ) =>
+      notes.every((note) => {
+        const { filled, conversions, read } = note.change;
+        const names = [...filled, ...conversions].map(({ column }) => column).concat(read);
+        const table = this.#names.get(note) ?? "";
+        const isThere = catalog.has(idOf({ kind: "table", target: table }));
+        const places = note.columns.filter(
+          ([, name]) => names.includes(name) || read.includes("*"),
+        );
+        return isThere && places.every((place) => isSame(note, table, place));
+      });
+    const isNamed = (note: NotedChange, table: string) =>
+      `.${table}`.endsWith(`.${note.change.table}`);
+    const runsNow = isAll(this.#old, (note, table, place) => {
+      const origin = this.#originOf(table, place);
+      return (
+        isNamed(note, production.tableNow(table)) &&
+        origin?.type === place[2] &&
+        production.columnNow(origin) === quoteIdentifier(place[1])
+      );
+    });
+    const runsLater = isAll(this.#next, (note, table, [, name, type]) => {
+      const { next } = this.#find(note, name);
+      return isNamed(note, table) && next?.name === name && next.type === type;
+    });
+    return runsNow && !runsLater;
   }
 
   /** Returns the notes of each statement that concerns rows of production, with the table that has these. */
@@ -538,7 +612,7 @@ export class NotedChanges {
    * `gone` is what the statement has read and the migration drops. `known` are the columns of which the
    * migration and other notes tell how they were calculated.
    */
-  #describe(note: NotedChange, gone: string[], known: Set<Column>) {
+  #describe(note: NotedChange, gone: string[], known: Set<Column>, runsBefore: boolean) {
     const { sql, conversions, filled, isGeneral } = note.change;
     const table = this.#names.get(note) ?? "";
     if (this.#fillsSuccessor(note)) return undefined;
@@ -576,7 +650,11 @@ export class NotedChanges {
       added.length > 0
         ? `${listOf(added.map(({ name }) => quoteIdentifier(name)))} of ${table.replace('"public".', "")} ${isEmpty}. A migration does not repeat the statement that has filled the rows of development:`
         : undefined,
-      gone.length > 0 ? describeGone(gone, "run the statement in production") : undefined,
+      runsBefore
+        ? "If the rows of production need it too, run it there before this migration, which drops, renames or converts what it uses."
+        : gone.length > 0
+          ? describeGone(gone, "run the statement in production")
+          : undefined,
     );
   }
 

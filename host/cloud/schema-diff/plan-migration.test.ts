@@ -325,6 +325,9 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "ALTER TABLE t ADD is_active boolean, ADD plan text, ADD code text",
         "UPDATE t SET is_active = true, plan = 'basic' WHERE plan IS NULL",
         "ALTER TABLE t ALTER is_active SET NOT NULL, ALTER plan SET DEFAULT 'premium'",
+        "ALTER TABLE t ADD label text",
+        "UPDATE t SET label = 'No. ' || id",
+        "ALTER TABLE t ALTER label SET NOT NULL, ADD UNIQUE (label)",
         "CREATE FUNCTION make() RETURNS text LANGUAGE sql AS $$ SELECT 'new' $$",
         "UPDATE t SET code = make()",
         "DROP FUNCTION make",
@@ -337,7 +340,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       // Nobody can calculate that any more.
       expect(notes).toEqual([expect.stringContaining("UPDATE t SET code = make()")]);
       const query = `INSERT INTO bills DEFAULT VALUES;
-        SELECT joined::text, note, at = current_date AS "isToday", rank, level, is_active, plan, points::int, number, bills.id
+        SELECT joined::text, note, at = current_date AS "isToday", rank, level, is_active, plan, points::int, label, number, bills.id
         FROM t, bills`;
       expect(await postgres.query(current, query)).toEqual([
         {
@@ -349,6 +352,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
           is_active: true,
           plan: "basic",
           points: 5,
+          label: "No. 1",
           number: 5001,
           id: 700,
         },
@@ -618,7 +622,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       [
         "ALTER TABLE people ALTER bio TYPE text USING coalesce(bio, team)",
         "ALTER TABLE people DROP team",
-        ['It needs "team"'],
+        ["coalesce(bio, team)\nIf the rows of production need it too, run it there before"],
       ],
       [
         `CREATE FUNCTION shout() RETURNS void LANGUAGE sql AS 'UPDATE cards SET id = id * 2';

@@ -47,7 +47,11 @@ export class ProductionRows {
       if (old?.kind === "column") return `${this.#valueAfter(old, next)} AS ${name}`;
       const added = this.#next.get(idOf({ kind: "default", target: next.target }));
       const byDefault = added?.kind === "default" ? added.expression : "NULL";
-      const value = next.generated ?? next.valueBefore ?? byDefault;
+      const value =
+        next.generated ??
+        this.calculationOf(next, (one) => this.columnNow(one)) ??
+        next.valueBefore ??
+        byDefault;
       return `(${value})::${next.type} AS ${name}`;
     });
     const source = this.#isNew(table) ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
@@ -65,6 +69,14 @@ export class ProductionRows {
       : convert(column, old.type, next.type, undefined).value;
   }
 
+  /** Returns what a new column gets, where development has calculated it from others. */
+  calculationOf(
+    next: Column,
+    nameOf = ({ name }: Column) => quoteIdentifier(name),
+  ): string | undefined {
+    return this.#noted.calculationOf(next, nameOf);
+  }
+
   /** Returns what a column gets where it is empty and no longer may be, as in development. */
   fillerOf(
     old: Column,
@@ -78,11 +90,24 @@ export class ProductionRows {
 
   /** Shows what the empty rows get: development may have meant only some examples of its own. */
   fillingOf(old: Column, next: Column): EffectQuery {
-    const column = this.columnNow(old);
     const value = this.fillerOf(old, next, (one) => this.columnNow(one));
+    return this.#showFilling(next, value!, `${this.columnNow(old)} IS NULL`);
+  }
+
+  /** Shows what the rows get in a new column. */
+  calculatingOf(next: Column): EffectQuery {
+    const value = this.calculationOf(next, (one) => this.columnNow(one))!;
+    return {
+      ...this.#showFilling(next, value, "true"),
+      explainFailure: (reason) =>
+        `Column ${nameOf(next)} is new, and gets ${value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or fill the column in development in a way that works for them, too. Then migrate again.`,
+    };
+  }
+
+  #showFilling(next: Column, value: string, condition: string): EffectQuery {
     return {
       sql: `SELECT min(value) AS first, max(value) AS last FROM (
-        SELECT left((${value})::text, 200) AS value FROM ${this.tableNow(old.table)} WHERE ${column} IS NULL) AS row`,
+        SELECT left((${value})::text, 200) AS value FROM ${this.tableNow(next.table)} WHERE ${condition}) AS row`,
       read({ first, last }) {
         const values = [...new Set([first, last] as (string | null)[])];
         const examples = values.map((one): [null, string | null] => [null, one]);

@@ -90,13 +90,24 @@ export async function findDataChanges(
   const parts = new SqlParts({ List: { items: [own, ...called] } });
   const counters = findCounters(parts).map((change) => ({ ...nothing, ...change, sql }));
   const values = "UpdateStmt" in tree ? await findValues(sql, tree.UpdateStmt) : null;
-  const merges = parts.all("MergeStmt").flatMap(({ relation, mergeWhenClauses = [] }) =>
-    mergeWhenClauses.flatMap((node): UpdateStmt[] => {
-      const { commandType, targetList } = "MergeWhenClause" in node ? node.MergeWhenClause : {};
-      if (commandType === "CMD_INSERT") return [{ relation }];
-      return commandType === "CMD_UPDATE" ? [{ relation, targetList }] : [];
-    }),
-  );
+  const merges = parts
+    .all("MergeStmt")
+    .flatMap(({ relation, joinCondition, mergeWhenClauses = [] }) =>
+      mergeWhenClauses.flatMap((node): UpdateStmt[] => {
+        const { commandType, targetList } = "MergeWhenClause" in node ? node.MergeWhenClause : {};
+        if (commandType === "CMD_INSERT") return [{ relation }];
+        return commandType === "CMD_UPDATE"
+          ? [{ relation, targetList, whereClause: joinCondition }]
+          : [];
+      }),
+    );
+  const lists = parts
+    .all("RangeSubselect")
+    .flatMap(({ subquery, alias }) =>
+      subquery && "SelectStmt" in subquery && subquery.SelectStmt.valuesLists
+        ? (alias?.aliasname ?? [])
+        : [],
+    );
   const updates = [...parts.all("UpdateStmt"), ...merges].map(
     ({ relation, targetList = [], whereClause }) => {
       const targets = targetList.flatMap((node) => ("ResTarget" in node ? node.ResTarget : []));
@@ -105,7 +116,7 @@ export async function findDataChanges(
         column: name,
         using: values?.[index] ?? null,
       }));
-      return { table: nameOf(relation), filled, isGeneral, keys: findKeys(whereClause) };
+      return { table: nameOf(relation), filled, isGeneral, keys: findKeys(whereClause, lists) };
     },
   );
   // As for a setting that may not be there yet.
@@ -145,14 +156,17 @@ export async function findDataChanges(
   return [...rows, ...counters];
 }
 
-/** Returns the columns that a condition compares with given values, and not with other columns. */
-function findKeys(condition: Node | undefined): string[] {
+/** Returns the columns that a condition compares with given values, also of such lists, and not with other columns. */
+function findKeys(condition: Node | undefined, lists: string[]): string[] {
   const comparisons = condition ? new SqlParts(condition).all("A_Expr") : [];
   return comparisons.flatMap(({ name, lexpr, rexpr }) => {
     const sides = [lexpr, rexpr].flatMap((side) => (side ? withoutCasts(side) : []));
-    const columns = sides.flatMap((side) =>
-      "ColumnRef" in side ? lastNameOf(side.ColumnRef) : [],
-    );
+    const columns = sides.flatMap((side) => {
+      const { fields = [] } = "ColumnRef" in side ? side.ColumnRef : {};
+      return fields.length === 0 || lists.includes(lastOf(fields.slice(0, -1)))
+        ? []
+        : lastOf(fields);
+    });
     return /^(=|BETWEEN)$/.test(lastOf(name)) && columns.length === 1 ? columns : [];
   });
 }

@@ -3,7 +3,14 @@ import { NotImplementedMigrationError } from "../errors.ts";
 import type { Column, Default, DefinedObject, Identity, SequenceOwner } from "../model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
 import { rowsInProduction } from "../production-rows.ts";
-import { type MigrationStatement, refuseRows, type RowCheck, risky, safe } from "../statement.ts";
+import {
+  type EffectQuery,
+  type MigrationStatement,
+  refuseRows,
+  type RowCheck,
+  risky,
+  safe,
+} from "../statement.ts";
 import { type Changes, isKept, type KindRules } from "./context.ts";
 
 /** With its default, if that can be there at the same time. */
@@ -29,14 +36,24 @@ export const columnRules: KindRules<Column> = {
   create(column, changes) {
     const settings = changeSettings(null, column);
     if (changes.inlined.has(idOf(column)) || followsParent(column, changes)) return settings;
-    const sql = `ALTER TABLE ${column.table} ADD COLUMN ${columnDefinition(column, changes)}`;
+    const value = changes.production.calculationOf(column);
+    const definition = columnDefinition(
+      { ...column, isRequired: column.isRequired && !value },
+      changes,
+    );
+    const sql = `ALTER TABLE ${column.table} ADD COLUMN ${definition}`;
     const hasDefault = changes.next.has(idOf({ kind: "default", target: column.target }));
     const isFilled =
       [column.generated, column.identity, column.valueBefore].some(Boolean) || hasDefault;
-    const check = column.isRequired && !isFilled ? requireNoRows(column, changes) : undefined;
+    const check =
+      column.isRequired && !isFilled && !value ? requireNoRows(column, changes) : undefined;
     return [
       { sql, isRisky: column.generated !== null && !column.isVirtual, check },
       ...(column.valueBefore && !hasDefault ? [safe(`${prefixOf(column)} DROP DEFAULT`)] : []),
+      ...(value
+        ? updateRows(column, value, changes.production.calculatingOf(column), changes)
+        : []),
+      ...(value && column.isRequired ? [requireColumn(column, changes)] : []),
       ...settings,
     ];
   },
@@ -60,10 +77,7 @@ export const columnRules: KindRules<Column> = {
       ...(old.isRequired && !next.isRequired ? [safe(`${prefix} DROP NOT NULL`)] : []),
       ...(isConverted ? convertColumn(prefix, old, next, changes) : []),
       ...(!old.isRequired && next.isRequired
-        ? [
-            ...(follows ? [] : fillColumn(old, next, changes)),
-            { ...safe(`${prefix} SET NOT NULL`), check: requireValues(next, changes) },
-          ]
+        ? [...(follows ? [] : fillColumn(old, next, changes)), requireColumn(next, changes)]
         : []),
       ...(next.identity ? changeIdentity(prefix, old, next, next.identity) : []),
       ...changeSettings(old, next, isConverted),
@@ -71,14 +85,23 @@ export const columnRules: KindRules<Column> = {
   },
 };
 
-/** Without the triggers, which would set each row's time of change, for example, or send messages. */
 function fillColumn(old: Column, next: Column, changes: Changes): MigrationStatement[] {
   const filler = changes.production.fillerOf(old, next);
   if (!filler) return [];
-  const column = quoteIdentifier(next.name);
-  const sql = `UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`;
-  const fill = { ...safe(sql), effect: changes.production.fillingOf(old, next) };
-  const triggers = [...changes.old.values()].filter(
+  const value = `${filler} WHERE ${quoteIdentifier(next.name)} IS NULL`;
+  return updateRows(next, value, changes.production.fillingOf(old, next), changes);
+}
+
+/** Without the triggers, which would set each row's time of change, for example, or send messages. */
+function updateRows(
+  next: Column,
+  value: string,
+  effect: EffectQuery,
+  changes: Changes,
+): MigrationStatement[] {
+  const sql = `UPDATE ${next.table} SET ${quoteIdentifier(next.name)} = ${value}`;
+  const fill = { ...safe(sql), effect };
+  const triggers = [...changes.old.values(), ...changes.next.values()].filter(
     (one): one is DefinedObject =>
       one.kind === "trigger" && one.target.endsWith(` ON ${next.table}`),
   );
@@ -138,6 +161,11 @@ function convertColumn(
   );
   return [{ ...safe(guard), check }, conversion, analyze];
 }
+
+const requireColumn = (column: Column, changes: Changes): MigrationStatement => ({
+  ...safe(`${prefixOf(column)} SET NOT NULL`),
+  check: requireValues(column, changes),
+});
 
 function requireValues(next: Column, { production }: Changes): RowCheck {
   return production.find(
