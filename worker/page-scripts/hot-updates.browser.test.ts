@@ -137,7 +137,7 @@ test("a page tells that it takes updates over, and does so with its state", asyn
   expect(await page().locator("input").first().inputValue()).toBe("Ada");
 });
 
-test("a page loads anew with code that deletes stored entries, and keeps its state with the next", async () => {
+test("a page loads anew with code that loads other stored entries, and keeps its state with the next", async () => {
   const loadModule = (title: string, load: string) =>
     change("title.js", `${titleModule(title)} export const load = () => ${load};`);
   const read = `localStorage.getItem("orders")`;
@@ -155,6 +155,7 @@ test("a page loads anew with code that deletes stored entries, and keeps its sta
   await page().getByText("Further").waitFor();
   await hears("morvint-page-takes-updates");
   expect(await page().evaluate("window.isFormer")).toBe(true);
+  await setTitle("Former");
 });
 
 test("fields that an update makes anew hold what the user has typed", async () => {

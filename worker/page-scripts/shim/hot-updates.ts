@@ -123,7 +123,7 @@ async function checkUpdates(): Promise<void> {
       checkedUpdates.add(url);
       const module = withoutTime(url);
       const text = await readModule(url);
-      if (await deletesEntries(url, text)) location.reload();
+      if (await changesEntries(url, text)) location.reload();
       const itself = `"${module.slice(location.origin.length)}?t=`;
       if (!text.includes(itself)) return;
       const newer = timeOf(text.slice(text.indexOf(itself)));
@@ -142,16 +142,15 @@ async function checkUpdates(): Promise<void> {
 const callsOfStorage = /Storage\.\w+\(.*?\)/g;
 
 /**
- * Code deletes entries that the user wants gone where it loads them, and that is as the page starts. Until then the
- * page would show and save them, and what he adds would go with them.
+ * What the user wants deleted or added, new code does where it loads his entries, and that is as the page starts.
+ * Until then the page would show and save the former ones, and what he adds would go with them.
  */
-async function deletesEntries(url: string, text: string): Promise<boolean> {
-  const calls = text.match(callsOfStorage) ?? [];
-  if (!calls.some((call) => /\.(?:removeItem|clear)\(/.test(call))) return false;
+async function changesEntries(url: string, text: string): Promise<boolean> {
   const loads = loadedModules().filter((one) => withoutTime(one) === withoutTime(url));
   const former = loads[loads.lastIndexOf(url) - 1];
-  if (!former) return false;
-  const known = (await readModule(former)).match(callsOfStorage) ?? [];
+  const [known = [], calls = []] = [former ? await readModule(former) : "", text].map(
+    (code) => code.match(callsOfStorage) ?? [],
+  );
   return known.length > 0 && calls.join() !== known.join();
 }
 
