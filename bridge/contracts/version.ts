@@ -2,6 +2,7 @@ import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { dataReturnSchema, sqlPlaceSchema } from "#bridge/shared/data-return.ts";
 import { gitRefSchema } from "#bridge/shared/git-ref.ts";
+import { codeReturnSchema } from "#bridge/shared/preview-page/messages.ts";
 import { appRefSchema } from "./common.ts";
 import { versionsOf } from "./scopes.ts";
 
@@ -56,6 +57,7 @@ const versionPreviewResultSchema = z.strictObject({
   /** A chat whose messages the operation changed. */
   affectedChatId: entityId.nullable(),
   createdChatId: entityId.nullable(),
+  codeReturn: codeReturnSchema.nullable(),
 });
 export type VersionPreviewResult = z.infer<typeof versionPreviewResultSchema>;
 

@@ -248,7 +248,9 @@ test("reports loads and history calls, and follows only the panel, only to the w
   for (const [step, historyEffect] of Object.entries(effects)) {
     await page.waitForLoadState();
     await page.evaluate(`setTimeout(() => ${step})`);
-    expect((await next("velkrin-studio-document-loaded")).payload).toMatchObject({ historyEffect });
+    expect((await next("velkrin-studio-document-loaded")).payload).toMatchObject({
+      historyEffect,
+    });
   }
 });
 
@@ -416,7 +418,12 @@ const isLossTold = `received.some(({ type }) => type === "iframe-sourcemapped-er
 
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]", people],
-  ["saves examples over them", "save([{ name: 'Example' }])", '[{"name":"Example"}]', people],
+  [
+    "saves an example with their name",
+    "save([{ name: 'Ben', kg: 5 }])",
+    '[{"name":"Ben","kg":5}]',
+    people,
+  ],
   [
     "takes them for another form, and the user adds one",
     "read(); onclick = () => save([{ name: 'Emil' }])",
@@ -470,34 +477,48 @@ test.each([
   ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
   ["deleted", "localStorage.removeItem('orders'); save([])"],
 ])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
+  const since = Date.now();
   await enterAndChange(script);
   await changeCode();
   await page.evaluate("sessionStorage.clear()");
   await page.goto(page.url());
+  const ofLaterAnswer = { since: Date.now(), isRedo: false, at: Date.now() };
+  await post({ type: "morvint-code-went-back", ...ofLaterAnswer });
+  await new Promise((resolve) => setTimeout(resolve, 500));
   expect(await readOrders()).not.toBe(people);
   await expect
     .poll(async () => {
-      await post({ type: "morvint-code-went-back" });
+      await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
       return readOrders();
     })
     .toBe(people);
 });
 
-test("what the user enters in the form of new code stays, and an undo brings back the former list", async () => {
-  const save = (value: string) => page.evaluate(`localStorage.setItem("orders", '${value}')`);
-  const empty = '{"orders":[],"prices":{}}';
-  const later = '{"orders":[{"name":"Emil"},{"name":"Eva"}],"prices":{}}';
-  await enterAndChange(`localStorage.setItem("orders", '${empty}')`);
+test("entries follow the code from one form into another, through a change, an undo and a redo", async () => {
+  const since = Date.now();
+  const save = (value: unknown) =>
+    page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(value)}')`);
+  const [anna, ben, emil, eva] = ["Anna", "Ben", "Emil", "Eva"].map((name) => ({ name }));
+  const expectOrders = (value: unknown) => expect.poll(readOrders).toBe(JSON.stringify(value));
+  await enterAndChange(`save({ orders: [], prices: {} })`);
   await page.click("text=First");
-  await save(later);
-  // Each code begins by saving its first value.
+  await save({ orders: [emil], prices: {} });
   await changeCode();
-  for (const value of [empty, later]) await save(value);
-  await new Promise((resolve) => setTimeout(resolve, 1_000));
-  expect(await readOrders()).toBe(later);
+  const all = { orders: [anna, ben, emil], prices: {} };
+  await expectOrders(all);
+  await page.waitForLoadState();
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  await expectOrders([anna, ben, emil]);
+  await page.waitForLoadState();
+  await page.click("text=First");
+  await save([ben, emil, eva]);
   await changeCode();
-  await save("[]");
-  await expect.poll(readOrders).toBe(people);
+  await expect
+    .poll(async () => {
+      await post({ type: "morvint-code-went-back", since, isRedo: true, at: Date.now() });
+      return readOrders();
+    })
+    .toBe(JSON.stringify({ orders: [ben, emil, eva], prices: {} }));
 });
 
 test("the user's entries return from code that Next brings into the page", async () => {

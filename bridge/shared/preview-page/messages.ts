@@ -179,12 +179,20 @@ export type RecorderCommand =
   | { type: "flush-velkrin-studio-recorder"; requestId: string }
   | { type: "velkrin-studio-auth-login"; auth: RecordingAuthSetup; nonce: string };
 
+/** An undo or a restore has taken back the code that came since then, or a redo has brought it again. */
+export const codeReturnSchema = z.object({
+  since: z.number(),
+  isRedo: z.boolean(),
+  /** When its files began to return. */
+  at: z.number(),
+});
+export type CodeReturn = z.infer<typeof codeReturnSchema>;
+
 /** From the panel to the page. */
 export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
-  /** An undo, a redo or an older version has replaced the code. */
-  | { type: "morvint-code-went-back" }
+  | ({ type: "morvint-code-went-back" } & CodeReturn)
   | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }

@@ -32,18 +32,19 @@ export class VersionPreviewPresenter {
   }
 
   publishResult(ref: VersionPreviewInvocationRef, result: VersionOperationResult): void {
-    const { notification, affectedChatId, createdChatId } = result;
+    const { notification, affectedChatId, createdChatId, codeReturn } = result;
     const scopes = repositoryScopes(ref.entityKey);
     if (affectedChatId !== null) scopes.push({ family: "chat", chatId: affectedChatId });
     if (createdChatId !== null) scopes.push({ family: "chats" });
     // Without an origin, the window that asked refreshes by the same rules as all others.
     queryInvalidationBus.publish(scopes);
-    this.#send(ref, { notification, affectedChatId, createdChatId });
+    this.#send(ref, { notification, affectedChatId, createdChatId, codeReturn });
   }
 
   publishError(ref: VersionPreviewInvocationRef, message: string): void {
     const notification = { kind: "error", message } as const;
-    this.#send(ref, { notification, affectedChatId: null, createdChatId: null });
+    const unchanged = { affectedChatId: null, createdChatId: null, codeReturn: null };
+    this.#send(ref, { notification, ...unchanged });
   }
 
   #send(

@@ -81,18 +81,22 @@ const listLaterSql = (appId: number, since: Date, version?: string): MessageRow[
       ({ sqlRun }) => sqlRun!.at >= +since + 1000 || (version && sqlRun!.version === version),
     );
 
+export async function readVersion(path: string, ref: string) {
+  const [entry] = await gitLog({ path, ref, depth: 1 });
+  if (!entry) throw notFoundError("Version not found");
+  return { version: entry.oid, time: entry.commit.author.timestamp * 1000 };
+}
+
 /** A version of the app's history, which goes back together with the chat that has made it. */
 export async function momentOfVersion(
   appId: number,
   path: string,
   ref: string,
 ): Promise<RestoredMoment> {
-  const [entry] = await gitLog({ path, ref, depth: 1 });
-  if (!entry) throw notFoundError("Version not found");
-  const { oid: version, commit } = entry;
+  const { version, time } = await readVersion(path, ref);
   const author = findAuthor(appId, version);
   const undone = author ? listMessages(author.chatId).filter(({ id }) => id > author.id) : [];
-  const later = listLaterSql(appId, new Date(commit.author.timestamp * 1000), version);
+  const later = listLaterSql(appId, new Date(time), version);
   return { version, undone, later };
 }
 

@@ -1,4 +1,5 @@
 import { nameSome } from "#bridge/shared/name-some.ts";
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { readRuntimeMode } from "#host/runner/servers/running-apps.ts";
 
@@ -14,6 +15,8 @@ export interface VersionOperationResult {
   /** The chat whose messages were removed. */
   affectedChatId: number | null;
   createdChatId: number | null;
+  /** What the pages of the running app need to give it the entries that the former code has left. */
+  codeReturn: CodeReturn | null;
 }
 
 export function unchangedResult(
@@ -25,6 +28,7 @@ export function unchangedResult(
     runtimeAction: "none",
     affectedChatId: null,
     createdChatId: null,
+    codeReturn: null,
   };
 }
 

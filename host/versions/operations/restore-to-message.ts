@@ -124,6 +124,7 @@ async function restoreAndFork(
     const message = isListed ? undefined : describeMoment(params, point.version);
     const dataOf = params.leavesData ? null : momentOfMessage(point);
     const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
+    const at = Date.now();
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
     // The database may lack SQL by now that had run before.
     const restored = readForkPoint(params);
@@ -134,7 +135,8 @@ async function restoreAndFork(
         ? { kind: "warning", message: `Code restored, but: ${warning}` }
         : { kind: "success", message: successMessage },
     );
-    return { ...result, createdChatId };
+    const codeReturn = { since: +point.laterMessages[0]!.createdAt, isRedo: false, at };
+    return { ...result, createdChatId, codeReturn };
   });
 }
 

@@ -3,12 +3,13 @@ import { dropRecord } from "#host/apps/changes/record.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
-import { findAuthor, momentOfVersion } from "./data-return.ts";
+import { findAuthor, momentOfVersion, readVersion } from "./data-return.ts";
 import { markForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
 import {
+  beginOf,
   bringBackTurn,
   findTurnsUntil,
   findUndoneTurn,
@@ -44,6 +45,7 @@ export function revertVersion({
     changeVersion(appId, request, async (path, app) => {
       const dataOf = leavesData ? null : await momentOfVersion(appId, path, versionId);
       const restore = { app, version: versionId, dataOf, toldLoss, targetBranch, wereRunning };
+      const at = Date.now();
       const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
       const notes = [warning];
       const missing = findTurnsUntil(appId, targetHead);
@@ -60,6 +62,8 @@ export function revertVersion({
         removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
         notes.push(...(await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!)));
       }
+      const turn = missing.at(-1) ?? (author && findUndoneTurn(author.chatId));
+      const since = (turn && beginOf(turn)) ?? (await readVersion(path, targetHead)).time + 1000;
 
       const warnings = notes.filter(Boolean).join("\n");
       const notification = {
@@ -69,6 +73,7 @@ export function revertVersion({
       return {
         ...appliedResult(app, notification),
         affectedChatId: (missing[0] ?? author)?.chatId ?? null,
+        codeReturn: { since, isRedo: missing.length > 0, at },
       };
     }),
   );

@@ -30,6 +30,7 @@ import {
   takeBackFiles,
 } from "./turn-files.ts";
 import {
+  beginOf,
   bringBackTurn,
   followTurn,
   recordOf,
@@ -90,6 +91,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       await assertKnownLoss(app, plan, request.toldLoss);
       // Without a connection to a database that goes back, all stays as it is.
       if (plan.moment) await database?.readMoment();
+      const at = Date.now();
       const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
         if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);
         const version = plan.moment && (await gitResolveRef({ path }));
@@ -118,8 +120,9 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         const runtimeAction = plan.moment || undone ? "follow" : "none";
         return { ...unchangedResult(notification), runtimeAction, affectedChatId: chatId };
       }
+      const codeReturn = { since: beginOf(turn)!, isRedo: Boolean(undone), at };
       const result = appliedResult(app, notification);
-      return { ...result, changedPaths: files, affectedChatId: chatId };
+      return { ...result, changedPaths: files, affectedChatId: chatId, codeReturn };
     }),
   );
 }

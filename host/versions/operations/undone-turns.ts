@@ -13,6 +13,10 @@ import { chats, db, type MessageRow, messages, undoneTurns } from "#host/core/da
 
 export type UndoneTurn = typeof undoneTurns.$inferSelect;
 
+/** When its prompt was sent; a restore may have removed none. */
+export const beginOf = ({ messages: [first] }: UndoneTurn): number | undefined =>
+  first && +new Date(first.createdAt);
+
 /** Removes the last messages of a chat, and keeps them for a redo. */
 export function removeTurn(
   undone: Pick<UndoneTurn, "chatId" | "firstMessageId" | "revertCommit"> & Partial<UndoneTurn>,

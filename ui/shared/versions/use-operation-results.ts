@@ -50,7 +50,7 @@ export function useOperationResults(): void {
       else selectChat({ appId, chatId, scrollToBottom: true });
     }
     return events.onPreviewResult((result) => {
-      const { appId, notification, affectedChatId, createdChatId } = result;
+      const { appId, notification, affectedChatId, createdChatId, codeReturn } = result;
       if (notification) toasts[notification.kind](notification.message);
       if (affectedChatId !== null) void reloadChat(affectedChatId);
       if (createdChatId !== null) void openChat(appId, createdChatId);
@@ -58,7 +58,7 @@ export function useOperationResults(): void {
       const isReplaced = affectedChatId !== null || notification?.kind === "success";
       if (!isReplaced) return;
       requestCapture(appId, "commit");
-      frames.post(appId, { type: "morvint-code-went-back" });
+      if (codeReturn) frames.tellCodeReturn(appId, codeReturn);
     });
   }, [store, router, queryClient, selectChat, requestCapture, frames]);
 }

@@ -1,21 +1,25 @@
-import { haveOneForm, joinEntries } from "./list-loss.ts";
+import { followChanges, hasEntriesOf, losesEntries } from "./list-loss.ts";
 
-/** What the user had entered in a list of the browser's storage, before the page replaced that by itself. */
+/** What the user had entered in a list of the browser's storage, before changed code replaced that by itself. */
 export interface KeptEntries {
   /** The list's name. */
   key: string;
   value: string;
-  /** What the page has put there: null if it has deleted the list, undefined if the user has gone on with it. */
-  by?: string | null;
+  /** What the page has put there; null if it has deleted the list. */
+  by: string | null;
   /** The page may well mean it, so that only an undo brings them back. */
-  isMeant?: boolean;
+  isMeant: boolean;
+  /** The page has not read them before, so what it has put there can't hold them, even with the same names. */
+  isUnread?: boolean;
   at: number;
+  /** An undo of the code since then has replaced them: the same again is a redo. */
+  undoneSince?: number;
 }
 
-/**
- * For each list one of each form: code that expects the other one shows none, and the user may go on in that. Outlasts
- * the session: one ends with the window, and the next day's code may be new.
- */
+/** Those of each list, the oldest first. An undo of more than these is rare. */
+const maxOfList = 5;
+
+/** Outlasts the session: one ends with the window, and the next day's code may be new. */
 let all: KeptEntries[] = [];
 
 const cacheName = "morvint-kept";
@@ -25,7 +29,7 @@ const address = "/entries";
 let saved = Promise.resolve().then(async () => {
   const cache = await caches.open(cacheName);
   const former = (await (await cache.match(address))?.json()) as KeptEntries[] | undefined;
-  for (const entries of former ?? []) if (!findAlike(entries)) all.push(entries);
+  all.unshift(...(former ?? []));
   return cache;
 });
 
@@ -34,13 +38,14 @@ saved.catch(() => {});
 export const whenSaved = (): Promise<unknown> => saved;
 
 export const keptEntries = (key?: string): KeptEntries[] =>
-  all.filter((entries) => key === undefined || entries.key === key);
+  all.filter((kept) => key === undefined || kept.key === key);
 
-const findAlike = ({ key, value }: Pick<KeptEntries, "key" | "value">) =>
-  keptEntries(key).find((entries) => haveOneForm(entries.value, value));
-
-function change(removed: KeptEntries[], ...added: KeptEntries[]): void {
-  all = [...all.filter((entries) => !removed.includes(entries)), ...added];
+/** Puts one in the place of others. */
+export function replaceKept(former: KeptEntries[], kept?: KeptEntries): void {
+  all = all.filter((one) => !former.includes(one));
+  if (kept && kept.value !== kept.by) all.push(kept);
+  const ofList = keptEntries(kept?.key);
+  if (kept && ofList.length > maxOfList) all = all.filter((one) => one !== ofList[0]);
   saved = saved.then(async (cache) => {
     await cache.put(address, Response.json(all));
     return cache;
@@ -48,27 +53,24 @@ function change(removed: KeptEntries[], ...added: KeptEntries[]): void {
   saved.catch(() => {});
 }
 
-/** Whether the user has changed the list since its entries were kept. */
-export const hasGoneOn = ({ by, at }: KeptEntries, enteredAt: number): boolean =>
-  by === undefined || enteredAt > at;
+export const isMissing = ({ value, isUnread }: KeptEntries, current: string | null): boolean =>
+  losesEntries(value, current ?? "") || (Boolean(isUnread) && !hasEntriesOf(value, current ?? ""));
 
-/** The first ones stay. What the page replaces after that is its own, or what the user has entered since. */
-export function keepEntries(entries: Omit<KeptEntries, "at">, enteredAt: number): void {
+export const isMistake = (kept: KeptEntries): boolean => !kept.isMeant && isMissing(kept, kept.by);
+
+/** What the page replaces after that is its own, unless the user has gone on with it, or an undo or a redo has. */
+export function keepEntries(entries: KeptEntries, changedAt: number): void {
   const { key, value, by } = entries;
-  const replaced = keptEntries(key).findLast((kept) => kept.by === value || value === "");
-  const first = findAlike(entries);
-  if (replaced) change([replaced], { ...replaced, by });
-  else if (!first) change([], { ...entries, at: Date.now() });
-  else {
-    const isMore = hasGoneOn(first, enteredAt);
-    change([first], {
-      ...first,
-      by,
-      value: isMore ? joinEntries(first.value, value) : first.value,
-    });
-  }
+  const last = keptEntries(key).findLast(({ undoneSince }) => undoneSince === undefined);
+  const isOwn = last && (last.by === value || value === "");
+  const isPart = last && last.at >= changedAt && !losesEntries(value, by ?? "");
+  if (isOwn && (isMistake(last) || isPart)) replaceKept([last], { ...last, by });
+  else if (value) replaceKept([], entries);
 }
 
-export function forgetEntries(...entries: KeptEntries[]): void {
-  if (entries.length > 0) change(entries);
-}
+/** What stood in a list before the page has replaced it, once or several times, with all that the user has done since. */
+export const recall = (kept: KeptEntries[], current: string | null, form: "former" | "present") =>
+  kept.reduceRight(
+    (now, { value, by }) => (now === by ? value : followChanges(value, by, now ?? "", form)),
+    current,
+  );

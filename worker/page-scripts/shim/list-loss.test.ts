@@ -25,6 +25,8 @@ test.each([
     items.map(({ text, due, group }) => ({ names: text.split(" "), due: Date.parse(due), group })),
     false,
   ],
+  ["emptied notes", "Call Anna on Monday", "", true],
+  ["another day and tab", { day: "Sat Jan 02 2027", tab: "plan" }, { day: "", tab: "home" }, false],
   ["the list in a store", items, store(items), false],
   ["the next place of a snake", [{ x: 1, y: 2 }], [{ x: 5, y: 5 }], false],
 ])("judges %s", (_, former, value, isLost) => {

@@ -2,7 +2,7 @@ const isRecord = (value: unknown): value is object => typeof value === "object" 
 
 /** Some libraries store JSON within JSON. */
 function open(value: unknown): unknown {
-  if (typeof value !== "string" || !/^[[{]/.test(value)) return value;
+  if (typeof value !== "string" || !/^[[{"]/.test(value)) return value;
   try {
     return JSON.parse(value);
   } catch {
@@ -10,14 +10,21 @@ function open(value: unknown): unknown {
   }
 }
 
-/** The longest list in a stored value has the user's entries. Others hold categories, filters and the like. */
-function entriesIn(stored: unknown): unknown[] {
+type Path = readonly string[];
+
+/** Where the user's entries are: in the longest list. Others hold categories, filters and the like. */
+function findEntries(stored: unknown): { entries: unknown[]; path: Path } | null {
   const value = open(stored);
-  if (Array.isArray(value)) return value;
-  const lists = isRecord(value) ? Object.values(value).map(entriesIn) : [];
-  const lengthOf = (list: unknown[]) => JSON.stringify(list).length;
-  return lists.reduce((one, other) => (lengthOf(other) > lengthOf(one) ? other : one), []);
+  if (Array.isArray(value)) return { entries: value, path: [] };
+  const lists = Object.entries(isRecord(value) ? value : {}).flatMap(([name, part]) => {
+    const found = findEntries(part);
+    return found ? { ...found, path: [name, ...found.path] } : [];
+  });
+  const lengthOf = ({ entries }: { entries: unknown[] }) => JSON.stringify(entries).length;
+  return lists.toSorted((one, other) => lengthOf(other) - lengthOf(one))[0] ?? null;
 }
+
+const entriesIn = (stored: unknown) => findEntries(stored)?.entries ?? [];
 
 const leavesIn = (stored: unknown): unknown[] => {
   const value = open(stored);
@@ -26,12 +33,26 @@ const leavesIn = (stored: unknown): unknown[] => {
 
 const wordsOf = (text: unknown) => String(text).split(/[\s,]+/);
 
+/** Notes or an address, and neither a setting nor a date. */
+const isProse = (leaf: unknown) =>
+  typeof leaf === "string" && /\S\s+\S/.test(leaf) && Number.isNaN(Date.parse(leaf));
+
+export const hasEntries = (value: string): boolean => entriesIn(value).length > 0;
+
+export function hasEntriesOf(former: string, value: string): boolean {
+  const known = new Set(entriesIn(value).map((entry) => JSON.stringify(entry)));
+  return entriesIn(former).every((entry) => known.has(JSON.stringify(entry)));
+}
+
 /** Whether most texts of the stored entries are gone, and not only brought into another form, or a few chosen to stay. */
 export function losesEntries(former: string, value: string): boolean {
   const [entries, others] = [entriesIn(former), entriesIn(value)];
   const known = new Set(entries.map((entry) => JSON.stringify(entry)));
   if (others.length > 0 && others.every((entry) => known.has(JSON.stringify(entry)))) return false;
-  const texts = new Set(leavesIn(entries).filter((leaf) => typeof leaf === "string" && leaf));
+  const isText = findEntries(former)
+    ? (leaf: unknown) => typeof leaf === "string" && leaf
+    : isProse;
+  const texts = new Set(leavesIn(findEntries(former) ? entries : former).filter(isText));
   if (texts.size === 0) return entries.length > 0 && others.length === 0;
   const words = new Set(leavesIn(value).flatMap(wordsOf));
   const isGone = (text: unknown) => !wordsOf(text).every((word) => words.has(word));
@@ -42,24 +63,79 @@ export function losesEntries(former: string, value: string): boolean {
 export const beginsAnew = (former: string, value: string): boolean =>
   entriesIn(value).length === 1 && entriesIn(former).length > 1;
 
-/** A list of its own, or an object that has some: code that knows one can't read the other. */
-export const haveOneForm = (one: string, other: string): boolean =>
-  Array.isArray(open(one)) === Array.isArray(open(other));
+const textOf = (value: unknown) => JSON.stringify(value);
 
-/** The stored entries, with those that were added where they were missing, in the same form. */
-export function joinEntries(former: string, value: string): string {
-  const join = (old: unknown, added: unknown): unknown => {
-    if (Array.isArray(old) && Array.isArray(added)) {
-      const known = new Set(old.map((entry) => JSON.stringify(entry)));
-      return [...old, ...added.filter((entry) => !known.has(JSON.stringify(entry)))];
-    }
-    if (!isRecord(old) || !isRecord(added) || Array.isArray(old) !== Array.isArray(added))
-      return added;
-    const parts = Object.entries(added).map(([name, part]) => [
-      name,
-      name in old ? join(old[name as keyof typeof old], part) : part,
-    ]);
-    return { ...old, ...Object.fromEntries(parts) };
-  };
-  return JSON.stringify(join(open(former), open(value)));
+const idOf = (entry: unknown) => textOf(isRecord(entry) && "id" in entry ? entry.id : entry);
+
+/** Code that draws these entries can draw the other one. It takes a missing tick for one that is not set. */
+const hasFieldsOf = (entries: unknown[], other: unknown) =>
+  entries.every((entry) => typeof entry === typeof other) &&
+  Object.entries(entries.find(isRecord) ?? {}).every(
+    ([name, field]) =>
+      typeof field === "boolean" ||
+      !entries.every((entry) => name in (entry as object)) ||
+      name in (other as object),
+  );
+
+/** Does to the former value what has been done to the other one since the page has put that in its place. */
+function follow(former: unknown, by: unknown, current: unknown): unknown {
+  if (former === undefined || textOf(by) === textOf(current)) return former ?? current;
+  if (Array.isArray(former) && Array.isArray(current)) {
+    const before = new Map((Array.isArray(by) ? by : []).map((entry) => [idOf(entry), entry]));
+    const now = new Map(current.map((entry) => [idOf(entry), entry]));
+    const known = new Set(former.map(idOf));
+    const isAdded = (entry: unknown) => !known.has(idOf(entry)) && !before.has(idOf(entry));
+    return [
+      ...former
+        .filter((entry) => now.has(idOf(entry)) || !before.has(idOf(entry)))
+        .map((entry) => follow(entry, before.get(idOf(entry)), now.get(idOf(entry)) ?? entry)),
+      ...current.filter((entry) => isAdded(entry) && hasFieldsOf(former, entry)),
+    ];
+  }
+  if (!isRecord(former) || !isRecord(current) || Array.isArray(former) !== Array.isArray(current))
+    return current;
+  const [all, old, now] = [former, isRecord(by) ? by : {}, current] as Record<string, unknown>[];
+  const isGone = (name: string) => name in old! && !(name in now!);
+  const names = Object.keys({ ...all, ...now }).filter((name) => !isGone(name));
+  const isOwn = (name: string) => !(name in all!) && textOf(old![name]) === textOf(now![name]);
+  return Object.fromEntries(
+    names
+      .filter((name) => !isOwn(name))
+      .map((name) => [
+        name,
+        name in now! ? follow(all![name], old![name], now![name]) : all![name],
+      ]),
+  );
+}
+
+function withEntries(stored: unknown, [name, ...path]: Path, entries: unknown): unknown {
+  if (name === undefined) return entries;
+  const value = open(stored) as Record<string, unknown>;
+  const part = withEntries(value[name], path, entries);
+  return { ...value, [name]: typeof value[name] === "string" ? textOf(part) : part };
+}
+
+/**
+ * The stored entries that the page has replaced, with all that the user has done since. The result has their form, or
+ * the present one, which differ where the list has moved into an object.
+ */
+export function followChanges(
+  former: string,
+  by: string | null,
+  current: string,
+  form: "former" | "present",
+): string {
+  const [old, now] = [findEntries(former), findEntries(current)];
+  if (!old || !now || textOf(old.path) === textOf(now.path)) {
+    const [notes, more] = [open(former), open(current)];
+    const isBegunAnew = typeof notes === "string" && typeof more === "string" && !open(by);
+    const result = isBegunAnew ? `${notes}\n${more}` : follow(notes, open(by), more);
+    return typeof result === "string" && !former.startsWith('"') ? result : textOf(result);
+  }
+  const entries = follow(old.entries, entriesIn(by), now.entries);
+  return textOf(
+    form === "former"
+      ? withEntries(former, old.path, entries)
+      : withEntries(current, now.path, entries),
+  );
 }

@@ -1,15 +1,18 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
 import {
-  forgetEntries,
-  hasGoneOn,
+  isMissing,
+  isMistake,
   keepEntries,
-  type KeptEntries,
   keptEntries,
+  recall,
+  replaceKept,
   whenSaved,
 } from "./kept-entries.ts";
-import { beginsAnew, haveOneForm, joinEntries, losesEntries } from "./list-loss.ts";
+import { beginsAnew, hasEntries, losesEntries } from "./list-loss.ts";
+import { findModule, isModuleRun, isSecondRun } from "./running-code.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
@@ -19,6 +22,9 @@ const updateMs = 300;
 
 /** In the storage of the session, before a list's name: when the user has last changed it. */
 const enteredPrefix = "morvint-entered:";
+
+/** In the storage of the session: the change of the code for which the page was loaded anew. */
+const followedName = "morvint-followed";
 
 /** Has this for later sessions: one ends with the window, and the next day's code may be new. */
 const openEntered = () => caches.open("morvint-entered");
@@ -40,16 +46,22 @@ async function recallEntered(): Promise<void> {
 
 /**
  * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
- * user has entered, or take that for another form than it has. Nobody can tell this from a page that empties a list
- * with good reason, as the thanks for an order does. So the page may save what it wants, and what the user had entered
- * is kept beside it. Once the code has changed again, lost entries are there again, and after an undo all is as the
- * former code has left it.
+ * user has entered, or take that for another form than it has. Nobody can always tell this from a page that empties a
+ * list with good reason. So the page may save what it wants, and what the user had entered is kept beside it. Once the
+ * code has changed again, lost entries are there again, with those that he has added since. After an undo or a redo,
+ * the entries have the form in which that code has left them.
  */
 export function keepStoredLists(): void {
   const { getItem, setItem, removeItem, clear } = Storage.prototype;
   const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   /** What the page has replaced as it began. */
   const replaced = new Map<string, string>();
+  const readAt = new Map<string, number>();
+  /** The module that has last saved a list with its entries. */
+  const savedBy = new Map<string, string | undefined>();
+  /** The user has come here by a link. */
+  const isFollowed =
+    load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
   let usedAt = 0;
   let usedPath = location.pathname;
   let failedAt = 0;
@@ -92,22 +104,38 @@ export function keepStoredLists(): void {
   const isOfFormerCode = (key: string) => Number(enteredAt(key) ?? Infinity) < changedAt();
 
   /** Keeps what new code replaces by itself, and returns whether it does. */
-  const keepReplaced = (key: string, former: string, value: string | null): boolean => {
-    if (!(former || keptEntries(key).length > 0) || !isOfFormerCode(key)) return false;
-    const isLost = losesEntries(former, value ?? "");
+  const keepReplaced = (
+    key: string,
+    former: string,
+    value: string | null,
+    module?: string,
+    isOnce = false,
+  ): boolean => {
+    if (!former && keptEntries(key).length === 0) return false;
+    const isDeletedAtEachStart = value === null && isBeginning() && enteredAt(key) !== null;
+    if (!isOfFormerCode(key) && !isDeletedAtEachStart) return false;
+    const isRead = (readAt.get(key) ?? -1) >= updatedAt();
+    const isUnread = !isRead && hasEntries(former);
+    const isLost = isUnread || losesEntries(former, value ?? "");
     // The user may also have opened another part of the app, which begins then.
     const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
     if (!isOwn && !(isLost && beginsAnew(former, value ?? ""))) return false;
-    // Some apps begin a new list each day.
-    const isMeant = value === null || changedAt() < new Date().setHours(0, 0);
-    const by = isOwn ? value : undefined;
-    keepEntries({ key, value: former, by, isMeant }, Number(enteredAt(key)));
+    const isMeant =
+      value === null ||
+      // It has changed each entry, such as into another language.
+      (isOnce && isRead && hasEntries(value)) ||
+      // Some apps begin a new list each day.
+      changedAt() < new Date().setHours(0, 0) ||
+      // As the page that thanks for an order empties the cart.
+      (isFollowed && !isRead) ||
+      (location.pathname !== usedPath && module !== undefined && savedBy.get(key) === module);
+    const by = isOwn ? value : "";
+    keepEntries({ key, value: former, by, isMeant, isUnread, at: Date.now() }, changedAt());
     if (isLost && !isMeant) setTimeout(reportLoss, drawMs, key, describeLoss(key), Date.now());
     return true;
   };
 
   const noteEntered = (key: string, former: string, value: string) => {
-    forgetEntries(...keptEntries(key).filter((kept) => !losesEntries(kept.value, former)));
     if (isBeginning()) {
       if (!losesEntries(former, value)) return;
       replaced.set(key, former);
@@ -125,47 +153,88 @@ export function keepStoredLists(): void {
       setEntered(key, Date.now() - sinceUse);
   };
 
-  /** Of a page that the user has opened by a link, nobody knows: it may be the thanks for an order. */
-  const isFollowed =
-    load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
   // A page that has read the list often saves it a moment later, unless it fails: then that is what to mend.
   const reportLoss = (key: string, loss: Error, at: number) => {
     const current = getItem.call(localStorage, key) ?? "";
-    const isLost = keptEntries(key).some(({ value }) => losesEntries(value, current));
-    if (isLost && !isFollowed && failedAt + performance.timeOrigin < at) reportError(loss);
+    const isLost = keptEntries(key).some((kept) => isMistake(kept) && isMissing(kept, current));
+    if (isLost && failedAt + performance.timeOrigin < at) reportError(loss);
   };
 
-  /** Gives the page what it had before the code that replaced it; after an undo, in its former form, too. */
-  const returnEntries = (isUndone: boolean) => {
-    for (const key of new Set(keptEntries().map((kept) => kept.key))) {
-      const current = getItem.call(localStorage, key);
-      /** The user has added some where these were missing. */
-      const isMore = (kept: KeptEntries) =>
-        current !== null && current !== kept.by && hasGoneOn(kept, Number(enteredAt(key)));
-      /** The page has saved the list in the form in which it can read one. */
-      const isKnown = ({ value }: KeptEntries) => haveOneForm(value, current ?? value);
-      const isDue = ({ value, by, isMeant, at }: KeptEntries) =>
-        (isUndone && current === by) ||
-        (!isMeant && at < changedAt() && losesEntries(value, current ?? ""));
-      const due = keptEntries(key).filter(isDue);
-      const returned = due.find(isKnown) ?? due.find(({ by }) => by === current);
-      if (!returned) continue;
-      const { value } = returned;
-      isLeaving = true;
-      setItem.call(localStorage, key, isMore(returned) ? joinEntries(value, current!) : value);
-      setEntered(key, -1);
-      forgetEntries(returned);
-    }
+  const give = (key: string, value: string) => {
+    if (value === getItem.call(localStorage, key)) return;
+    isLeaving = true;
+    setItem.call(localStorage, key, value);
+    setEntered(key, -1);
+  };
+  const keys = () => new Set(keptEntries().map(({ key }) => key));
+  const show = () => {
     if (isLeaving) void whenSaved().finally(() => location.reload());
+  };
+
+  /** Gives changed code what the former one has lost, in the form that the page has now. */
+  const giveBackLost = () => {
+    for (const key of keys()) {
+      const current = getItem.call(localStorage, key);
+      const mistakes = keptEntries(key).filter((kept) => kept.at < changedAt() && isMistake(kept));
+      const lost = mistakes.filter((kept) => isMissing(kept, current));
+      // What is there again may be deleted later, by the user himself.
+      const found = mistakes.filter((kept) => !lost.includes(kept));
+      if (found.length > 0) replaceKept(found);
+      if (!lost[0]) continue;
+      const returned = recall(lost, current, "present")!;
+      const value = recall(lost, current, "former")!;
+      replaceKept(lost, { key, value, by: returned, isMeant: true, at: lost[0].at });
+      give(key, returned);
+    }
+    show();
+  };
+
+  /** Gives code that is there again the entries as it has left them, with what the user has done since. */
+  const followCode = ({ since, isRedo, at: returnedAt }: CodeReturn) => {
+    for (const key of keys()) {
+      const current = getItem.call(localStorage, key);
+      const kept = keptEntries(key);
+      // Until now, the code had what the other one has left, and may have replaced that.
+      const own = kept.filter(({ at }) => at >= returnedAt);
+      const [undone = Infinity] = kept.flatMap((one, n) => (one.undoneSince === since ? n : []));
+      const former = kept.filter(
+        (one, n) =>
+          one.at < returnedAt && (isRedo ? n >= undone : !one.undoneSince && one.at >= since),
+      );
+      if (former.length + own.length === 0) continue;
+      const left = own[0]?.value ?? current;
+      const returned = former[0] ? recall(former, left, "former") : current;
+      const value = former.find((one) => isMistake(one) && one.by === left)?.value ?? left ?? "";
+      replaceKept([...former, ...own], {
+        key,
+        value,
+        by: returned,
+        isMeant: true,
+        at: returnedAt - 1,
+        ...(isRedo ? {} : { undoneSince: since }),
+      });
+      if (returned !== null) give(key, returned);
+    }
+    show();
   };
   let check: ReturnType<typeof setTimeout>;
   const noteUpdate = () => {
     clearTimeout(check);
-    check = setTimeout(returnEntries, updateMs, false);
+    check = setTimeout(giveBackLost, updateMs);
   };
   void whenSaved().then(noteUpdate);
   new PerformanceObserver(noteUpdate).observe({ type: "resource" });
-  onPanelMessages({ "morvint-code-went-back": () => returnEntries(true) });
+  onPanelMessages({
+    // A page that has just begun may not have read what it keeps.
+    "morvint-code-went-back": (codeReturn) => void whenSaved().then(() => followCode(codeReturn)),
+  });
+
+  // React draws an update after the code that reloads the page, and would save over what that has put there.
+  window.navigation.addEventListener("navigate", ({ navigationType }) => {
+    if (navigationType !== "reload" || !isBeginning()) return;
+    isLeaving = true;
+    setTimeout(() => (isLeaving = false), drawMs);
+  });
 
   // A chosen file, which may be a list of customers, comes long after the click.
   for (const type of ["pointerdown", "keydown", "drop", "change"])
@@ -179,6 +248,22 @@ export function keepStoredLists(): void {
       true,
     );
 
+  /**
+   * A module that comes into the running page may change the list once, as the user has asked. The page would then save
+   * over it what it still shows.
+   */
+  const followModule = (key: string) => {
+    if (isLeaving || enteredAt(key) === null || !isBeginning() || !isModuleRun()) return;
+    // Some do it at each start.
+    const change = `${changedAt()}`;
+    if (getItem.call(sessionStorage, followedName) === change) return;
+    setItem.call(sessionStorage, followedName, change);
+    queueMicrotask(() => {
+      isLeaving = true;
+      location.reload();
+    });
+  };
+
   let isRecalled = false;
   const recalled = recallEntered()
     .catch(() => {})
@@ -189,7 +274,11 @@ export function keepStoredLists(): void {
     if (this === localStorage) {
       if (isLeaving) return;
       const former = getItem.call(this, key) ?? "";
-      const note = () => keepReplaced(key, former, value) || noteEntered(key, former, value);
+      if (former !== value) followModule(key);
+      const [module, isOnce] = [findModule(), isModuleRun()];
+      if (former === value || !losesEntries(former, value)) savedBy.set(key, module);
+      const note = () =>
+        keepReplaced(key, former, value, module, isOnce) || noteEntered(key, former, value);
       // What the page does at once in a new session.
       if (former !== value) void (isRecalled ? note() : recalled.then(note));
     }
@@ -203,8 +292,10 @@ export function keepStoredLists(): void {
   };
   // What code deletes is deleted, and only an undo brings it back.
   const noteDeleted = (key: string) => {
+    followModule(key);
+    // The user's own deletion.
     if (!keepReplaced(key, getItem.call(localStorage, key) ?? "", null))
-      forgetEntries(...keptEntries(key));
+      replaceKept(keptEntries(key).filter(isMistake));
   };
   Storage.prototype.removeItem = function (this: Storage, key: string) {
     if (this === localStorage) noteDeleted(key);
@@ -232,24 +323,13 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
+    readAt.set(key, performance.now());
     const first = read.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());
     read.set(key, value);
     return value;
   };
-}
-
-/**
- * In a development server, React's strict mode runs all effects of a page twice. The one that loads the entries would
- * then find what the one that saves has left, and not what it finds in the published app.
- */
-function isSecondRun(): boolean {
-  const { stackTraceLimit } = Error;
-  Error.stackTraceLimit = Infinity;
-  const { stack = "" } = new Error();
-  Error.stackTraceLimit = stackTraceLimit;
-  return stack.includes("DoubleInvokeEffects");
 }
 
 const changedModules = () => moduleLoads().filter(changeOf);

@@ -1,4 +1,4 @@
-import type { PanelMessage } from "#bridge/shared/preview-page/messages.ts";
+import type { CodeReturn, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { createTransitionTraceObserver } from "#bridge/shared/state/transition-trace.ts";
 import { KeyedControllerHost } from "#ui/machines/keyed-controller-host.ts";
@@ -14,6 +14,9 @@ import {
 } from "./state.ts";
 import { transitionPreviewIframe } from "./transition.ts";
 
+/** A page is replaced within this time after its code. */
+const replaceMs = 5000;
+
 /** Returns the page of the app's frame, or null while the pane shows none. */
 type PageGetter = () => Pick<Window, "postMessage"> | null;
 
@@ -27,6 +30,7 @@ export class PreviewIframeManager {
       new PreviewIframeController(appId, (command) => this.#execute(appId, command)),
   );
   readonly #updatedAt = new Map<number, number>();
+  readonly #codeReturns = new Map<number, PanelMessage>();
   #disposed = false;
 
   constructor(store: Pick<WindowStateStore, "get" | "set">) {
@@ -42,6 +46,7 @@ export class PreviewIframeManager {
     if (event.type === "IFRAME_LOADED" || event.type === "RELOAD_REQUESTED")
       this.#updatedAt.delete(appId);
     if (!this.#disposed) this.#controllers.ensure(appId).send(event);
+    if (event.type === "IFRAME_LOADED") this.#postCodeReturn(appId);
   }
 
   /** Endless once a page has loaded since. */
@@ -72,6 +77,21 @@ export class PreviewIframeManager {
   /** The message is dropped when the app's page is not shown. */
   post(appId: number, message: PanelMessage): void {
     this.#pages.get(appId)?.()?.postMessage(message, "*");
+  }
+
+  /** The app has former code again. A page that is just being replaced for that may miss it: so the next one is told, too. */
+  tellCodeReturn(appId: number, codeReturn: CodeReturn): void {
+    this.#codeReturns.set(appId, { type: "morvint-code-went-back", ...codeReturn });
+    if (this.getSnapshot(appId).isListening) this.#postCodeReturn(appId);
+  }
+
+  #postCodeReturn(appId: number): void {
+    const message = this.#codeReturns.get(appId);
+    if (!message) return;
+    this.post(appId, message);
+    setTimeout(() => {
+      if (this.#codeReturns.get(appId) === message) this.#codeReturns.delete(appId);
+    }, replaceMs);
   }
 
   /** The app was deleted. */
