@@ -49,7 +49,8 @@ export function openNewerDatabases(): void {
     try {
       return transaction.call(this, stores, ...options);
     } catch (error) {
-      if ((error as Error).name === "NotFoundError") void addStores(this);
+      // The page reports its own failure.
+      if ((error as Error).name === "NotFoundError") addStores(this).catch(() => {});
       throw error;
     }
   };
