@@ -53,11 +53,12 @@ export function mayRepeat(
   if (code === "ECONNREFUSED") return true;
   // What has a body may have been read in part.
   if (code !== "ECONNRESET" || method !== "GET") return false;
-  // The system resets a connection from which the program has not read all, and tells so by a number. Where it
-  // has, the server just hangs up, and may have done what it was asked for: a form can put its entries into
-  // the address, and scripts call the app's API.
+  // The system resets a connection from which the program has not read all, and tells so by a number; Windows
+  // resets all of a program that ends. Where it has, the server just hangs up, and may have done what it was
+  // asked for: a form can put its entries into the address, and scripts call the app's API.
+  const isUnread = errno !== undefined && process.platform !== "win32";
   const wanted = String(headers["sec-fetch-dest"]);
   const isPart = /^(?:font|image|script|style)$/.test(wanted);
   const isPlainPage = /^(?:document|frame|iframe)$/.test(wanted) && !url.includes("?");
-  return errno !== undefined || isPart || isPlainPage;
+  return isUnread || isPart || isPlainPage;
 }
