@@ -1,9 +1,10 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { installOperation } from "#host/runner/dependencies/add-dependency.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -63,7 +64,7 @@ const viteApp = {
   "package.json": "{}",
   "package-lock.json": "{}",
   "vite.config.ts": config("{ plugins: [] }"),
-  "vercel.json": '{ "rewrites": [{ "source": "/(.*)", "destination": "/index.html" }] }',
+  "vercel.json": readFileSync(join(applicationFolder, "scaffold/vercel.json"), "utf8"),
   "tsconfig.node.json": '{ "include": ["vite.config.ts"] }',
 };
 
@@ -73,7 +74,8 @@ test("type checks cover the new server, no rewrite hides its routes, and a commi
   app.write({ "mine.ts": "" });
   await commitServerLayer(app.folder, await setUpNitroServerLayer(app.folder, new Rollback()));
   expect(app.git("status", "--porcelain")).toBe("?? mine.ts");
-  expect(existsSync(join(app.folder, "vercel.json"))).toBe(false);
+  const hosting = JSON.parse(readFileSync(join(app.folder, "vercel.json"), "utf8")) as object;
+  expect(Object.keys(hosting)).toEqual(["headers"]);
   expect(readFileSync(join(app.folder, "tsconfig.node.json"), "utf8")).toBe(
     '{ "include": ["server", "vite.config.ts"] }',
   );

@@ -4,7 +4,7 @@ import { mkdir } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
-import { parseJson } from "#bridge/shared/json.ts";
+import { isRecord, parseJson } from "#bridge/shared/json.ts";
 import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { noteChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework, hasOwnServer } from "#host/apps/framework.ts";
@@ -47,7 +47,7 @@ export default defineConfig({
 
 const vercelConfig = "vercel.json";
 /** What makes a static host answer every address with the page, and with it those of the routes. */
-const pageRewrites = { rewrites: [{ source: "/(.*)", destination: "/index.html" }] };
+const pageRewrites = [{ source: "/(.*)", destination: "/index.html" }];
 
 export interface ServerLayer {
   /** What the installation of the packages warned of. */
@@ -130,8 +130,12 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   await files.write("nitro.config.ts", nitroConfig);
   const read = async (name: string) =>
     (await readProjectText(appPath, name).catch(() => null)) ?? "";
-  if (isDeepStrictEqual(parseJson(await read(vercelConfig)), pageRewrites))
-    await files.write(vercelConfig, null);
+  const hosting = parseJson(await read(vercelConfig));
+  if (isRecord(hosting) && isDeepStrictEqual(hosting.rewrites, pageRewrites)) {
+    const { rewrites: _, ...others } = hosting;
+    const isEmpty = Object.keys(others).length === 0;
+    await files.write(vercelConfig, isEmpty ? null : `${JSON.stringify(others, null, 2)}\n`);
+  }
   const created = await mkdir(join(appPath, "server/routes/api"), { recursive: true });
   if (created)
     rollback.add(`remove ${created}`, () =>
