@@ -15,8 +15,9 @@ interface Meeting {
 }
 
 const meetingTimeout = 3_000;
-// One message of the system may reach 64 MiB, and its encoding adds to it.
-const maxPayload = 128 * 1024 * 1024;
+// A document of up to 1 GiB can be opened, and comes back whole to be saved. A longer message would end the
+// connection, and the page would lose what the user has just typed.
+const maxPayload = 1.25 * 1024 ** 3;
 
 /**
  * A connection opens only after the main frame of a window has named it. Frames and other programs

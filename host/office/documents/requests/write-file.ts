@@ -1,5 +1,6 @@
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { followProjectLink } from "#host/apps/files/linked-file.ts";
@@ -9,6 +10,9 @@ import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import { generateOfficeDocument, generateOfficeWorkbook } from "../codec/index.ts";
 import type { RequestedFile } from "./read-office-file.ts";
 
+/** Drafts are read at each start, which a larger one would hold up. */
+const largestDraft = 50 * 1024 ** 2;
+
 /** The contracts leave the trees to the codec, which fails on one that it cannot write. */
 export function registerWriteOfficeFiles(): void {
   registerContractHandler(officeContracts.encodeFile, async (_event, { kind, tree }) => {
@@ -16,6 +20,8 @@ export function registerWriteOfficeFiles(): void {
       kind === "docx"
         ? await generateOfficeDocument(tree as DocumentTree)
         : await generateOfficeWorkbook(tree as WorkbookTree);
+    if (bytes.length > largestDraft)
+      throw validationError("It is too large to be kept as a draft.");
     return Buffer.from(bytes).toString("base64");
   });
   registerContractHandler(officeContracts.writeDocxFile, async (_event, { document, ...file }) =>
