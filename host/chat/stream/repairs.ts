@@ -498,8 +498,9 @@ export const repairs: readonly Repair[] = [
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
+  // What is still to be done is not missing.
+  continueTodos,
   askForMissing,
   repairFileChanges,
-  continueTodos,
   askForWords,
 ];

@@ -153,6 +153,18 @@ test.each([
   expect(model.requests[2]?.messages.at(-1)?.content).toContain("- [pending] (1) Add a cart");
 });
 
+test("what unfinished to-dos will bring is not asked for", async () => {
+  const app = `import Index from "./pages/Index";`;
+  const { chat } = await openChat({ "src/App.tsx": app });
+  const page = { file_path: "src/pages/Cart.tsx", content: "1" };
+  const route = { file_path: "src/App.tsx", search: app, replace: `import "./pages/Cart";` };
+  model.reply(todos("pending"), { tools: { write_file: page } }, "Stopping");
+  model.reply({ tools: { search_replace: route } }, todos("completed"), "Done", "Never asked for");
+  await chat.send("Work");
+  expect(model.requests).toHaveLength(6);
+  expect(model.requests[3]?.messages.at(-1)?.content).toContain("- [pending] (1) Add a cart");
+});
+
 test.each([
   "Is it for **children or adults?** I go on then.",
   "是给孩子还是大人用的？我随后继续。",
