@@ -101,6 +101,15 @@ test("an executor works within its file scope and budgets, and is listed with it
   ]);
 });
 
+test("the sub-agents of a model with a small window can write documents, too", async () => {
+  db.insert(mcpServers).values({ name: "Docs", transport: "http", enabled: true }).run();
+  const { spawn } = open({ contextWindow: 32_768 });
+  model.reply("Done.");
+  await spawn({ description: "Write it", role: "executor", office: true });
+  expect(offeredTools()).toContain("create_document");
+  db.delete(mcpServers).run();
+});
+
 test("a run that uses up its steps is partial, and can be resumed", async () => {
   const { spawn } = open();
   model.reply({ tools: { read_file: { file_path: "src/a.ts" } } }, "Finished.");

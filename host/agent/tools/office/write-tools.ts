@@ -58,10 +58,14 @@ interface ToolTexts<Input> {
   input: z.ZodType<Input>;
 }
 
-/** Office tools have large schemas and results, so only sub-agents with such work get them. */
+/**
+ * Office tools have large schemas and results, so only sub-agents with such work get them. Where a model with a small
+ * window has sub-agents, it is told that they can do this.
+ */
 export const officeTool = {
   offeredTo: ["editor"],
   topic: "office",
+  isEssential: true,
 } satisfies Partial<AgentTool>;
 
 const picture = /!\[[^\]]*\]\(/;
