@@ -1,10 +1,13 @@
 import { Image } from "lucide-react";
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, createContext, useContext, useState } from "react";
 import { Button } from "./button.tsx";
 import { useKitTexts } from "./texts.ts";
 
 /** What the user has let load. An edit above a picture gives its address to another element. */
 const wanted = new Set<string>();
+
+/** Decides about what the user wants to load: its site gets all that stands in the address. */
+export const MediaGate = createContext((_address: string, load: () => void) => load());
 
 /**
  * A picture or video of a text. One from elsewhere loads only when the user asks for it: its address
@@ -13,6 +16,7 @@ const wanted = new Set<string>();
 export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
   const [, render] = useState({});
   const texts = useKitTexts();
+  const passGate = useContext(MediaGate);
   const host = otherHost(src);
   const isVideo = /\.(?:mp4|webm|ogg)$/i.test(src);
   if (host !== undefined && !wanted.has(src)) {
@@ -25,8 +29,10 @@ export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
           // The button may stand in a link.
           event.stopPropagation();
           event.preventDefault();
-          wanted.add(src);
-          render({});
+          passGate(src, () => {
+            wanted.add(src);
+            render({});
+          });
         }}
       >
         <Image />

@@ -8,35 +8,41 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { openExternalUrl } from "./open-external-url.ts";
 import { WholeText } from "./user-input/whole-text.tsx";
 
-/** The address that the user is asked about. */
-const askedAddressAtom = atom("");
+/** What the user is asked about, and what follows once he agrees. */
+const questionAtom = atom<{ address: string; go: () => void } | null>(null);
 
 /**
- * Opens a link that a model may have written, in the selected chat or in a file of an app. What its address would
- * tell a site, the user sees before.
+ * Goes to an address that a model may have written, in the selected chat or in a file of an app. What it would tell
+ * a site, the user sees before.
  */
-export function useOpenModelLink(appId?: number): (url: string) => void {
+export function useAskAboutAddress(appId?: number): (address: string, go: () => void) => void {
   const store = useStore();
   return useCallback(
-    (address) => {
+    (address, go) => {
       const chatId = store.get(selectedChatIdAtom);
       const place = appId === undefined ? chatId !== null && { chatId } : { appId };
       const isComposed = place && ipcClient.agent.isComposedLink({ address, place });
       Promise.resolve(isComposed).then((mustAsk) => {
-        if (mustAsk) store.set(askedAddressAtom, address);
-        else openExternalUrl(address);
+        if (mustAsk) store.set(questionAtom, { address, go });
+        else go();
       }, showError);
     },
     [store, appId],
   );
 }
 
+export function useOpenModelLink(appId?: number): (url: string) => void {
+  const ask = useAskAboutAddress(appId);
+  return useCallback((url) => ask(url, () => openExternalUrl(url)), [ask]);
+}
+
 /** Stands once in the window. */
 export function ComposedLinkDialog() {
   const { t } = useTranslator("home");
-  const [address, setAddress] = useAtom(askedAddressAtom);
+  const [question, setQuestion] = useAtom(questionAtom);
   const [readAddress, setReadAddress] = useState("");
-  if (!address) return null;
+  if (!question) return null;
+  const { address, go } = question;
   return (
     <ConfirmDialog
       isOpen
@@ -46,10 +52,10 @@ export function ComposedLinkDialog() {
       confirmVariant="ink"
       confirmDisabled={readAddress !== address}
       onConfirm={() => {
-        setAddress("");
-        openExternalUrl(address);
+        setQuestion(null);
+        go();
       }}
-      onCancel={() => setAddress("")}
+      onCancel={() => setQuestion(null)}
     >
       <WholeText key={address} text={address} onRead={() => setReadAddress(address)} />
     </ConfirmDialog>

@@ -76,7 +76,7 @@ function TextWithFiles({ appId, filePath, text, onOpenFile }: MarkdownPreviewPro
     if (path === null) openWebLink(link);
     else onOpenFile(path);
   }
-  return <MarkdownText text={text} components={components} onOpenLink={openLink} />;
+  return <MarkdownText appId={appId} text={text} components={components} onOpenLink={openLink} />;
 }
 
 const pictureOf = (appId: number, filePath: string) =>

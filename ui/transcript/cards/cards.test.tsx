@@ -265,7 +265,7 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
     chat,
     <>
       <StreamingMessageContent
-        text="See [bookings](/bookings?by=a@b.org), [the code](/src/App.tsx#L7), [a site](https://example.org) and [an invoice](https://a.org/ann)."
+        text="See [bookings](/bookings?by=a@b.org), [the code](/src/App.tsx#L7), [a site](https://example.org) [an invoice](https://a.org/ann) and ![a kettle](https://a.org/ann.png)."
         isStreaming={false}
       />
       <Address />
@@ -281,6 +281,10 @@ test("a link to a page of the app opens in the preview, any other outside", asyn
     await expect.element(page.getByText("https://a.org/ann")).toBeVisible();
     await page.getByRole("button", { name: choice, exact: true }).click();
   }
+  await screen.getByRole("button", { name: /picture/ }).click();
+  await expect.element(page.getByText("https://a.org/ann.png")).toBeVisible();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await expect.element(screen.getByRole("button", { name: /picture/ })).toBeVisible();
   expect(store.get(isPreviewOpenAtom)).toBe(false);
   await screen.getByRole("link", { name: "bookings" }).click();
   await expect
