@@ -2,6 +2,7 @@ import type { ClientBase } from "pg";
 import { z } from "zod";
 import { type DataChange, type FindFunctions, findDataChanges } from "../sql/data-changes.ts";
 import { timeSettings } from "./catalog/queries.ts";
+import type { CatalogRows } from "./catalog/rows.ts";
 import { quoteLiteral } from "./names.ts";
 
 // A schema does not tell what happened to the rows: whether 30.00 became 30 or 3000 when a price got
@@ -135,4 +136,20 @@ export async function readNotedChanges(client: ClientBase): Promise<NotedChange[
       throw error;
     });
   return z.array(notedChangeSchema).catch([]).parse(rows);
+}
+
+/** Marks new columns that updates have filled: they are no former ones under new names. */
+export function markFilled(rows: CatalogRows, notes: NotedChange[]): CatalogRows {
+  const identities = new Map(rows.relations.map(({ oid, identity }) => [oid, identity]));
+  const tables = Map.groupBy(notes, ({ identity }) => identity);
+  const columns = rows.columns.map((column) => {
+    const own = tables.get(identities.get(column.relation) ?? "") ?? [];
+    const isNew = own.some(({ change }) => column.position in change.firstDefaults);
+    const isFilled = own.some(({ change, columns: places }) => {
+      const place = places.find(([position]) => position === column.position);
+      return change.filled.some((one) => one.column === place?.[1]);
+    });
+    return { ...column, isFilled: isNew && isFilled };
+  });
+  return { ...rows, columns };
 }

@@ -39,6 +39,8 @@ interface Reading {
   nameOf: NameOf;
   /** With what updates have made of them. Those may be meant for the rows of development alone. */
   isUpdated?: boolean;
+  /** Before the migration drops anything. */
+  isEarly?: boolean;
   /** Tells whether production has one row, which then is the one that an update has chosen by its number. */
   isOnlyRow?: string;
 }
@@ -86,6 +88,8 @@ const renameType = (sql: string, from: string, to: string): string =>
 const castTo = (type: string, value: Value) =>
   value.type === type ? value.sql : `(${value.sql})::${type}`;
 
+const ownName: NameOf = ({ name }) => quoteIdentifier(name);
+
 /** What development has done to rows that production may have, too. */
 export class NotedChanges {
   readonly #tables: Map<string, ChangedTable>;
@@ -103,8 +107,8 @@ export class NotedChanges {
   readonly #counters: [string, NotedChange][];
   /** New columns in which production gets what development has given all of its rows. */
   readonly #constants = new Set<Column>();
-  /** Those in which it gets what development has calculated from other columns, by their ids. */
-  readonly #calculated = new Map<string, Column>();
+  /** Those in which it gets what development has calculated from others, with the ids of these. */
+  readonly #calculated = new Map<Column, string[]>();
   /** Production's. */
   readonly #timeSettings: string;
   readonly #old: Catalog;
@@ -238,6 +242,14 @@ export class NotedChanges {
     return before && after && before !== after ? { before, after } : undefined;
   }
 
+  /** Returns the updates by which development may have made its rows fit a new rule. */
+  updatesOf(table: string): string[] {
+    const updates = this.#changesOf(table).filter(
+      (note) => note.change.filled.length > 0 && !this.#examples.has(note),
+    );
+    return [...new Set(updates.map(({ change }) => change.sql))];
+  }
+
   #changesOf(table: string): NotedChange[] {
     return this.#tables.get(table)?.changes ?? [];
   }
@@ -269,9 +281,10 @@ export class NotedChanges {
       if (column.kind !== "column" || this.#old.has(id)) continue;
       const isOfOldTable = this.#old.has(idOf({ kind: "table", target: column.table }));
       if (!isOfOldTable || column.generated !== null || column.identity) continue;
-      const calculation = this.#calculate(column, ({ name }) => quoteIdentifier(name));
-      if (calculation && (await canRun(`${calculation} FROM ${column.table} LIMIT 1`))) {
-        this.#calculated.set(id, column);
+      const { sql: calculation, read } = this.#calculate(column, ownName);
+      const row = read.map((one) => `NULL::${one.type} AS ${ownName(one)}`).join(", ");
+      if (calculation && (await canRun(`${calculation} FROM (SELECT ${row}) AS row`))) {
+        this.#calculated.set(column, read.map(idOf));
         continue;
       }
       const byDefault = this.#defaultOf(column) ?? "NULL";
@@ -303,12 +316,17 @@ export class NotedChanges {
     return readsRow ? undefined : value;
   }
 
-  /** Returns what production gets in a new column after that is there. */
+  /** Returns what production gets in a new column after that is there, and before others are dropped. */
   calculationOf(column: Column, nameOf: NameOf): string | undefined {
-    return this.#calculated.has(idOf(column)) ? this.#calculate(column, nameOf) : undefined;
+    return this.#calculated.has(column) ? this.#calculate(column, nameOf).sql : undefined;
   }
 
-  #calculate(column: Column, nameOf: NameOf): string | undefined {
+  /** Returns the ids of the columns that `calculationOf` reads. */
+  sourcesOf(column: Column): string[] {
+    return this.#calculated.get(column) ?? [];
+  }
+
+  #calculate(column: Column, nameOf: NameOf): { sql?: string; read: Column[] } {
     const { table, position, name, type } = column;
     const read = new Set<Column>();
     const value = this.#valueAt(this.#changesOf(table).length, column, [position, name, type], {
@@ -317,10 +335,12 @@ export class NotedChanges {
         return nameOf(one);
       },
       isUpdated: true,
+      isEarly: true,
     });
     // A generated one may be made anew, and be there only afterwards.
     const isThere = [...read].every(({ generated }) => generated === null);
-    return value && read.size > 0 && isThere ? castTo(type, value) : undefined;
+    const sql = value && read.size > 0 && isThere ? castTo(type, value) : undefined;
+    return { sql, read: [...read] };
   }
 
   #defaultOf({ target }: Column): string | undefined {
@@ -399,7 +419,9 @@ export class NotedChanges {
     if (!origin || !this.#isSameType(type, origin.type)) return undefined;
     // Another column may be gone, or have another type, before this one is converted.
     const kept = this.#next.get(idOf(origin));
-    const isThere = origin.name === target.name || (kept?.kind === "column" && kept.type === type);
+    const isThere =
+      origin.name === target.name ||
+      (kept?.kind === "column" ? kept.type === type : reading.isEarly);
     return isThere ? { sql: reading.nameOf(origin), type, isPlain: true } : undefined;
   }
 
@@ -486,7 +508,7 @@ export class NotedChanges {
       return isThere ? { at: [at], rows, text: describeCounter(change.sql) } : [];
     });
     const repeated = findRepeated([...this.#statements.values()].flat(), done);
-    const explained = new Set([...this.#constants, ...this.#calculated.values()]);
+    const explained = new Set([...this.#constants, ...this.#calculated.keys()]);
     const tables = [...this.#tables].flatMap(([table, { changes, formerChanges }]) => {
       const before = this.#columnsOf(this.#old, table);
       const after = this.#columnsOf(this.#next, table);

@@ -308,7 +308,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
     });
 
     test("gives rows what they had in development from the start, and sequences their first number", async () => {
-      const table = "CREATE TABLE t (id int); INSERT INTO t VALUES (1);";
+      const table = "CREATE TABLE t (id int, name text); INSERT INTO t VALUES (1, 'Ada');";
       await setUp(table, table);
       const statements = [
         "ALTER TABLE t ADD joined date NOT NULL DEFAULT '2026-07-01', ADD note text, ADD at date DEFAULT current_date",
@@ -326,8 +326,8 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "UPDATE t SET is_active = true, plan = 'basic' WHERE plan IS NULL",
         "ALTER TABLE t ALTER is_active SET NOT NULL, ALTER plan SET DEFAULT 'premium'",
         "ALTER TABLE t ADD label text",
-        "UPDATE t SET label = 'No. ' || id",
-        "ALTER TABLE t ALTER label SET NOT NULL, ADD UNIQUE (label)",
+        "UPDATE t SET label = left(name, 1) || id",
+        "ALTER TABLE t ALTER label SET NOT NULL, ADD UNIQUE (label), DROP name",
         "CREATE FUNCTION make() RETURNS text LANGUAGE sql AS $$ SELECT 'new' $$",
         "UPDATE t SET code = make()",
         "DROP FUNCTION make",
@@ -337,8 +337,11 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
       const { notes } = await expectExactMigration();
-      // Nobody can calculate that any more.
-      expect(notes).toEqual([expect.stringContaining("UPDATE t SET code = make()")]);
+      expect(notes).toEqual([
+        expect.stringContaining("If note is that column"),
+        // Nobody can calculate that any more.
+        expect.stringContaining("UPDATE t SET code = make()"),
+      ]);
       const query = `INSERT INTO bills DEFAULT VALUES;
         SELECT joined::text, note, at = current_date AS "isToday", rank, level, is_active, plan, points::int, label, number, bills.id
         FROM t, bills`;
@@ -352,7 +355,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
           is_active: true,
           plan: "basic",
           points: 5,
-          label: "No. 1",
+          label: "A1",
           number: 5001,
           id: 700,
         },
@@ -364,6 +367,15 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         `CREATE TABLE t (fare int, fee int GENERATED ALWAYS AS (fare * ${percent} / 100) STORED);`;
       await setUp(`${table(5)} INSERT INTO t VALUES (1000)`, table(7));
       expect((await plan()).effects).toMatchObject([{ isKnown: true, examples: [["50", "70"]] }]);
+    });
+
+    test("names the updates by which development has made its rows fit a new rule", async () => {
+      const table = "CREATE TABLE t (state text); INSERT INTO t VALUES ('ok');";
+      await setUp(table, table);
+      const update = "UPDATE t SET state = 'paid' WHERE state = 'ok'";
+      const statements = [update, "ALTER TABLE t ADD CHECK (state = 'paid')"];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      await expect(plan()).rejects.toThrow(`migrate again:\n${update}`);
     });
 
     test("refuses to judge by the rows that a policy shows", async () => {
@@ -546,8 +558,8 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
     test("says which changes of rows a migration leaves out", async () => {
       const people = "CREATE TABLE people (id int, name text);";
       await setUp(`${people} INSERT INTO people VALUES (1, 'Ada Lovelace')`, people);
-      const split = "UPDATE people SET first = split_part(name, ' ', 1)";
-      const choose = "UPDATE people SET is_member = true WHERE name LIKE 'Ada %'";
+      const split = "UPDATE people SET first = (SELECT split_part(name, ' ', 1))";
+      const choose = "UPDATE people SET is_member = true WHERE name IN (SELECT name FROM people)";
       const statements = [
         "INSERT INTO people VALUES (1, 'Example')",
         "INSERT INTO people VALUES ((SELECT max(id) FROM people), 'Example')",
@@ -563,7 +575,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ];
       await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
       const planned = await plan();
-      expect(planned.notes).toHaveLength(4);
+      expect(planned.notes).toHaveLength(3);
       for (const filling of [split, choose]) {
         expect(planned.notes).toContainEqual(
           expect.stringContaining(

@@ -6,7 +6,7 @@ import { isSelected, type SchemaSelection } from "./catalog/reading.ts";
 import { type Catalog, toCatalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, readCatalogRows } from "./catalog/rows.ts";
 import { decideChanges } from "./changes.ts";
-import { type NotedChange, readNotedChanges } from "./data-changes.ts";
+import { markFilled, type NotedChange, readNotedChanges } from "./data-changes.ts";
 import { type PostgresConnectionOptions, withPostgresClient } from "./connection.ts";
 import { PgSchemaDiffError } from "./errors.ts";
 import type { Kind } from "./model.ts";
@@ -85,7 +85,7 @@ export async function planSchemaMigration(
     });
   const { statements, notes, unclear, leftOut } = await planStatements(
     current.rows,
-    desired.rows,
+    markFilled(desired.rows, noted),
     names,
     [noted, notedInProduction],
     request,

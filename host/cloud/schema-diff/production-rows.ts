@@ -77,6 +77,11 @@ export class ProductionRows {
     return this.#noted.calculationOf(next, nameOf);
   }
 
+  /** Returns the ids of the columns from which that is calculated. */
+  sourcesOf(next: Column): string[] {
+    return this.#noted.sourcesOf(next);
+  }
+
   /** Returns what a column gets where it is empty and no longer may be, as in development. */
   fillerOf(
     old: Column,
@@ -283,12 +288,17 @@ export class ProductionRows {
   }
 
   violations(table: string, check: string, name: string): RowCheck {
+    const updates = this.#noted.updatesOf(table);
+    const remedy =
+      updates.length > 0
+        ? `Development has changed its own rows by what follows. Run it in production, too, if it suits those, and migrate again:\n${updates.join(";\n")}`
+        : "Change those rows, or the constraint in development.";
     return this.find(
       `${this.rowsAfter(table)} AS row`,
       `NOT (${check})`,
       "row",
       (count, example) =>
-        `${name} does not hold for ${rowsInProduction(count)}, for example ${example}. Change those rows, or the constraint in development.`,
+        `${name} does not hold for ${rowsInProduction(count)}, for example ${example}. ${remedy}`,
     );
   }
 

@@ -38,7 +38,9 @@ export function findRenamedColumns(
     );
     if (!namesNow.has(column.name)) {
       const candidates = [...possible, taken.get(column), likely.get(column)];
-      const names = new Set(candidates.flatMap((one) => one?.printedName ?? []));
+      const names = new Set(
+        candidates.flatMap((one) => (one && !one.isFilled ? one.printedName : [])),
+      );
       if (names.size > 0 && !column.isInherited)
         notes.push(describeDroppedColumn(column, [...names], after));
       continue;
@@ -121,7 +123,7 @@ export function describeReplacedColumns(
 ): string[] {
   const kept = new Set(matches.values());
   const dropped = before.columns.filter((column) => !matches.has(column) && !column.isInherited);
-  const added = after.columns.filter((column) => !kept.has(column));
+  const added = after.columns.filter((column) => !kept.has(column) && !column.isFilled);
   const hasName = (columns: ColumnRow[], { name }: ColumnRow) =>
     columns.some((column) => column.name === name);
   return dropped.flatMap((column) => {

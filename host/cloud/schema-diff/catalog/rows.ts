@@ -95,6 +95,8 @@ export interface ColumnRow extends Granted {
   options: string[];
   /** False while it has the name with which its table was created. */
   mayBeRenamed: boolean;
+  /** It is known to be new, and where its values are from. */
+  isFilled?: boolean;
 }
 
 export interface SequenceRow {

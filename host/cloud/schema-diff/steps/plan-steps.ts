@@ -3,7 +3,7 @@ import type { AttachedChanges } from "../attached.ts";
 import type { Catalog } from "../catalog/read-catalog.ts";
 import { type Changes, isKept } from "../kinds/context.ts";
 import { alterObject, createObject } from "../kinds/index.ts";
-import type { SchemaObject } from "../model.ts";
+import type { Column, SchemaObject } from "../model.ts";
 import { idOf } from "../names.ts";
 import type { MigrationStatement } from "../statement.ts";
 import { planDrops, planRetirements } from "./dropping.ts";
@@ -79,7 +79,7 @@ function orderDrops({ old, dropped }: Changes, { drops, retirements, makes }: St
 }
 
 /** What an object uses is there before it. */
-function orderMakes(changes: Changes, { makes }: Steps): void {
+function orderMakes(changes: Changes, { drops, makes }: Steps): void {
   const { old, next } = changes;
   const positions = new Map([...old.keys()].map((id, position) => [id, position]));
   const dependents = dependentsOf(next);
@@ -87,6 +87,11 @@ function orderMakes(changes: Changes, { makes }: Steps): void {
     const step = makes.get(id);
     if (!step) continue;
     for (const used of object.uses.keys()) follow(step, makes.get(used));
+    // With the new columns before it, which keep their order.
+    const sources = object.kind === "column" ? changes.production.sourcesOf(object) : [];
+    const added = sources.length > 0 ? newColumnsUntil(object as Column, changes) : [];
+    for (const source of sources)
+      for (const column of added) follow(drops.get(source), makes.get(column));
     // A new partition needs the checks of its table, and an index for each that the table has. What
     // the table gets itself comes later: the server can confuse similar indexes, so each is
     // attached by its name.
@@ -121,6 +126,12 @@ function orderNames({ old, next, dropped }: Changes, { drops, retirements, makes
   }
   for (const [id, { names = [] }] of next)
     for (const name of names) follow(makes.get(id), holders.get(name));
+}
+
+function newColumnsUntil({ table, position }: Column, { old, next }: Changes): string[] {
+  const isEarlier = ([id, one]: [string, SchemaObject]) =>
+    one.kind === "column" && one.table === table && one.position <= position && !old.has(id);
+  return [...next].filter(isEarlier).map(([id]) => id);
 }
 
 const partsOfPartition = (object: SchemaObject) =>
