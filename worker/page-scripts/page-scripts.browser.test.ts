@@ -521,6 +521,15 @@ test("entries follow the code from one form into another, through a change, an u
     .toBe(JSON.stringify({ orders: [ben, emil, eva], prices: {} }));
 });
 
+test("what code loses that an undo or a redo has brought back returns with the next change", async () => {
+  const at = Date.now();
+  await enterAndChange("save([])");
+  await post({ type: "morvint-code-went-back", since: at, isRedo: true, at });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await changeCode();
+  await expect.poll(readOrders).toBe(people);
+});
+
 test("the user's entries return from code that Next brings into the page", async () => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,

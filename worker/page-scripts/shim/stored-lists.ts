@@ -62,6 +62,7 @@ export function keepStoredLists(): void {
   /** The user has come here by a link. */
   const isFollowed =
     load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
+  const losses = new Map<string, ReturnType<typeof setTimeout>>();
   let usedAt = 0;
   let usedPath = location.pathname;
   let failedAt = 0;
@@ -131,7 +132,7 @@ export function keepStoredLists(): void {
       (location.pathname !== usedPath && module !== undefined && savedBy.get(key) === module);
     const by = isOwn ? value : "";
     keepEntries({ key, value: former, by, isMeant, isUnread, at: Date.now() }, changedAt());
-    if (isLost && !isMeant) setTimeout(reportLoss, drawMs, key, describeLoss(key), Date.now());
+    if (isLost && !isMeant) tellLoss(key, describeLoss(key));
     return true;
   };
 
@@ -158,6 +159,19 @@ export function keepStoredLists(): void {
     const current = getItem.call(localStorage, key) ?? "";
     const isLost = keptEntries(key).some((kept) => isMistake(kept) && isMissing(kept, current));
     if (isLost && failedAt + performance.timeOrigin < at) reportError(loss);
+  };
+
+  const tellLoss = (key: string, loss: Error) => {
+    clearTimeout(losses.get(key));
+    losses.set(key, setTimeout(reportLoss, drawMs, key, loss, Date.now()));
+  };
+  /** After an answer the page is often loaded anew, before it could tell, and saves the same again. */
+  const noteSameAgain = (key: string, value: string) => {
+    const loss = describeLoss(key);
+    void whenSaved().then(() => {
+      if (keptEntries(key).some((kept) => isMistake(kept) && kept.by === value))
+        tellLoss(key, loss);
+    });
   };
 
   const give = (key: string, value: string) => {
@@ -201,7 +215,8 @@ export function keepStoredLists(): void {
         (one, n) =>
           one.at < returnedAt && (isRedo ? n >= undone : !one.undoneSince && one.at >= since),
       );
-      if (former.length + own.length === 0) continue;
+      // What it loses by itself is a mistake as any other: the next change of the code brings that back.
+      if (former.length === 0 && own.every(isMistake)) continue;
       const left = own[0]?.value ?? current;
       const returned = former[0] ? recall(former, left, "former") : current;
       const value = former.find((one) => isMistake(one) && one.by === left)?.value ?? left ?? "";
@@ -281,6 +296,7 @@ export function keepStoredLists(): void {
         keepReplaced(key, former, value, module, isOnce) || noteEntered(key, former, value);
       // What the page does at once in a new session.
       if (former !== value) void (isRecalled ? note() : recalled.then(note));
+      else if (isBeginning()) noteSameAgain(key, value);
     }
     try {
       setItem.call(this, key, value);
