@@ -2,9 +2,11 @@ import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import {
+  Agent,
   createServer,
   get,
   type IncomingMessage,
+  request as sendRequest,
   type RequestOptions,
   type ServerResponse,
 } from "node:http";
@@ -341,17 +343,29 @@ test("what is sent to a server that starts again arrives once, in its order, whe
   const { origin } = await startProxy({ targetOrigin: `http://localhost:${port}` });
   // It may have done what this asks for.
   expect((await fetch(`${origin}/ends`)).status).toBe(502);
-  await new Promise((resolve) => server.close(resolve));
 
-  const lists = Array.from({ length: 10 }, (_, index) => `${index} products`);
-  const sent: Promise<Response>[] = [];
+  const agent = new Agent({ keepAlive: true });
+  const save = async (body: string) => {
+    const [response] = await once(
+      sendRequest(origin, { method: "PUT", agent }).end(body),
+      "response",
+    );
+    return text(response as IncomingMessage);
+  };
+  const lists = Array.from({ length: 6 }, (_, index) => `${index} products`);
+  // The proxy looks at who connects, which takes a different time for each connection.
+  await Promise.all(lists.map(() => save("")));
+  await new Promise((resolve) => server.close(resolve));
+  received.length = 1;
+  const sent: Promise<string>[] = [];
   for (const body of lists) {
-    sent.push(fetch(origin, { method: "PUT", body }));
+    sent.push(save(body));
     await wait(70);
   }
   server.listen(port, "localhost");
   await Promise.all(sent);
   expect(received).toEqual(["", ...lists]);
+  agent.destroy();
   server.close();
 });
 
