@@ -521,6 +521,19 @@ test("entries follow the code from one form into another, through a change, an u
     .toBe(JSON.stringify({ orders: [ben, emil, eva], prices: {} }));
 });
 
+test("the code to which a look at another version returns finds the entries in its own form", async () => {
+  const since = Date.now();
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  await post({
+    type: "morvint-code-went-back",
+    since,
+    isRedo: false,
+    isLook: true,
+    at: Date.now(),
+  });
+  await expect.poll(readOrders).toBe(people);
+});
+
 test("what code loses that an undo or a redo has brought back returns with the next change", async () => {
   const at = Date.now();
   await enterAndChange("save([])");

@@ -183,6 +183,8 @@ export type RecorderCommand =
 export const codeReturnSchema = z.object({
   since: z.number(),
   isRedo: z.boolean(),
+  /** The user has only looked at that code, so no redo brings it again. */
+  isLook: z.boolean().optional(),
   /** When its files began to return. */
   at: z.number(),
 });

@@ -49,6 +49,8 @@ export class VersionPreviewCommandRunner {
   readonly #context: MachineContext<VersionPreviewTypes>;
   readonly #services: RunnerServices;
   readonly #appId: number;
+  /** Since when the app shows other versions. */
+  #lookBegan: number | null = null;
 
   constructor(context: MachineContext<VersionPreviewTypes>, services: RunnerServices) {
     this.#context = context;
@@ -96,6 +98,7 @@ export class VersionPreviewCommandRunner {
     const { gate } = this.#services;
     const { purpose, success, failure } = checkouts[type];
     let result: VersionOperationResult;
+    const at = Date.now();
     try {
       if (type !== "return") gate.assertAcceptingOperations(this.#appId);
       // Else it would first restart the app for other packages, and wait for a command of the agent.
@@ -113,6 +116,11 @@ export class VersionPreviewCommandRunner {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
       return { type: failure, error: this.#fail(invocation, error) };
+    }
+    if (purpose === "preview") this.#lookBegan ??= at;
+    else if (this.#lookBegan !== null) {
+      result.codeReturn = { since: this.#lookBegan, isRedo: false, isLook: true, at };
+      this.#lookBegan = null;
     }
     await this.#complete(invocation, result);
     return { type: success };
@@ -142,6 +150,10 @@ export class VersionPreviewCommandRunner {
       const isOnBranch = (await recoverRepository(appId)) !== null;
       publishInvalidations(repositoryScopes(appId));
       return { type: "RESTORE_FAILED", error: failure, isOnBranch };
+    }
+    if (result.repositoryOutcome === "target-applied") {
+      if (result.codeReturn && this.#lookBegan !== null) result.codeReturn.at = this.#lookBegan;
+      this.#lookBegan = null;
     }
     await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };

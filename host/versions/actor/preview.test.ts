@@ -182,6 +182,24 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
   expect(await textsOf(chatId)).toEqual(["Make two", "Two", "Make four"]);
 });
 
+test("the app's pages hear of the code that a look or a restore has left, and of its return", async () => {
+  const app = host.addApp({ "page.txt": "one" });
+  const first = app.git("rev-parse", "HEAD");
+  const second = commit(app, { "page.txt": "two" });
+  const preview = await openPreview(host.window, app.id);
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect((await preview.run({ type: "CLOSE" })).codeReturn).toMatchObject({ isLook: true });
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const seenAt = Date.now();
+  const { codeReturn } = await preview.run({ type: "RESTORE", versionId: first });
+  expect(codeReturn).toMatchObject({ isRedo: false });
+  // The app has had that code since the look at it.
+  expect(codeReturn!.at).toBeLessThan(seenAt);
+  commit(app, { "page.txt": "three" });
+  const later = await preview.run({ type: "RESTORE", versionId: second });
+  expect(later.codeReturn).toMatchObject({ since: codeReturn!.since, isRedo: true });
+});
+
 test("the restore of a later version brings back the messages that an earlier one has removed", async () => {
   const { app, second, third, preview, chatId } = await setUp();
   const add = (content: string) =>

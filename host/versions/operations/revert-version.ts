@@ -1,6 +1,8 @@
 import type { LostData } from "#bridge/shared/data-return.ts";
+import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { dropRecord } from "#host/apps/changes/record.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
+import { gitLog } from "#host/git/history.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
 import { findAuthor, momentOfVersion, readVersion } from "./data-return.ts";
@@ -46,7 +48,8 @@ export function revertVersion({
       const dataOf = leavesData ? null : await momentOfVersion(appId, path, versionId);
       const restore = { app, version: versionId, dataOf, toldLoss, targetBranch, wereRunning };
       const at = Date.now();
-      const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
+      const restored = await restoreVersion(restore);
+      const { preRestoreHead, targetHead, revertCommit, warning, successMessage } = restored;
       const notes = [warning];
       const missing = findTurnsUntil(appId, targetHead);
       for (const turn of missing) {
@@ -62,8 +65,13 @@ export function revertVersion({
         removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
         notes.push(...(await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!)));
       }
-      const turn = missing.at(-1) ?? (author && findUndoneTurn(author.chatId));
-      const since = (turn && beginOf(turn)) ?? (await readVersion(path, targetHead)).time + 1000;
+      const formerTarget = missing[0]
+        ? null
+        : await findRestoreFrom(path, targetHead, preRestoreHead);
+      const turn = missing.at(-1) ?? (!formerTarget && author && findUndoneTurn(author.chatId));
+      const beginOfTurn = turn ? beginOf(turn) : undefined;
+      const since =
+        beginOfTurn ?? (await readVersion(path, formerTarget ?? targetHead)).time + 1000;
 
       const warnings = notes.filter(Boolean).join("\n");
       const notification = {
@@ -73,8 +81,18 @@ export function revertVersion({
       return {
         ...appliedResult(app, notification),
         affectedChatId: (missing[0] ?? author)?.chatId ?? null,
-        codeReturn: { since, isRedo: missing.length > 0, at },
+        codeReturn: { since, isRedo: Boolean(missing[0] ?? formerTarget), at },
       };
     }),
   );
+}
+
+/** The version to which a restore has gone back from this one, which the restore of this one takes back. */
+async function findRestoreFrom(path: string, version: string, head: string) {
+  const log = await gitLog({ path, ref: head });
+  const restore = log.find(
+    ({ commit }, n) =>
+      commit.message.startsWith(revertMessagePrefix) && log[n + 1]?.oid === version,
+  );
+  return restore?.commit.message.slice(revertMessagePrefix.length).trim();
 }

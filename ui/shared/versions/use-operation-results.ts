@@ -54,11 +54,11 @@ export function useOperationResults(): void {
       if (notification) toasts[notification.kind](notification.message);
       if (affectedChatId !== null) void reloadChat(affectedChatId);
       if (createdChatId !== null) void openChat(appId, createdChatId);
+      if (codeReturn) frames.tellCodeReturn(appId, codeReturn);
       // A look at a version tells neither.
       const isReplaced = affectedChatId !== null || notification?.kind === "success";
       if (!isReplaced) return;
       requestCapture(appId, "commit");
-      if (codeReturn) frames.tellCodeReturn(appId, codeReturn);
     });
   }, [store, router, queryClient, selectChat, requestCapture, frames]);
 }

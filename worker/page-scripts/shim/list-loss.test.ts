@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { losesEntries } from "./list-loss.ts";
+import { addBroughtAlong, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -31,4 +31,18 @@ test.each([
   ["the next place of a snake", [{ x: 1, y: 2 }], [{ x: 5, y: 5 }], false],
 ])("judges %s", (_, former, value, isLost) => {
   expect(losesEntries(JSON.stringify(former), JSON.stringify(value))).toBe(isLost);
+});
+
+test("adds what the code has brought into its form, and neither what other code has added nor anything twice", () => {
+  const [anna, ben, emil, example] = [1, 2, 3, 4].map((id) => ({ id, fullName: `Client ${id}` }));
+  const replaced = { value: JSON.stringify([anna]), by: JSON.stringify([anna, example]) };
+  const add = (current: unknown) =>
+    JSON.parse(addBroughtAlong(JSON.stringify([anna, ben]), JSON.stringify(current), [replaced]));
+  expect(add([{ ...anna, fullName: "" }, emil, example])).toEqual([anna, ben, emil]);
+  expect(
+    add([
+      { fullName: "Client 1", isNew: true },
+      { id: 5, name: "Eva" },
+    ]),
+  ).toEqual([anna, ben]);
 });

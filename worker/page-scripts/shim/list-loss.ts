@@ -108,6 +108,36 @@ function follow(former: unknown, by: unknown, current: unknown): unknown {
   );
 }
 
+interface Replaced {
+  value: string;
+  by: string | null;
+}
+
+/**
+ * Adds what the present code has brought into its form by itself, and what the former one could not know. Only an id
+ * tells that an entry is none of the others.
+ */
+export function addBroughtAlong(value: string, current: string | null, all: Replaced[]): string {
+  const found = findEntries(value);
+  if (!found) return value;
+  const idsOf = (stored: string | null) => new Set(entriesIn(stored).map(idOf));
+  const known = idsOf(value);
+  // Code has added these, and deletes them when it goes.
+  for (const { value: former, by } of all) {
+    const before = idsOf(former);
+    for (const id of idsOf(by)) if (!before.has(id)) known.add(id);
+  }
+  const more = entriesIn(current).filter(
+    (entry) =>
+      isRecord(entry) &&
+      "id" in entry &&
+      !known.has(idOf(entry)) &&
+      hasFieldsOf(found.entries, entry),
+  );
+  if (more.length === 0) return value;
+  return textOf(withEntries(value, found.path, [...found.entries, ...more]));
+}
+
 function withEntries(stored: unknown, [name, ...path]: Path, entries: unknown): unknown {
   if (name === undefined) return entries;
   const value = open(stored) as Record<string, unknown>;

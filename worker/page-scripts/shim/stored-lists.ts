@@ -11,7 +11,7 @@ import {
   replaceKept,
   whenSaved,
 } from "./kept-entries.ts";
-import { beginsAnew, hasEntries, losesEntries } from "./list-loss.ts";
+import { addBroughtAlong, beginsAnew, hasEntries, losesEntries } from "./list-loss.ts";
 import { findModule, isModuleRun, isSecondRun } from "./running-code.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
@@ -204,7 +204,7 @@ export function keepStoredLists(): void {
   };
 
   /** Gives code that is there again the entries as it has left them, with what the user has done since. */
-  const followCode = ({ since, isRedo, at: returnedAt }: CodeReturn) => {
+  const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) => {
     for (const key of keys()) {
       const current = getItem.call(localStorage, key);
       const kept = keptEntries(key);
@@ -218,16 +218,19 @@ export function keepStoredLists(): void {
       // What it loses by itself is a mistake as any other: the next change of the code brings that back.
       if (former.length === 0 && own.every(isMistake)) continue;
       const left = own[0]?.value ?? current;
-      const returned = former[0] ? recall(former, left, "former") : current;
+      const returned = former[0]
+        ? addBroughtAlong(recall(former, left, "former")!, current, kept)
+        : current;
       const value = former.find((one) => isMistake(one) && one.by === left)?.value ?? left ?? "";
-      replaceKept([...former, ...own], {
+      const record = {
         key,
         value,
         by: returned,
         isMeant: true,
         at: returnedAt - 1,
         ...(isRedo ? {} : { undoneSince: since }),
-      });
+      };
+      replaceKept([...former, ...own], isLook ? undefined : record);
       if (returned !== null) give(key, returned);
     }
     show();
