@@ -1,5 +1,5 @@
 import { createStore } from "jotai";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { recordingStartPath } from "../paths.ts";
@@ -194,6 +194,19 @@ test("picking and restoring a selection wait for the page's selector", () => {
   ]);
   expect(state().restoreQueued).toBe(false);
   expect(store.get(visualEditingComponentAtom)).toBeNull();
+});
+
+test("an app that the pane does not show hears with its next page that its code went back", () => {
+  vi.useFakeTimers();
+  const { manager, posted, send } = openFrame({ type: "IFRAME_LOADED" });
+  const detach = manager.attach(1, () => null);
+  manager.tellCodeReturn(1, { since: 1, isRedo: false, at: 2 });
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  detach();
+  manager.attach(1, () => ({ postMessage: (message: PanelMessage) => void posted.push(message) }));
+  send({ type: "IFRAME_LOADED" });
+  expect(posted.map(({ type }) => type)).toContain("morvint-code-went-back");
 });
 
 test("an error that is on its way does not bring a deleted app back", async () => {

@@ -87,7 +87,8 @@ export class PreviewIframeManager {
 
   #postCodeReturn(appId: number): void {
     const message = this.#codeReturns.get(appId);
-    if (!message) return;
+    // While the pane shows another app, it waits for the next page.
+    if (!message || !this.hasTarget(appId)) return;
     this.post(appId, message);
     setTimeout(() => {
       if (this.#codeReturns.get(appId) === message) this.#codeReturns.delete(appId);
