@@ -57,6 +57,8 @@ export function keepStoredLists(): void {
   /** What the page has replaced as it began. */
   const replaced = new Map<string, string>();
   const readAt = new Map<string, number>();
+  /** What the page saves on and on while nobody uses it, such as a game, from a state that outlasts an update. */
+  const savesItself = new Set<string>();
   /** The module that has last saved a list with its entries. */
   const savedBy = new Map<string, string | undefined>();
   /** The user has come here by a link. */
@@ -116,7 +118,7 @@ export function keepStoredLists(): void {
     const isDeletedAtEachStart = value === null && isBeginning() && enteredAt(key) !== null;
     if (!isOfFormerCode(key) && !isDeletedAtEachStart) return false;
     const isRead = (readAt.get(key) ?? -1) >= updatedAt();
-    const isUnread = !isRead && hasEntries(former);
+    const isUnread = !isRead && !savesItself.has(key) && hasEntries(former);
     const isLost = isUnread || losesEntries(former, value ?? "");
     // The user may also have opened another part of the app, which begins then.
     const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
@@ -149,7 +151,10 @@ export function keepStoredLists(): void {
       return;
     }
     const sinceUse = performance.now() - usedAt;
-    if (sinceUse > drawMs) return;
+    if (sinceUse > drawMs) {
+      savesItself.add(key);
+      return;
+    }
     if (enteredAt(key) !== null || !losesEntries(former, value))
       setEntered(key, Date.now() - sinceUse);
   };
