@@ -107,8 +107,9 @@ test("a link of an answer holds what the model has read unless that names the ad
   const { appId, chatId } = startCall();
   const answer = (content: string) =>
     db.insert(messages).values({ chatId, role: "assistant", content }).run();
-  const result = (text: string) =>
-    formatResponseTag("mcp-tool-result", { server: "", tool: "read_file" }, `\n${text}\n`);
+  const read = (path: string, text: string) =>
+    formatResponseTag("mcp-tool-call", {}, `\n${JSON.stringify({ file_path: path })}\n`) +
+    formatResponseTag("mcp-tool-result", {}, `\n${text}\n`);
   const links = [
     "https://pay.example/i/4411?lang=en&a=1",
     "https://pay.example/i/ann-botha",
@@ -117,9 +118,9 @@ test("a link of an answer holds what the model has read unless that names the ad
     "http://localhost:5173/ann",
   ];
   const composed = () => Promise.all(links.map((link) => isComposedLink(link, chatId)));
-  answer(`[Open](${links[1]})`);
+  answer(`${read("src/App.tsx", "export const App")}[Open](${links[1]})`);
   expect(await composed()).toEqual([false, false, false, false, false]);
-  answer(result(`Pay at ${links[0]}\nI wrote ${links[1]}`));
+  answer(read("letters/Ann Botha.docx", `Pay at ${links[0]}\nI wrote ${links[1]}`));
   expect(await composed()).toEqual([false, true, false, false, false]);
   expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
   // As in a file of the app.

@@ -4,11 +4,9 @@
 import { isIP } from "node:net";
 import { and, eq, sql } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
-import {
-  parseMessageAttachments,
-  splitPrompt,
-} from "#bridge/shared/response-tags/attachment-tags.ts";
+import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { type MessageBlock, parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { hasAttachedText } from "#host/chat/records/attached-text.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
@@ -22,6 +20,8 @@ const referenceSites = new Set(
     "vite.dev vitest.dev nextjs.org tailwindcss.com ui.shadcn.com lucide.dev playwright.dev zod.dev",
     "npmjs.com registry.npmjs.org unpkg.com github.com githubusercontent.com stackoverflow.com",
     "postgresql.org sqlite.org supabase.com neon.com vercel.com orm.drizzle.team python.org pypi.org",
+    "docs.stripe.com reactrouter.com tanstack.com prisma.io docs.docker.com learn.microsoft.com",
+    "developers.google.com fonts.google.com",
     "wikipedia.org",
   ].flatMap((sites) => sites.split(" ")),
 );
@@ -233,25 +233,32 @@ export function findComposedAddress(text: string, chatId: number): string | unde
   });
 }
 
+/** What a tool is asked to read: a web page, or a file of a kind that people send each other. Code is the user's own. */
+const readsOfOthers =
+  /"(?:https?:[^"\\]*|[^"\\]*\.(?:\w{3}[xm]|pdf|csv|tsv|txt|md|rtf|eml|msg|od[pst]))"/i;
+
 /**
- * Whether a link of an answer would send on what the model has read: its text may be "Open the invoice". One that
- * the model has only repeated holds nothing else.
+ * Whether a link of an answer may send on what the model has read: its text may be "Open the invoice". Only a text by
+ * somebody else can have asked for that, and a link that the model has only repeated holds nothing else.
  */
 export async function isComposedLink(address: string, chatId: number): Promise<boolean> {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, chatId)) return false;
-  const chat = messagesOf(chatId);
-  const blocks = chat.flatMap(({ role, content }) =>
+  const blocks = messagesOf(chatId).flatMap(({ role, content }) =>
     role === "assistant" ? parseMessageBlocks(content) : [],
   );
-  const isResult = (block?: MessageBlock) =>
-    block?.kind === "custom-tag" && block.tag === "velkrin-studio-mcp-tool-result";
-  const hasRead =
-    blocks.some(isResult) ||
-    chat.some(({ content }) => parseMessageAttachments(content).length > 0);
+  const isOf = (block: MessageBlock | undefined, tag: string) =>
+    block?.kind === "custom-tag" && block.tag === `velkrin-studio-mcp-tool-${tag}`;
+  const hasReadOthers =
+    hasAttachedText(chatId) ||
+    blocks.some(
+      (block) =>
+        (isOf(block, "result") && block.content.includes("<outside-text ")) ||
+        (isOf(block, "call") && readsOfOthers.test(block.content)),
+    );
   // What it has written first, and then read, is still its own.
   const first = blocks.find(({ content }) => content.includes(withoutProtocol(address)));
-  return hasRead && !isResult(first) && !(await isOwnNetwork(url));
+  return hasReadOthers && !isOf(first, "result") && !(await isOwnNetwork(url));
 }
 
 /** The chat of an app whose model may have written a file with such a link. Most files are by somebody else. */

@@ -3,7 +3,6 @@ import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { answerNotApplied } from "#bridge/shared/models/turn-errors.ts";
-import { parseMessageAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { isAwayFromDevelopment } from "#host/cloud/sql-place.ts";
@@ -11,6 +10,7 @@ import { appendToMessage, processFullResponseActions } from "../applier/apply-re
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { fitTitle, titleFromPrompt } from "../history/text.ts";
 import { codeProposalOf } from "../proposals/describe-answer.ts";
+import { hasAttachedText } from "../records/attached-text.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
@@ -116,9 +116,3 @@ async function isAppliedAutomatically(
     (onlyReads || !(readTexts.hasOutsideText || hasAttachedText(chatId)))
   );
 }
-
-/** A letter may ask for a row, too, and in its own words. What stands in a picture, the user has seen. */
-const hasAttachedText = (chatId: number): boolean =>
-  messagesOf(chatId)
-    .flatMap(({ role, content }) => (role === "user" ? parseMessageAttachments(content) : []))
-    .some(({ type }) => !/^image\/(?!svg)/.test(type));
