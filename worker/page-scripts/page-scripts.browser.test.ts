@@ -455,6 +455,12 @@ test.each([
     people,
   ],
   ["they want them deleted", true, "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
+  [
+    "he deletes all but one in a page that has kept its state",
+    true,
+    "onclick = () => save([{ name: 'Ben' }])",
+    '[{"name":"Ben"}]',
+  ],
   ["each day begins with a new list", false, "read(); save([])", "[]"],
 ])(
   "the user's entries are as the page leaves them, when %s",

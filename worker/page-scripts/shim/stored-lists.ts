@@ -118,7 +118,8 @@ export function keepStoredLists(): void {
     const isDeletedAtEachStart = value === null && isBeginning() && enteredAt(key) !== null;
     if (!isOfFormerCode(key) && !isDeletedAtEachStart) return false;
     const isRead = (readAt.get(key) ?? -1) >= updatedAt();
-    const isUnread = !isRead && !savesItself.has(key) && hasEntries(former);
+    // Later, a page still has what it read before an update, and the user may have deleted some of that.
+    const isUnread = isBeginning() && !isRead && !savesItself.has(key) && hasEntries(former);
     const isLost = isUnread || losesEntries(former, value ?? "");
     // The user may also have opened another part of the app, which begins then.
     const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
