@@ -9,6 +9,7 @@ const folder = mkdtempSync(join(tmpdir(), "morvint-faults-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 writeFiles(folder, {
   "vite.config.ts": "",
+  "public/settings.js": "",
   "src/App.tsx": 'import Index from "./pages/Index";',
   "src/pages/Index.tsx": 'localStorage.getItem("guests")',
 });
@@ -90,6 +91,7 @@ test.each([
 test.each([
   ["index.html", '<script src="./script.js"></script>', true],
   ["index.html", '<script src="/script.js"></script>', false],
+  ["index.html", '<script src="settings.js?v=2"></script>', false],
   ["index.html", '<script type="module" src="src/main.tsx"></script>', false],
   ["index.html", '<script src="https://maps.example/api.js"></script>', false],
   ["templates/index.html", "<script src=\"{{ url_for('static') }}\"></script>", false],

@@ -17,6 +17,7 @@ import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
 import { describeFaults } from "./answer-faults.ts";
+import type { ChangedText } from "./changed-texts.ts";
 import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
@@ -34,7 +35,7 @@ export class DryRun {
   /** What the same files hold before the answer. */
   readonly #former = new Map<string, string>();
   /** What does not fit yet, and will come in another form. */
-  #unfit: readonly FileTag[] = [];
+  #toCome: readonly ChangedText[] = [];
   readonly #renames: RenameTag[] = [];
   /** By the path of each copy, what it is copied from. */
   readonly #copies = new Map<string, string>();
@@ -92,7 +93,12 @@ export class DryRun {
       this.#change(tag.path, path, edit.original, edit.content);
       this.#fitting.push(tag);
     }
-    this.#unfit = unfit.map(({ tag }) => tag);
+    // An edit also quotes what is there, and none of that is new.
+    this.#toCome = unfit.map(({ tag: { path, content, isWhole }, fileText }) => ({
+      path,
+      before: isWhole && !fileText ? "" : content,
+      after: content,
+    }));
     return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
       const present = this.#texts.get(this.#presentPath(appPath, tag.path)) ?? fileText;
       return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
@@ -113,8 +119,7 @@ export class DryRun {
       const before = this.#former.get(path)!;
       return { path, before, after };
     });
-    const toCome = this.#unfit.map(({ path, content }) => ({ path, before: "", after: content }));
-    const faults = await describeFaults(appPath, [...changed, ...toCome]);
+    const faults = await describeFaults(appPath, [...changed, ...this.#toCome]);
     return [...notes, faults].filter(Boolean).join("\n");
   }
 

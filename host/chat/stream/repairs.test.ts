@@ -210,6 +210,18 @@ test("a new page whose route does not fit yet is not asked about", async () => {
   expect(model.requests).toHaveLength(2);
 });
 
+test("an edit that does not fit is not taken for a new page", async () => {
+  const { app, chat } = await openChat({
+    "src/App.tsx": 'import Index from "./pages/Index";',
+    "src/pages/parts/Row.tsx": "one\n",
+  });
+  const edit = (search: string) => searchReplaceTag("src/pages/parts/Row.tsx", search, "two");
+  model.reply(edit("1"), edit("one"), "Never asked for");
+  await chat.send("Edit");
+  expect(model.requests).toHaveLength(2);
+  expect(app.git("show", "HEAD:src/pages/parts/Row.tsx")).toBe("two");
+});
+
 test("a new row in place of all others is asked about, and may replace them", async () => {
   const rows = Array.from({ length: 9 }, (_, id) => `  { id: ${id}, name: "Anna" },`).join("\n");
   const list = (text: string) => `export const all = [\n${text}\n];\n`;

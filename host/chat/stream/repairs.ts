@@ -263,6 +263,8 @@ const quotesChanges = (answer: string) =>
 async function findMissing({ turn, shown }: Answering): Promise<string | undefined> {
   const { answer, mode, inFolder, requestId } = turn;
   if (!isBuildingMode(mode)) return undefined;
+  // The model goes on with its checklist once it knows the answer.
+  if (endsWithQuestion(answer.text) && listUnfinished(turn).length > 0) return undefined;
   if (mode !== "build")
     return inFolder(async (folder) =>
       describeFaults(folder, await readChangedTexts(folder, requestId)),
@@ -415,9 +417,12 @@ const continueAnnounced: Repair = async ({ turn, model, markup }, end) => {
 /** Tools whose results give a model nothing to go on with. */
 const toolsWithoutNews: ReadonlySet<string> = new Set(["update_todos", "set_chat_summary"]);
 
+const listUnfinished = ({ toolReports }: Turn) =>
+  toolReports.todos.filter(({ status }) => status !== "completed");
+
 const continueTodos: Repair = async ({ turn, model }, end) => {
   const { answer, mode, toolReports } = turn;
-  const unfinished = () => toolReports.todos.filter(({ status }) => status !== "completed");
+  const unfinished = () => listUnfinished(turn);
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     const todos = unfinished();
     if (mode !== "local-agent" || !canGoOn(end) || todos.length === 0) break;

@@ -170,10 +170,11 @@ test.each([
   "是给孩子还是大人用的？我随后继续。",
   "Ո՞ւմ համար է։ Հետո կշարունակեմ։",
 ])("to-dos wait while the model asks the user something: %s", async (question) => {
-  const { chat } = await openChat();
-  model.reply(todos("pending"), question);
+  const { chat } = await openChat({ "src/App.tsx": `import Index from "./pages/Index";` });
+  const page = { file_path: "src/pages/Cart.tsx", content: "1" };
+  model.reply(todos("pending"), { tools: { write_file: page } }, question, "Never asked for");
   await chat.send("Work");
-  expect(model.requests).toHaveLength(2);
+  expect(model.requests).toHaveLength(3);
 });
 
 test("a turn that uses up its steps says so and pauses the queue", async () => {
