@@ -11,10 +11,29 @@ const unprotectedTablesQuery = `SELECT relname AS table_name FROM pg_class
 WHERE relnamespace = 'public'::regnamespace AND relkind = 'r' AND NOT relrowsecurity ORDER BY 1`;
 const ownerColumnsQuery = `SELECT table_name, column_name FROM information_schema.columns
 WHERE table_schema = 'public' AND column_name IN ('user_id', 'owner_id', 'created_by', 'author_id', 'uid')`;
+/** What refers to nothing any more after a deletion stays. */
+const referencesQuery = `SELECT source.relname AS table_name, a.attname AS column_name,
+  target.relname AS target_table, b.attname AS target_column
+FROM pg_constraint c
+JOIN pg_class source ON source.oid = c.conrelid
+JOIN pg_class target ON target.oid = c.confrelid
+JOIN pg_attribute a ON a.attrelid = c.conrelid AND a.attnum = c.conkey[1]
+JOIN pg_attribute b ON b.attrelid = c.confrelid AND b.attnum = c.confkey[1]
+WHERE c.contype = 'f' AND c.confdeltype NOT IN ('n', 'd') AND cardinality(c.conkey) = 1
+  AND source.relnamespace = 'public'::regnamespace AND target.relnamespace = 'public'::regnamespace`;
 
 const tablesSchema = z.array(z.object({ table_name: z.string() }));
-const columnsSchema = z.array(z.object({ table_name: z.string(), column_name: z.string() }));
-type OwnerColumn = z.infer<typeof columnsSchema>[number];
+const columnSchema = z.object({ table_name: z.string(), column_name: z.string() });
+const referenceSchema = columnSchema.extend({
+  target_table: z.string(),
+  target_column: z.string(),
+});
+type Reference = z.infer<typeof referenceSchema>;
+/** Names in both are plain identifiers. */
+interface Rows {
+  table: string;
+  condition: string;
+}
 const isPlainIdentifier = (name: string) => /^[A-Za-z_]\w*$/.test(name);
 
 export interface RlsCheckResult {
@@ -36,30 +55,67 @@ export async function checkSupabaseRls(project: SupabaseProject): Promise<RlsChe
 
 /** `userId` must be a UUID. */
 export async function deleteRowsOwnedBy(project: SupabaseProject, userId: string): Promise<void> {
-  const columns = await executeSupabaseSql({ ...project, query: ownerColumnsQuery })
-    .then((rows) => columnsSchema.parse(rows))
-    .catch((error: unknown) => {
-      logger.warn("Could not discover owner columns for cleanup:", error);
-      return [];
-    });
-  let left = columns.filter((column) => Object.values(column).every(isPlainIdentifier));
+  const owners = await readNames(project, ownerColumnsQuery, columnSchema);
+  const owned = owners.map(({ table_name: table, column_name: column }) => ({
+    table,
+    condition: `"${column}" = '${userId}'`,
+  }));
+  const left = await deleteRows(project, owned);
+  if (left.length === 0) return;
+  // The lines of an order belong to nobody by themselves, and would keep it, and with it the user, for good.
+  const references = await readNames(project, referencesQuery, referenceSchema);
+  const parts = references.filter(({ table_name: table }) =>
+    owned.every((rows) => rows.table !== table),
+  );
+  await deleteRows(project, left.flatMap((rows) => withParts(rows, parts)).toReversed());
+}
+
+async function readNames<Names extends Record<string, string>>(
+  project: SupabaseProject,
+  query: string,
+  schema: z.ZodType<Names>,
+): Promise<Names[]> {
+  try {
+    const rows = z.array(schema).parse(await executeSupabaseSql({ ...project, query }));
+    return rows.filter((row) => Object.values(row).every(isPlainIdentifier));
+  } catch (error) {
+    logger.warn("Could not discover owner columns for cleanup:", error);
+    return [];
+  }
+}
+
+/** These rows, then those that refer to them, then those that refer to these. */
+function withParts(rows: Rows, references: readonly Reference[]): Rows[] {
+  const all = [rows];
+  const followed = new Set<Reference>();
+  for (const { table, condition } of all)
+    for (const reference of references) {
+      if (reference.target_table !== table || followed.has(reference)) continue;
+      followed.add(reference);
+      const { table_name, column_name, target_column } = reference;
+      const targets = `SELECT "${target_column}" FROM public."${table}" WHERE ${condition}`;
+      all.push({ table: table_name, condition: `"${column_name}" IN (${targets})` });
+    }
+  return all;
+}
+
+/** Returns what could not be deleted. */
+async function deleteRows(project: SupabaseProject, all: readonly Rows[]): Promise<Rows[]> {
+  let left = [...all];
   // Rows that others refer to can go only after those.
   for (let before = Infinity; left.length < before;) {
     before = left.length;
-    const failed: OwnerColumn[] = [];
-    for (const owner of left) {
-      const { table_name: table, column_name: column } = owner;
+    const failed: Rows[] = [];
+    for (const rows of left) {
       const query = `DO $velkrin_studio_cleanup$ BEGIN
-  EXECUTE format('DELETE FROM public.%I WHERE %I = %L', '${table}', '${column}', '${userId}');
+  DELETE FROM public."${rows.table}" WHERE ${rows.condition};
 END $velkrin_studio_cleanup$;`;
       await executeSupabaseSql({ ...project, query }).catch((error: unknown) => {
-        logger.warn(
-          `Best-effort cleanup of public.${table}.${column} for test user failed:`,
-          error,
-        );
-        failed.push(owner);
+        logger.warn(`Best-effort cleanup of public.${rows.table} for test user failed:`, error);
+        failed.push(rows);
       });
     }
     left = failed;
   }
+  return left;
 }

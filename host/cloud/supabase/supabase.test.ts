@@ -328,16 +328,20 @@ test("a test user that is left over blocks the next one until it is gone, with i
     project,
     `create table notes (id int primary key, owner_id uuid); insert into notes values (1, '${userId}'), (2, null);
      create table pages (id int primary key references notes, user_id uuid); insert into pages values (1, '${userId}');
-     create table lines (page int references pages, author_id uuid); insert into lines values (1, '${userId}');
+     create table lines (id int primary key, page int references pages); insert into lines values (1, 1), (2, null);
+     create table marks (line int references lines); insert into marks values (1), (2);
      create table safe (); alter table safe enable row level security;`,
   );
-  expect(await checkSupabaseRls(link)).toEqual({ tablesWithoutRls: ["lines", "notes", "pages"] });
+  expect(await checkSupabaseRls(link)).toEqual({
+    tablesWithoutRls: ["lines", "marks", "notes", "pages"],
+  });
 
   server.script(/^DELETE/, () => new Response(null, { status: 500 }));
   await expect(createSupabaseTestUser(loadApp(app.id))).rejects.toThrow("Couldn't clean up");
   await reconcileSupabaseTestUsers();
   expect([project.users.size, loadApp(app.id).supabaseTestUserId]).toEqual([0, null]);
   expect(await supabase.query(project, "select * from notes")).toEqual([{ id: 2, owner_id: null }]);
+  expect(await supabase.query(project, "select * from marks")).toEqual([{ line: 2 }]);
 });
 
 describe("the legacy key", () => {
