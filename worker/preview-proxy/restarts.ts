@@ -2,45 +2,36 @@
 // its order: with each change, an app may save its whole list.
 import type { ClientRequest, IncomingMessage } from "node:http";
 import { setTimeout as wait } from "node:timers/promises";
-import type { Upstream } from "./upstream.ts";
 
 /** For an app's server, or its API, to start again. */
 export const patienceMs = 5_000;
-export const pauseMs = 50;
+const pauseMs = 50;
 
-/** Resolves when the last of those that wait has been sent. This process has no other app. */
-let line: Promise<void> | undefined;
+/** Resolves to false if the request has not reached the server, and is to be sent again. */
+export type Attempt = () => Promise<boolean>;
 
-export const isWaiting = () => line !== undefined;
+/** This process has no other app. */
+const line: Attempt[] = [];
 
-/** Calls `send` once the server listens and all that came before has been sent. */
-export function sendInLine(upstream: Upstream, target: URL, send: () => Promise<void>): void {
-  const turn = (line ?? untilListening(upstream, target)).then(send);
-  line = turn;
-  void turn.then(() => {
-    if (line === turn) line = undefined;
-  });
-}
+export const isWaiting = () => line.length > 0;
 
-async function untilListening(upstream: Upstream, target: URL): Promise<void> {
-  const end = performance.now() + patienceMs;
-  let isListening = false;
-  while (!isListening && performance.now() < end) {
-    await wait(pauseMs);
-    // Nothing is written to it.
-    const attempt = upstream.request(target, "GET", {});
-    isListening = await connect(attempt);
-    attempt.destroy();
+/** Tries the first of those that wait until it has reached the server or given up, and then the next. */
+export async function sendInLine(last: Attempt): Promise<void> {
+  if (line.push(last) > 1) return;
+  await wait(pauseMs);
+  for (let first = line[0]; first; first = line[0]) {
+    if (await first()) line.shift();
+    else await wait(pauseMs);
   }
 }
 
-/** Whether the request reaches a server. */
-export function connect(outgoing: ClientRequest): Promise<boolean> {
+/** Resolves to what has kept the request from its server, if anything has. */
+export function connect(outgoing: ClientRequest): Promise<Error | undefined> {
   return new Promise((resolve) => {
-    outgoing.on("error", () => resolve(false));
+    outgoing.on("error", resolve);
     outgoing.once("socket", (socket) => {
-      if (socket.connecting) socket.once("connect", () => resolve(true));
-      else resolve(true);
+      if (socket.connecting) socket.once("connect", () => resolve(undefined));
+      else resolve(undefined);
     });
   });
 }

@@ -19,7 +19,7 @@ import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { createUserServer, isLoopbackHost } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
 import type { Injector } from "./inject.ts";
-import { connect, isWaiting, mayRepeat, patienceMs, pauseMs, sendInLine } from "./restarts.ts";
+import { type Attempt, connect, isWaiting, mayRepeat, patienceMs, sendInLine } from "./restarts.ts";
 import type { Upstream } from "./upstream.ts";
 
 export interface ProxyOptions {
@@ -34,6 +34,12 @@ const serviceWorkerPath = "/velkrinStudio-sw.js";
 
 /** Until the app has answered for a page. This process has no other app. */
 let isAppStarting = true;
+
+/** Its server notes each request that it can't pass on. */
+const backendPauseMs = 250;
+
+/** A page has waited for the API in vain. It may be off on purpose, and the page may ask again and again. */
+let isBackendOff = false;
 
 /**
  * Only a page gets the page scripts. What an app fetches stays as it is: the scripts would fill it
@@ -93,54 +99,69 @@ function forwardRequest(
     delete headers["if-none-match"];
   }
 
+  if (isPage) isBackendOff = false;
   const patientUntil = performance.now() + patienceMs;
   let outgoing: ClientRequest | undefined;
   response.on("close", () => {
     if (!response.writableFinished) outgoing?.destroy();
   });
-  const send = () => trySend().catch((error: unknown) => refuse(response, error));
-  const trySend = async () => {
-    if (response.destroyed) return;
+  /** Answers the page, unless the request is to be sent again. */
+  const giveUp = (error: NodeJS.ErrnoException): boolean => {
+    if (response.destroyed) return true;
+    const isOpen = !response.headersSent && mayRepeat(error, request);
+    if (isOpen && performance.now() < patientUntil) return false;
+    // A server with a preview URL may not listen yet, and nothing else loads the page again. After a form,
+    // that would show it empty, as if it had been saved.
+    if (isOpen && request.method === "GET") response.setHeader("refresh", "1");
+    sendText(response, 502, `Upstream error: ${error.message || error.code}`);
+    return true;
+  };
+  const attempt: Attempt = async () => {
+    if (response.destroyed) return true;
     outgoing = upstream.request(target, request.method, headers);
-    outgoing.on("error", (error: NodeJS.ErrnoException) => {
-      const isOpen = !response.headersSent && mayRepeat(error, request);
-      if (isOpen && performance.now() < patientUntil) {
-        sendInLine(upstream, target, send);
-        return;
-      }
-      // A server with a preview URL may not listen yet, and nothing else loads the page again. After a form,
-      // that would show it empty, as if it had been saved.
-      if (isOpen && request.method === "GET") response.setHeader("refresh", "1");
-      sendText(response, 502, `Upstream error: ${error.message || error.code}`);
-    });
     outgoing.on("response", (incoming) => {
       incoming.on("error", () => response.destroy());
       const { location } = incoming.headers;
       if (location)
         incoming.headers.location = upstream.redirectTarget(location, request.headers.host ?? "");
       const pass = () => passOn(incoming, response, { isPage, ...options });
-      if (request.method !== "GET" || !mayLackBackend(incoming)) pass();
+      if (request.method !== "GET" || isBackendOff || !mayLackBackend(incoming)) pass();
       else
         incoming.once("readable", () => {
           const start = incoming.read() as Buffer | null;
           if (start) incoming.unshift(start);
-          if (start || performance.now() > patientUntil) pass();
-          else setTimeout(() => void send(), pauseMs);
+          else isBackendOff ||= performance.now() > patientUntil;
+          if (start || isBackendOff) pass();
+          else setTimeout(() => void send(), backendPauseMs);
         });
     });
+    const failure = await connect(outgoing);
+    if (failure) return giveUp(failure);
+    outgoing.on("error", (error) => {
+      if (!giveUp(error)) void sendInLine(safeAttempt);
+    });
     // A body that is sent before would be lost to the next attempt.
-    if (await connect(outgoing)) request.pipe(outgoing);
+    request.pipe(outgoing);
+    return true;
   };
-  if (isWaiting()) sendInLine(upstream, target, send);
-  else void send();
+  const safeAttempt = () =>
+    attempt().catch((error: unknown) => {
+      refuse(response, error);
+      return true;
+    });
+  const send = async () => {
+    if (isWaiting() || !(await safeAttempt())) void sendInLine(safeAttempt);
+  };
+  void send();
 }
 
 /**
  * Vite's server answers so, with no text, for an API to which it should pass a request, but which does
- * not listen. Mostly it starts again after an edit, and a page that has just been loaded would stay empty.
+ * not listen. Older versions take 500. Mostly the API starts again after an edit, and a page that has just
+ * been loaded would stay empty.
  */
 const mayLackBackend = ({ statusCode, headers }: IncomingMessage) =>
-  statusCode === 500 && headers["content-type"] === "text/plain";
+  (statusCode === 502 || statusCode === 500) && headers["content-type"] === "text/plain";
 
 /** For these the browser asks for a password, in a dialog that covers the whole window. */
 const askingSchemes = /\b(basic|digest|ntlm|negotiate)\b/i;

@@ -300,7 +300,24 @@ test("no other program can hold one of the two addresses of the preview", async 
   stranger.close();
 });
 
-test("a response that breaks off arrives broken, and the page of an app that is down loads again", async () => {
+test.concurrent("an app whose API stays off is told so at once after it has waited once", async () => {
+  const server = createServer((_request, response) =>
+    response.writeHead(500, { "content-type": "text/plain" }).end(),
+  );
+  await once(server.listen(0, "localhost"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const { port: proxyPort } = await startProxy({ targetOrigin: `http://localhost:${port}` });
+  const times: number[] = [];
+  for (const path of ["/books", "/books/1"]) {
+    const start = performance.now();
+    expect((await request(path, { port: proxyPort })).status).toBe(500);
+    times.push(performance.now() - start);
+  }
+  expect(times[1]).toBeLessThan(times[0]! / 2);
+  server.close();
+});
+
+test.concurrent("a response that breaks off arrives broken, and the page of an app that is down loads again", async () => {
   await expect(request("/main.js?break")).rejects.toThrow("aborted");
   expect((await request("/")).status).toBe(200);
   const restarting = createServer(({ socket }) => socket.destroy()).listen(0, "localhost");
@@ -385,7 +402,7 @@ test("a page waits for its API while that starts again, and is told of each othe
     asked.push(`${method} ${url}`);
     const isUp = asked.length > 3;
     // As Vite's server does for an API that it does not reach.
-    if (!isUp) response.writeHead(500, { "content-type": "text/plain" }).end();
+    if (!isUp) response.writeHead(502, { "content-type": "text/plain" }).end();
     else response.writeHead(500, { "content-type": "text/plain" }).end("No such book");
   });
   await once(server.listen(0, "localhost"), "listening");
