@@ -116,12 +116,14 @@ test("a link of an answer holds what the model has read unless that names the ad
     "https://pay.example/i/4411",
     "https://react.dev/learn",
     "http://localhost:5173/ann",
+    "https://fonts.example/tea/bold",
   ];
   const composed = () => Promise.all(links.map((link) => isComposedLink(link, chatId)));
-  answer(`${read("src/App.tsx", "export const App")}[Open](${links[1]})`);
-  expect(await composed()).toEqual([false, false, false, false, false]);
-  answer(read("letters/Ann Botha.docx", `Pay at ${links[0]}\nI wrote ${links[1]}`));
-  expect(await composed()).toEqual([false, true, false, false, false]);
+  answer(`${read("src/App.tsx", "export const App")}[Font](${links[5]})`);
+  expect(await composed()).toEqual(links.map(() => false));
+  answer(`${read("letters/Ann Botha.docx", `Pay at ${links[0]}`)}[Open](${links[1]})`);
+  answer(read("src/App.tsx", `href="${links[1]}"`));
+  expect(await composed()).toEqual([false, true, false, false, false, false]);
   expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
   // As in a file of the app.
   expect(findAuthor("https://Pay.example/i/ann-botha", appId)).toBe(chatId);

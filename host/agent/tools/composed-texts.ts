@@ -237,28 +237,32 @@ export function findComposedAddress(text: string, chatId: number): string | unde
 const readsOfOthers =
   /"(?:https?:[^"\\]*|[^"\\]*\.(?:\w{3}[xm]|pdf|csv|tsv|txt|md|rtf|eml|msg|od[pst]))"/i;
 
+const isOfCall = (block: MessageBlock | undefined, part: "call" | "result") =>
+  block?.kind === "custom-tag" && block.tag === `velkrin-studio-mcp-tool-${part}`;
+
 /**
  * Whether a link of an answer may send on what the model has read: its text may be "Open the invoice". Only a text by
- * somebody else can have asked for that, and a link that the model has only repeated holds nothing else.
+ * somebody else can have asked for that before, and a link that the model has only repeated holds nothing else.
  */
 export async function isComposedLink(address: string, chatId: number): Promise<boolean> {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol) || isNamed(url, chatId)) return false;
-  const blocks = messagesOf(chatId).flatMap(({ role, content }) =>
-    role === "assistant" ? parseMessageBlocks(content) : [],
-  );
-  const isOf = (block: MessageBlock | undefined, tag: string) =>
-    block?.kind === "custom-tag" && block.tag === `velkrin-studio-mcp-tool-${tag}`;
-  const hasReadOthers =
-    hasAttachedText(chatId) ||
-    blocks.some(
-      (block) =>
-        (isOf(block, "result") && block.content.includes("<outside-text ")) ||
-        (isOf(block, "call") && readsOfOthers.test(block.content)),
-    );
-  // What it has written first, and then read, is still its own.
-  const first = blocks.find(({ content }) => content.includes(withoutProtocol(address)));
-  return hasReadOthers && !isOf(first, "result") && !(await isOwnNetwork(url));
+  const known = withoutProtocol(address);
+  let hasReadOthers = false;
+  for (const message of messagesOf(chatId)) {
+    hasReadOthers ||= hasAttachedText([message]);
+    if (message.role !== "assistant") continue;
+    for (const block of parseMessageBlocks(message.content)) {
+      const isResult = isOfCall(block, "result");
+      // What it has written first, and then read, is still its own.
+      if (block.content.includes(known))
+        return hasReadOthers && !isResult && !(await isOwnNetwork(url));
+      hasReadOthers ||=
+        (isResult && block.content.includes("<outside-text ")) ||
+        (isOfCall(block, "call") && readsOfOthers.test(block.content));
+    }
+  }
+  return hasReadOthers && !(await isOwnNetwork(url));
 }
 
 /** The chat of an app whose model may have written a file with such a link. Most files are by somebody else. */

@@ -113,6 +113,6 @@ async function isAppliedAutomatically(
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
     !queries.some(({ changesSchema }) => changesSchema) &&
-    (onlyReads || !(readTexts.hasOutsideText || hasAttachedText(chatId)))
+    (onlyReads || !(readTexts.hasOutsideText || hasAttachedText(messagesOf(chatId))))
   );
 }
