@@ -31,13 +31,20 @@ function asShownHere(code: string): string {
 }
 
 /** Before a text that would be something else, as in '0049 and '=x. */
-const textMark = "'";
+export const textMark = "'";
+
+/**
+ * What spreadsheet programs take for a formula, unlike the phone number "+27 (0)82 555 0101" and the entry "- egg(s)"
+ * of a list.
+ */
+export const isLikeFormula = (text: string): boolean =>
+  /^(?:=|[+@-].*\p{L}\((?!\p{L}*\)))/su.test(text);
 
 /** The one reading of what a user types, for the screen, the calculation and the file. */
 export function readTypedCell(text: string): TypedText {
   const marked = text.startsWith(textMark) ? text.slice(1) : "";
   const isMarked =
-    isFormulaText(marked) ||
+    isLikeFormula(marked) ||
     (marked !== "" && !/\p{L}/u.test(marked)) ||
     typeof (readTypedText(marked).value ?? "") !== "string";
   return isMarked ? { value: marked } : readTypedText(text);

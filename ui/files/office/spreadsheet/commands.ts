@@ -26,8 +26,10 @@ import {
 import {
   changeReferences,
   editTextOf,
+  isLikeFormula,
   shiftCell,
   shownText,
+  textMark,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
 import {
@@ -96,9 +98,6 @@ export function setDropdownOptions(session: Session, options: readonly string[])
   setStyle(session, { options: options.length > 0 ? options : undefined });
 }
 
-/** What spreadsheet programs take for a formula, unlike the phone number "+27 (0)82 555 0101". */
-const likeFormula = /^(?:=|[+@-].*\p{L}\()/su;
-
 /**
  * As it is shown. But Lithuanian programs part thousands by a blank or by a point, and one takes an amount of
  * the other for a text, which a sum leaves out. And a text that somebody has entered into a form would come to
@@ -106,7 +105,7 @@ const likeFormula = /^(?:=|[+@-].*\p{L}\()/su;
  */
 function copiedText(cell: SheetCell, value: FormulaValue): string {
   const shown = shownText(cell, value);
-  if (typeof value === "string" && likeFormula.test(shown)) return `'${shown}`;
+  if (typeof value === "string" && isLikeFormula(shown)) return textMark + shown;
   return typeof value === "number" && userForms.locale.startsWith("lt")
     ? shown.replaceAll(/(?<=\d)\s(?=\d{3})/g, "")
     : shown;

