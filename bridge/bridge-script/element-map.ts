@@ -15,6 +15,8 @@ const longestSurroundings = 60;
 /** What holds more text, and more buttons and links, is no row but a section of the page. */
 const longestRow = 200;
 const mostInRow = 10;
+/** As in "9 Uhr", "Fri 5" and "500 g". */
+const longestUnit = 3;
 
 type Root = Document | ShadowRoot;
 
@@ -98,16 +100,18 @@ export function elementIndexOverlayScript(): ReadElement[] {
   });
 }
 
-/** Such as a day of a calendar, a time, a size, and what adds one more. */
+/** Such as a day, "10:30 Uhr", a seat, and what adds one more. A list has the numbers of its pages in a `nav`. */
 function isValue(element: HTMLElement): boolean {
+  if (element.closest("nav, [role=navigation]")) return false;
   const name = holdsValue(element) ? "" : nameOf(element);
-  const isAlone = /^(?:[+−–-]|[^\p{L}]*\d[^\p{L}]*(?:[ap]\.?m\.?)?)$/iu.test(name);
-  return isAlone || (/\d/.test(name) && element.closest("[role=gridcell]") !== null);
+  const hasWord = name.replaceAll(/\P{L}/gu, "").length > longestUnit;
+  const isNumber = /\d/.test(name) && (!hasWord || element.closest("[role=gridcell]") !== null);
+  return isNumber || /^[+−–-]$/.test(name);
 }
 
-/** The name of a field, and what tells it from others with that name, without what it holds. */
+/** The label, of a field without what it holds. */
 function fieldOf(element: HTMLElement, label = ""): string {
-  if (!holdsValue(element)) return "";
+  if (!holdsValue(element)) return label;
   const [surroundings = ""] = element.isContentEditable ? [] : (/ \(in: .*\)$/.exec(label) ?? []);
   return nameOf(element) + surroundings;
 }

@@ -85,7 +85,7 @@ export interface ReadElement extends MappedElement {
   isInView: boolean;
   /** A checkbox, a radio button, an item of a list, or a value such as a day. */
   isChoice: boolean;
-  /** Names a field, without what it holds. */
+  /** Names a field, without what it holds, or what can be pressed. */
   field: string;
 }
 

@@ -82,12 +82,20 @@ export function findBrowserOperation(tool: string): BrowserOperation | undefined
   return [...pageOperations, done].find(({ name, alias }) => tool === name || tool === alias);
 }
 
+/** For the model: a button says "Red", and no variable tells of it. */
+export const sameEachTimeNote =
+  "Each run opens and presses what stands in sameEachTime: use no recipe where this task needs another choice.";
+
 const describe = ({ name, args, note }: BrowserOperation) => ({ tool: name, args, note });
 
 export const discoveryDocument = {
   operations: [
     ...pageOperations.map(describe),
-    { tool: "find_recipe", args: "{domain?}" },
+    {
+      tool: "find_recipe",
+      args: "{domain?}",
+      note: sameEachTimeNote,
+    },
     { tool: "run_recipe", args: "{fingerprint,variables?}" },
     describe(done),
   ],

@@ -655,7 +655,12 @@ describe("the agent's tool", () => {
     await run("cache_content");
     await run("done", { text: " Sign in " });
     const fingerprint = recipeFingerprint("Sign in", "127.0.0.1");
-    const found = { fingerprint, variables: ["input_1"], fields: { input_1: "Name" } };
+    const found = {
+      fingerprint,
+      variables: ["input_1"],
+      fields: { input_1: "Name" },
+      sameEachTime: [site(), "Sign in"],
+    };
     expect(await result("find_recipe")).toMatchObject([found]);
 
     const variables = { input_1: "Grace" };
@@ -731,7 +736,7 @@ describe("the agent's tool", () => {
       ["click", `<div role="listbox"><div role="option">French</div></div>`],
       ["select_dropdown_option", "<select><option>French</select>"],
       ["execute_js", "<input>"],
-      ["click", "<button>10:30</button>"],
+      ["click", "<button>10:30 Uhr</button>"],
     ] as const;
     const sent = `<button onclick="document.title = 'Sent'">Send</button>`;
     for (const [choose, field] of choices) {

@@ -43,7 +43,8 @@ export function markElements(reading: unknown): MarkedElements | undefined {
   return (
     elements &&
     new Map(
-      elements.map(({ index, tag, text, isChoice = tag === "input", field }) => {
+      elements.map(({ index, tag, text, isChoice = tag === "input", ...named }) => {
+        const field = named.field ?? (tag === "a" || tag === "button" ? text : "");
         const element = markOf(tag, text, isChoice);
         return [index, { element, ...(field && { field: field.slice(0, longestField) }) }];
       }),
@@ -92,13 +93,32 @@ export function findAgain(
 const plainKey =
   /^(?:enter|return|esc|escape|backspace|del|delete|page ?up|page ?down|(?:control|ctrl|meta|cmd|command) ?\+ ?a)$/i;
 
-/** A day, or a number or several words in a query, such as `?from=2027-06-05&guests=4`. */
-const hasValues = /\?.*(?:\d|\+|%20|%40|@)|\d[-/.]\d\d?[-/.]\d/;
+const day = /\d[-/.]\d\d?[-/.]\d/;
+const searchField = /^[qk]$|query|search|keyword|term/i;
+
+/** A day, and in a query what is searched for, a number or several words, as in `?q=tea` and `?guests=4`. */
+function hasValues({ pathname, searchParams, hash, origin }: URL): boolean {
+  const isValue = ([name, value]: [string, string]) =>
+    name !== "page" && (searchField.test(name) || /[\d\s@]/.test(value || name));
+  // Some sites have the whole address of a page there.
+  const inner = hash ? URL.parse(hash.slice(1), origin) : null;
+  return (
+    day.test(pathname) || [...searchParams].some(isValue) || (inner !== null && hasValues(inner))
+  );
+}
+
+/** What each replay opens and presses, whoever that is for. */
+export const sameEachTime = (steps: RecipeStep[]): string[] =>
+  steps.flatMap(({ tool, args, field }) => {
+    const url = URL.parse(asText(args.url));
+    if (url) return hasValues(url) ? [] : url.href;
+    return (tool === "click_element" && field) || [];
+  });
 
 /** What was right for one person may be wrong for the next, and no variable tells of it. */
 function assertRepeatable({ tool, args, element }: RecipeStep): void {
   const url = URL.parse(asText(args.url));
-  if (url && hasValues.test(url.pathname + url.search + url.hash))
+  if (url && hasValues(url))
     throw new Error(
       `The recipe opened ${url.href} for its former task. Open the address for this one, and go on from there.`,
     );

@@ -67,6 +67,10 @@ const press = (keys: string) => ({ tool: "send_keys", args: { keys } });
 test.each([
   [true, open("order")],
   [true, open("?page=order")],
+  [true, open("?page=2")],
+  [true, open("login?next=%2Faccount")],
+  [false, open("login?next=%2Forder%3Fguests%3D4")],
+  [false, open("find?q=tea")],
   [false, open("order?day=2027-06-05&guests=4")],
   [false, open("05-06-2027/order")],
   [false, open("#/order?guests=4")],

@@ -8,7 +8,7 @@ export interface RecipeStep {
   args: OperationArgs;
   /** Marks what was clicked or filled in. */
   element?: string | undefined;
-  /** The name of the field that was filled in. */
+  /** The name of what was clicked or filled in. */
   field?: string | undefined;
 }
 

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { desc, eq, sql } from "drizzle-orm";
 import { db, tessorinTaskRecipes as recipes } from "#host/core/database/index.ts";
+import { sameEachTime } from "./find-again.ts";
 import {
   extractRecipeVariables,
   fieldsOfVariables,
@@ -27,6 +28,7 @@ export interface RecipeSummary {
   variables: string[];
   /** By variables, the names of the fields that take them. */
   fields: Record<string, string>;
+  sameEachTime: string[];
 }
 
 const normalize = (text: string) => text.trim().toLowerCase();
@@ -60,6 +62,7 @@ export function listRecipesForDomain(domain: string): RecipeSummary[] {
         lastUsedAt,
         variables: extractRecipeVariables(steps),
         fields: fieldsOfVariables(steps),
+        sameEachTime: sameEachTime(steps),
       };
     });
 }
