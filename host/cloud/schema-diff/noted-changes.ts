@@ -3,7 +3,7 @@ import { type CatalogRows, tablesOf } from "./catalog/rows.ts";
 import { join } from "../sql/data-changes.ts";
 import type { NotedChange } from "./data-changes.ts";
 import { type KnownNames, knownPositions } from "./last-migration.ts";
-import type { Column } from "./model.ts";
+import type { Column, Constraint } from "./model.ts";
 import { columnId, idOf, qualifiedName, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { ProductionRows } from "./production-rows.ts";
 import { type MigrationStatement, safe } from "./statement.ts";
@@ -99,10 +99,12 @@ export class NotedChanges {
   readonly #names: Map<NotedChange, string>;
   /** Those of tables that development no longer has. */
   readonly #gone: Set<NotedChange>;
-  /** Those that choose single rows, as by an address. */
+  /** Those that tell single rows apart, as by an address. */
   readonly #single: Set<NotedChange>;
-  /** Those of them that do so by numbers, which belong to other rows in production. */
+  /** Those that choose rows by numbers, which belong to other rows in production. */
   readonly #examples: Set<NotedChange>;
+  /** By their ids, columns that refer to rows of other tables, and whether production gets such a table only now. */
+  readonly #references: Map<string, boolean>;
   /** By the names of the sequences. */
   readonly #counters: [string, NotedChange][];
   /** New columns in which production gets what development has given all of its rows. */
@@ -167,17 +169,39 @@ export class NotedChanges {
       }),
     );
     const isId = (name: string) => /(^|_)id$/i.test(name) || /[a-z]I[dD]$/.test(name);
-    const uniqueKeysOf = (note: NotedChange) =>
-      note.change.keys.flatMap((name) => {
+    this.#references = new Map([
+      ...[...next].flatMap(([id, one]): [string, boolean][] =>
+        one.kind === "column" && isId(one.name) && !unique.has(id) ? [[id, false]] : [],
+      ),
+      ...[...next.values()].flatMap((one) => {
+        const key = one.kind === "constraint" ? one.foreignKey : null;
+        const isNew = key !== null && !old.has(idOf({ kind: "table", target: key.foreignTable }));
+        return (key?.columns ?? []).map((name): [string, boolean] => [
+          columnId((one as Constraint).table, name),
+          isNew,
+        ]);
+      }),
+    ]);
+    const findUnique = (note: NotedChange, columns: string[]) =>
+      columns.flatMap((name) => {
         const id = columnId(this.#names.get(note) ?? "", name);
         const column = next.get(id);
         const type = column?.kind === "column" ? column.type : "";
         return isId(name) || unique.has(id) ? { name, type } : [];
       });
-    this.#single = new Set(changes.filter((note) => uniqueKeysOf(note).length > 0));
+    this.#single = new Set(
+      changes.filter((note) => {
+        const { keys, compared, filled } = note.change;
+        // Where a column that it fills was still empty, for example, it means all such rows.
+        const isOther = (name: string) => filled.every(({ column }) => column !== name);
+        return findUnique(note, [...keys, ...compared].filter(isOther)).length > 0;
+      }),
+    );
     this.#examples = new Set(
-      [...this.#single].filter((note) =>
-        uniqueKeysOf(note).some(({ name, type }) => isId(name) || /^(\w*int\w*|uuid)$/.test(type)),
+      changes.filter((note) =>
+        findUnique(note, note.change.keys).some(
+          ({ name, type }) => isId(name) || /^(\w*int\w*|uuid)$/.test(type),
+        ),
       ),
     );
   }
@@ -283,7 +307,7 @@ export class NotedChanges {
       if (!isOfOldTable || column.generated !== null || column.identity) continue;
       const { sql: calculation, read } = this.#calculate(column, ownName);
       const row = read.map((one) => `NULL::${one.type} AS ${ownName(one)}`).join(", ");
-      if (calculation && (await canRun(`${calculation} FROM (SELECT ${row}) AS row`))) {
+      if (calculation && (await canRun(`${calculation} FROM (SELECT ${row} OFFSET 0) AS row`))) {
         this.#calculated.set(column, read.map(idOf));
         continue;
       }
@@ -329,14 +353,19 @@ export class NotedChanges {
   #calculate(column: Column, nameOf: NameOf): { sql?: string; read: Column[] } {
     const { table, position, name, type } = column;
     const read = new Set<Column>();
-    const value = this.#valueAt(this.#changesOf(table).length, column, [position, name, type], {
-      nameOf(one) {
-        read.add(one);
-        return nameOf(one);
-      },
-      isUpdated: true,
-      isEarly: true,
-    });
+    const [value, updated] = [false, true].map((isUpdated) =>
+      this.#valueAt(this.#changesOf(table).length, column, [position, name, type], {
+        nameOf(one) {
+          read.add(one);
+          return nameOf(one);
+        },
+        isUpdated,
+        isEarly: true,
+      }),
+    );
+    // What it reads was changed before, and production's was not. Only the user knows whether that was to
+    // tidy up, or to hide the customers' addresses from development.
+    if (value?.sql !== updated?.sql) return { read: [] };
     // A generated one may be made anew, and be there only afterwards.
     const isThere = [...read].every(({ generated }) => generated === null);
     const sql = value && read.size > 0 && isThere ? castTo(type, value) : undefined;
@@ -393,7 +422,10 @@ export class NotedChanges {
       const update = note.change.filled.find(isOwn);
       if (!update) return note.change.conversions.find(isOwn);
       const { column, using } = update;
-      if (!origin) return { column, using: this.#single.has(note) ? null : using };
+      if (!origin) {
+        const isExample = this.#single.has(note) || this.#namesRows(table, position, using);
+        return { column, using: isExample ? null : using };
+      }
       if (!reading.isUpdated || !using) return undefined;
       if (!this.#examples.has(note)) return update;
       const { isOnlyRow } = reading;
@@ -423,6 +455,14 @@ export class NotedChanges {
       origin.name === target.name ||
       (kept?.kind === "column" ? kept.type === type : reading.isEarly);
     return isThere ? { sql: reading.nameOf(origin), type, isPlain: true } : undefined;
+  }
+
+  /** Whether an update refers to certain rows, as by `owner_id = 5`. In production these are others, or missing. */
+  #namesRows(table: string, position: number, using: Setter["using"]): boolean {
+    const column = this.#columnsOf(this.#next, table).find((one) => one.position === position);
+    const isTableNew = column && this.#references.get(idOf(column));
+    const isGiven = using?.some((part, index) => index % 2 === 0 && /['\d]/.test(part)) ?? false;
+    return isTableNew === true || (isTableNew === false && isGiven);
   }
 
   /**

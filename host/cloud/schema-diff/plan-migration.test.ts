@@ -362,6 +362,42 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ]);
     });
 
+    test.each([
+      // Examples by the numbers of rows.
+      ["UPDATE t SET plan = 'gold' WHERE id <= 2"],
+      ["UPDATE t SET plan = CASE id WHEN 1 THEN 'gold' ELSE 'basic' END"],
+      ["UPDATE t SET plan = repeat('*', 1 + id % 5)"],
+      // Made from what was hidden from development.
+      ["UPDATE t SET email = 'user' || id || '@example.com'", "UPDATE t SET plan = lower(email)"],
+      // Another owner's number in production, and a table that comes without its rows.
+      ["UPDATE t SET owner_id = 'x1'"],
+      ["UPDATE t SET city = split_part(email, '@', 2)"],
+    ])(
+      "leaves new columns empty that only suit the rows of development: %s",
+      async (...changes) => {
+        const table = "CREATE TABLE t (id int PRIMARY KEY, email text);";
+        await setUp(`${table} INSERT INTO t VALUES (1, 'Ada@x.org')`, table);
+        const add = [
+          "CREATE TABLE cities (name text PRIMARY KEY)",
+          "ALTER TABLE t ADD plan text, ADD owner_id text, ADD city text REFERENCES cities",
+        ];
+        await postgres.query(desired, (await withNotedChanges([...add, ...changes])).join("; "));
+        const { notes } = await expectExactMigration();
+        expect(notes).toEqual(changes.map((sql) => expect.stringContaining(sql)));
+        expect(await postgres.query(current, "TABLE t")).toEqual([
+          { id: 1, email: "Ada@x.org", plan: null, owner_id: null, city: null },
+        ]);
+      },
+    );
+
+    test("shows the value that all rows get in a new column", async () => {
+      const table = "CREATE TABLE t (id int); INSERT INTO t VALUES (1);";
+      await setUp(table, table);
+      const changes = ["ALTER TABLE t ADD password text", "UPDATE t SET password = 'test'"];
+      await postgres.query(desired, (await withNotedChanges(changes)).join("; "));
+      expect((await plan()).effects).toMatchObject([{ examples: [[null, "test"]] }]);
+    });
+
     test("shows how values change that are calculated otherwise", async () => {
       const table = (percent: number) =>
         `CREATE TABLE t (fare int, fee int GENERATED ALWAYS AS (fare * ${percent} / 100) STORED);`;

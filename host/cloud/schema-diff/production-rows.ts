@@ -99,6 +99,13 @@ export class ProductionRows {
     return this.#showFilling(next, value!, `${this.columnNow(old)} IS NULL`);
   }
 
+  /** Shows the one value that all rows get in a new column, which may be an example, too. */
+  givingOf(next: Column): EffectQuery | undefined {
+    return next.valueBefore === null
+      ? undefined
+      : this.#showFilling(next, next.valueBefore, "true");
+  }
+
   /** Shows what the rows get in a new column. */
   calculatingOf(next: Column): EffectQuery {
     const value = this.calculationOf(next, (one) => this.columnNow(one))!;

@@ -28,6 +28,8 @@ export interface DataChange {
   read: string[];
   /** Columns by whose given values it chooses the rows that it updates. */
   keys: string[];
+  /** Columns that it compares with given values in any way, also to decide what it sets. */
+  compared: string[];
   /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
   /** The rows go to another table, with values that are calculated on the way. */
@@ -47,6 +49,7 @@ const nothing = {
   filled: [],
   read: [],
   keys: [],
+  compared: [],
   isGeneral: true,
   calculates: false,
   counter: null,
@@ -150,6 +153,7 @@ export async function findDataChanges(
     filled: updates.filter((one) => one.table === table).flatMap(({ filled }) => filled),
     read: read.get(table) ?? [],
     keys: updates.filter((one) => one.table === table).flatMap(({ keys }) => keys),
+    compared: values ? findCompared(parts) : [],
     isGeneral: copies.length > 0 || updates.some(({ isGeneral }) => isGeneral),
     calculates: copies.some((query) => calculatesValues(query!)),
   }));
@@ -168,6 +172,20 @@ function findKeys(condition: Node | undefined, lists: string[]): string[] {
         : lastOf(fields);
     });
     return /^(=|BETWEEN)$/.test(lastOf(name)) && columns.length === 1 ? columns : [];
+  });
+}
+
+/** As in `CASE id WHEN 1 THEN 'First'` and `1 + id % 5`, by which examples often get their values. */
+function findCompared(parts: SqlParts): string[] {
+  const comparisons = parts
+    .all("A_Expr")
+    .filter(({ name }) => /^([<>=%]|<>|[<>]=|(NOT )?BETWEEN)$/.test(lastOf(name)))
+    .map(({ lexpr, rexpr }) => [lexpr, rexpr]);
+  const cases = parts.all("CaseExpr").map(({ arg }) => [arg]);
+  return [...comparisons, ...cases].flatMap((sides) => {
+    const items = sides.flatMap((side) => side ?? []);
+    const names = new Set(new SqlParts({ List: { items } }).all("ColumnRef").map(lastNameOf));
+    return names.size === 1 ? [...names] : [];
   });
 }
 

@@ -48,7 +48,12 @@ export const columnRules: KindRules<Column> = {
     const check =
       column.isRequired && !isFilled && !value ? requireNoRows(column, changes) : undefined;
     return [
-      { sql, isRisky: column.generated !== null && !column.isVirtual, check },
+      {
+        sql,
+        isRisky: column.generated !== null && !column.isVirtual,
+        check,
+        effect: value ? undefined : changes.production.givingOf(column),
+      },
       ...(column.valueBefore && !hasDefault ? [safe(`${prefixOf(column)} DROP DEFAULT`)] : []),
       ...(value
         ? updateRows(column, value, changes.production.calculatingOf(column), changes)
