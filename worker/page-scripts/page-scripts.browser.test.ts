@@ -461,6 +461,12 @@ test.each([
     "onclick = () => save([{ name: 'Ben' }])",
     '[{"name":"Ben"}]',
   ],
+  [
+    "he begins a new list in a page that has saved the former one",
+    true,
+    `onclick = eval("save(read()); () => save([{ name: 'Emil' }]) //# sourceURL=" + origin + "/src/list.js")`,
+    '[{"name":"Emil"}]',
+  ],
   ["each day begins with a new list", false, "read(); save([])", "[]"],
 ])(
   "the user's entries are as the page leaves them, when %s",

@@ -123,7 +123,9 @@ export function keepStoredLists(): void {
     const isLost = isUnread || losesEntries(former, value ?? "");
     // The user may also have opened another part of the app, which begins then.
     const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
-    if (!isOwn && !(isLost && beginsAnew(former, value ?? ""))) return false;
+    // Code that has saved the entries knows them, so it is the user who begins a new list there.
+    const isKnown = module !== undefined && savedBy.get(key) === module;
+    if (!isOwn && (!isLost || isKnown || !beginsAnew(former, value ?? ""))) return false;
     const isMeant =
       value === null ||
       // It has changed each entry, such as into another language.
@@ -132,7 +134,7 @@ export function keepStoredLists(): void {
       changedAt() < new Date().setHours(0, 0) ||
       // As the page that thanks for an order empties the cart.
       (isFollowed && !isRead) ||
-      (location.pathname !== usedPath && module !== undefined && savedBy.get(key) === module);
+      (location.pathname !== usedPath && isKnown);
     const by = isOwn ? value : "";
     keepEntries({ key, value: former, by, isMeant, isUnread, at: Date.now() }, changedAt());
     if (isLost && !isMeant) tellLoss(key, describeLoss(key));
