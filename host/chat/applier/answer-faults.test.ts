@@ -79,6 +79,7 @@ test.each([
   ["src/pages/Costs/index.tsx", "", true],
   ["src/pages/Costs.tsx", 'import Costs from "./pages/Costs";', false],
   ["src/pages/Costs/index.tsx", 'import Costs from "./pages/Costs";', false],
+  ["src/pages/Costs.tsx", 'import Index from "./pages/Index"; <a href="/costs">Costs</a>', true],
   ["src/pages/Costs.tsx", 'import.meta.glob("./pages/*.tsx")', false],
   ["src/pages/Costs.test.tsx", "", false],
   ["src/components/Costs.tsx", "", false],
