@@ -11,8 +11,8 @@ import { listCatalogTools, listTurnOnlyTools } from "./tools/index.ts";
 /** In tokens; what local models have at first. */
 const smallWindow = 32_768;
 
-/** The way to the plugins, which the user has switched on for any model. */
-const pluginTools = new Set(["list_mcp_servers", "spawn_subagent"]);
+/** The way to the plugins, which the user has switched on for any model, and what its sub-agents are told of. */
+const pluginTools = new Set(["list_mcp_servers", "spawn_subagent", "read_office_file"]);
 
 function isUsable(tool: AgentTool, turn: TurnToolContext): boolean {
   if (turn.settings.agentToolConsents?.[tool.name] === "never") return false;

@@ -106,7 +106,7 @@ test("the sub-agents of a model with a small window can write documents, too", a
   const { spawn } = open({ contextWindow: 32_768 });
   model.reply("Done.");
   await spawn({ description: "Write it", role: "executor", office: true });
-  expect(offeredTools()).toContain("create_document");
+  expect(offeredTools()).toEqual(expect.arrayContaining(["create_document", "read_office_file"]));
   db.delete(mcpServers).run();
 });
 
