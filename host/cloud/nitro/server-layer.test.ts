@@ -101,7 +101,10 @@ test.each([
 
 test("a set-up that was cut off after its installation is completed", async () => {
   server.reset();
-  const manifest = JSON.stringify({ dependencies: { nitro: "3.0.260903-beta" } });
+  const manifest = JSON.stringify({
+    name: "nitro-shop",
+    dependencies: { nitro: "3.0.260903-beta" },
+  });
   const { folder } = host.addApp({ ...viteApp, "package.json": manifest });
   await setUpNitroServerLayer(folder, new Rollback());
   expect(readFileSync(join(folder, "vite.config.ts"), "utf8")).toBe(complete);

@@ -84,7 +84,8 @@ async function usesNitro(appPath: string): Promise<boolean> {
   const [manifest, ...configs] = await Promise.all(
     ["package.json", ...viteConfigNames].map((name) => readProjectText(appPath, name)),
   );
-  const isInScript = /:\s*"[^"]*nitro/.test(manifest ?? "");
+  const app = parseJson(manifest ?? "");
+  const isInScript = isRecord(app) && JSON.stringify(app.scripts ?? {}).includes("nitro");
   return isInScript || configs.some((config) => config?.includes("nitro"));
 }
 
@@ -127,7 +128,6 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
 
   const rules = await readRulesWithServerLayer(appPath);
   if (rules !== null) await files.write("AI_RULES.md", rules);
-  await files.write("nitro.config.ts", nitroConfig);
   const read = async (name: string) =>
     (await readProjectText(appPath, name).catch(() => null)) ?? "";
   const hosting = parseJson(await read(vercelConfig));
@@ -146,6 +146,8 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   const types = await read(typesConfig);
   if (!types.includes('"server"') && types.includes('"include": ['))
     await files.write(typesConfig, types.replace('"include": [', '"include": ["server", '));
+  // With this file, the layer passes for complete.
+  await files.write("nitro.config.ts", nitroConfig);
   // Read again: the install took a while, in which somebody may have changed the file.
   await files.write(configName, await patchConfig());
   return { warnings: warningMessages, files: [...files.names(), workspaceFile] };
