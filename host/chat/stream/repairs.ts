@@ -276,7 +276,7 @@ async function findMissing({ turn, shown }: Answering): Promise<string | undefin
   });
   return (
     missing &&
-    `${missing}\n\nReplace a line with \`velkrin-studio-search-replace\`. What you write as a whole file replaces all of it, so that must begin with its first line.`
+    `${missing}\n\nAll your changes are kept: write only what is missing. Replace a line with \`velkrin-studio-search-replace\`. What you write as a whole file replaces all of it, so that must begin with its first line.`
   );
 }
 
