@@ -51,9 +51,9 @@ export async function isWorkspace(folder: string): Promise<boolean> {
 export async function runsPart(folder: string): Promise<boolean> {
   const names = await readdir(folder).catch(() => []);
   if (names.some((name) => /^(?:astro|next|vite)\.config\.[mc]?[jt]s$/.test(name))) return false;
-  // Next needs no configuration.
+  // They need no configuration.
   const manifest = (await readProjectText(folder, "package.json").catch(() => null)) ?? "";
-  if (/"(?:dev|start)"\s*:\s*"(?:next|react-scripts) /.test(manifest)) return false;
+  if (/"(?:dev|start)"\s*:\s*"(?:astro|next|react-scripts|vite)[ "]/.test(manifest)) return false;
   return isWorkspace(folder);
 }
 
