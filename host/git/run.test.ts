@@ -417,6 +417,8 @@ test("filters and merge drivers of an app decide what git stores, or nothing is 
   await expect(runGitChecked(["add", "."], app.path)).rejects.toThrow("filter 'hide' failed");
   app.git("config", "filter.hide.required", "true");
   app.write({ "a.conf": "key=other" });
+  const commit = ["commit", "--message=a", "--", "a.conf"];
+  await expect(runGitChecked(commit, app.path)).rejects.toThrow("filter 'hide' failed");
   await runGitChecked(["status"], app.path);
   await runGitChecked(["stash", "--include-untracked"], app.path);
 });

@@ -67,7 +67,9 @@ export async function runGit(
   const env = gitEnvironment(git, cwd, callerEnv);
   await assertReadsSettings(git.program, { cwd, env });
   const command = args.find((word) => /^[a-z][a-z-]*$/.test(word)) ?? "";
-  const storesFiles = ["add", "update-index"].includes(command);
+  // A commit stores the files that it names, whatever is staged of them.
+  const storesFiles =
+    ["add", "update-index"].includes(command) || (command === "commit" && args.includes("--"));
   const read = readWith(git.program, env);
   // `config` runs no program, and each change that it makes would have us read everything again.
   const safeEnv =
