@@ -3,14 +3,7 @@ import { NotImplementedMigrationError } from "../errors.ts";
 import type { Column, Default, DefinedObject, Identity, SequenceOwner } from "../model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
 import { rowsInProduction } from "../production-rows.ts";
-import {
-  type EffectQuery,
-  type MigrationStatement,
-  refuseRows,
-  type RowCheck,
-  risky,
-  safe,
-} from "../statement.ts";
+import { type MigrationStatement, refuseRows, type RowCheck, risky, safe } from "../statement.ts";
 import { type Changes, isKept, type KindRules } from "./context.ts";
 
 /** With its default, if that can be there at the same time. */
@@ -55,9 +48,7 @@ export const columnRules: KindRules<Column> = {
         effect: value ? undefined : changes.production.givingOf(column),
       },
       ...(column.valueBefore && !hasDefault ? [safe(`${prefixOf(column)} DROP DEFAULT`)] : []),
-      ...(value
-        ? updateRows(column, value, changes.production.calculatingOf(column), changes)
-        : []),
+      ...(value ? calculateRows(column, value, changes) : []),
       ...(value && column.isRequired ? [requireColumn(column, changes)] : []),
       ...settings,
     ];
@@ -90,22 +81,28 @@ export const columnRules: KindRules<Column> = {
   },
 };
 
+/**
+ * As a conversion of the new column, which takes a sixth of the time of an UPDATE: all customers wait for it.
+ * It fires no triggers either. Without the word COLUMN, it is not taken for one that changes a type.
+ */
+function calculateRows(
+  column: Column,
+  value: string,
+  { production }: Changes,
+): MigrationStatement[] {
+  const name = quoteIdentifier(column.name);
+  const collation = column.collation ? ` COLLATE ${column.collation}` : "";
+  const sql = `ALTER TABLE ${column.table} ALTER ${name} SET DATA TYPE ${column.type}${collation} USING ${value}`;
+  return [{ ...safe(sql), effect: production.calculatingOf(column) }];
+}
+
 function fillColumn(old: Column, next: Column, changes: Changes): MigrationStatement[] {
   const filler = changes.production.fillerOf(old, next);
   if (!filler) return [];
-  const value = `${filler} WHERE ${quoteIdentifier(next.name)} IS NULL`;
-  return updateRows(next, value, changes.production.fillingOf(old, next), changes);
-}
-
-/** Without the triggers, which would set each row's time of change, for example, or send messages. */
-function updateRows(
-  next: Column,
-  value: string,
-  effect: EffectQuery,
-  changes: Changes,
-): MigrationStatement[] {
-  const sql = `UPDATE ${next.table} SET ${quoteIdentifier(next.name)} = ${value}`;
-  const fill = { ...safe(sql), effect };
+  const column = quoteIdentifier(next.name);
+  const sql = `UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`;
+  const fill = { ...safe(sql), effect: changes.production.fillingOf(old, next) };
+  // Without the triggers, which would set each row's time of change, for example, or send messages.
   const triggers = [...changes.old.values(), ...changes.next.values()].filter(
     (one): one is DefinedObject =>
       one.kind === "trigger" && one.target.endsWith(` ON ${next.table}`),
