@@ -23,6 +23,7 @@ test("typed texts become variables, and the same task in other spelling replaces
     { tool: "answer_dialog", args: { accept: true, text: "secret" } },
     { tool: "execute_js", args: { code: "show({{inside}})" } },
     { tool: "input_text", args: { index: 5, text: "green" } },
+    { tool: "search_google", args: { query: 4711 } },
   ];
   expect(saveTaskRecipe({ instruction: " BUY  tea ", domain: " Shop.Test", steps })).toBe(first);
 
@@ -46,6 +47,7 @@ test("typed texts become variables, and the same task in other spelling replaces
     { accept: true, text: "" },
     { code: "show(1)" },
     { index: 5, text: "" },
+    { query: 'a "$&"' },
   ]);
 });
 

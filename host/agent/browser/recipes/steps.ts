@@ -30,24 +30,24 @@ export function readRecipeSteps(steps: unknown[]): RecipeStep[] {
   return steps.map((step) => stepSchema.parse(step));
 }
 
-/** Turns what was typed and searched for into placeholders, which also keeps passwords out. */
+/** Turns what was typed and searched for, also as a number, into placeholders, which also keeps passwords out. */
 export function parameterizeRecipeSteps(steps: RecipeStep[]): RecipeStep[] {
   let inputs = 0;
   return steps.map((step) => {
     const { tool, args } = step;
     const typed = typedArgument(tool, args);
     if (typed) return { ...step, args: { ...args, [typed]: `{{input_${++inputs}}}` } };
-    if (tool === "search_google" && typeof args.query === "string")
+    if (tool === "search_google" && asText(args.query) !== "")
       return { tool, args: { ...args, query: "{{query}}" } };
     return step;
   });
 }
 
-/** Models type into fields in two ways, and into dialogs, and write a PIN as a number. */
+/** Models type into fields in two ways, and into dialogs. */
 function typedArgument(tool: string, { text, keys }: OperationArgs): "text" | "keys" | undefined {
   const takesText = tool === "input_text" || tool === "answer_dialog";
   // An empty one only clears the field.
-  if (takesText && ["string", "number"].includes(typeof text) && text !== "") return "text";
+  if (takesText && asText(text) !== "") return "text";
   const isTyped = isTypedText(asText(keys)) || /^[\p{L}\p{N}]$/u.test(asText(keys));
   return tool === "send_keys" && isTyped ? "keys" : undefined;
 }
