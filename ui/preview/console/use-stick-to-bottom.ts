@@ -1,9 +1,8 @@
-import { type UIEvent, useCallback, useRef } from "react";
+import { type UIEvent, useCallback, useEffect, useRef } from "react";
 
-/** What a user scrolls with. A press may take hold of the bar. */
-const scrollingInputs = ["wheel", "touchmove", "keydown", "pointerdown"];
-/** How long after one of these the view still moves. */
-const inputMs = 1000;
+const scrollingInputs = ["wheel", "keydown", "touchstart", "touchmove", "pointerdown"];
+/** How long after one of these the view still glides. */
+const glideMs = 500;
 
 /**
  * Keeps a log scrolled to its end, until the user scrolls up and again once they are back within
@@ -11,16 +10,45 @@ const inputMs = 1000;
  */
 export function useStickToBottom(tolerance: number) {
   const scroller = useRef<Element | null>(null);
-  const last = useRef({ sticks: true, scrollTop: 0 });
+  const sticks = useRef(true);
   const growth = useRef<ResizeObserver>(undefined);
-  const lastInput = useRef(-Infinity);
+  const scrolledUpAt = useRef(-Infinity);
+  const fingerAt = useRef(0);
+  const holdsBar = useRef(false);
+  // The view also moves up by itself, where lines turn out to be lower than the list assumed.
   const noteInput = useCallback((event: Event) => {
-    lastInput.current = event.timeStamp;
+    let isUpward = false;
+    if (event instanceof WheelEvent) isUpward = event.deltaY < 0;
+    else if (event instanceof KeyboardEvent)
+      isUpward =
+        /^(?:ArrowUp|PageUp|Home)$/.test(event.key) || (event.key === " " && event.shiftKey);
+    else if (event instanceof TouchEvent) {
+      const { clientY } = event.touches[0]!;
+      isUpward = event.type === "touchmove" && clientY > fingerAt.current;
+      fingerAt.current = clientY;
+    } else holdsBar.current = event.target === scroller.current;
+    scrolledUpAt.current = isUpward ? event.timeStamp : -Infinity;
   }, []);
+  /** In a flood, the view would else be back at the end before it has moved far. */
+  const isUsersTurn = useCallback(
+    () => holdsBar.current || performance.now() - scrolledUpAt.current < glideMs,
+    [],
+  );
   const follow = useCallback(() => {
-    if (!scroller.current || !last.current.sticks) return;
-    scroller.current.scrollTo({ top: scroller.current.scrollHeight });
-    last.current.scrollTop = scroller.current.scrollTop;
+    const { current: log } = scroller;
+    if (!log) return;
+    // All was cleared, and begins anew.
+    sticks.current ||= log.scrollHeight <= log.clientHeight;
+    if (sticks.current && !isUsersTurn()) log.scrollTo({ top: log.scrollHeight });
+  }, [isUsersTurn]);
+  useEffect(() => {
+    const release = () => {
+      holdsBar.current = false;
+    };
+    const ended = new AbortController();
+    for (const type of ["pointerup", "pointercancel"])
+      addEventListener(type, release, { signal: ended.signal });
+    return () => ended.abort();
   }, []);
   const ref = useCallback(
     (element: Element | Window | null) => {
@@ -37,15 +65,12 @@ export function useStickToBottom(tolerance: number) {
     },
     [follow, noteInput],
   );
-  const onScroll = ({ currentTarget, timeStamp }: UIEvent) => {
-    const { scrollHeight, scrollTop, clientHeight } = currentTarget;
-    // The view also moves up by itself, where lines turn out to be lower than the list assumed.
-    const isScrolledUp =
-      timeStamp - lastInput.current < inputMs && scrollTop < last.current.scrollTop;
-    const sticks =
-      (last.current.sticks && !isScrolledUp) || scrollHeight - scrollTop - clientHeight < tolerance;
-    last.current = { sticks, scrollTop };
+  const onScroll = ({ currentTarget: { scrollHeight, scrollTop, clientHeight } }: UIEvent) => {
+    const isAtEnd = scrollHeight - scrollTop - clientHeight < tolerance;
+    if (isUsersTurn()) sticks.current = isAtEnd;
+    // In a flood, the end also comes near a user who has scrolled up. That is no reason to take him along.
+    else if (scrolledUpAt.current === -Infinity) sticks.current ||= isAtEnd;
   };
-  const isFollowing = () => last.current.sticks;
+  const isFollowing = () => sticks.current;
   return { ref, follow, isFollowing, onScroll };
 }
