@@ -68,7 +68,7 @@ export interface LocaleFacts {
 
 /** `Intl` knows words of these languages, but has 2026-01-31 for all dates, or even 2026-31-01. */
 const withoutDates = new Set(
-  "bho ce ff fur gv ha kab kw ky lg mg os raj sah sat sg shi sn tzm ug".split(" "),
+  "bho ce cv dz ff fur gv ha kab kw ky lg mg os ps raj sah sat sg shi sn tzm ug zgh".split(" "),
 );
 
 /**
