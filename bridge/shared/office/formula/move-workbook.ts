@@ -57,6 +57,15 @@ const sizesOf = (formula: string) =>
     .references.map(({ range }) => [range.maxRow - range.minRow, range.maxCol - range.minCol])
     .join(" ");
 
+/** Whether the row comes right after the header of a table, whatever it and the header's row hold. */
+export const isFirstOfTable = ({ names, loadedName }: SheetModel, row: number): boolean =>
+  names?.tables.some(
+    ({ sheet, ref, headerRows }) =>
+      sheet === loadedName &&
+      headerRows > 0 &&
+      row === (parseCellAddress(ref.split(":")[0] ?? "")?.row ?? 0) + headerRows,
+  ) ?? false;
+
 /**
  * Which list the inserted lines belong to: that of the total after them, that of the header before, or
  * that of the line after which they were asked for.
@@ -68,6 +77,7 @@ function findList(
   like: number,
 ): SheetMove["joins"] {
   if (!sheet || count <= 0) return undefined;
+  if (axis === "row" && isFirstOfTable(sheet, at)) return "after";
   const isTotal = sheet.grid.some((cells, row) =>
     formulasOfRow(cells).some(
       ({ col }) =>

@@ -317,9 +317,10 @@ test("all rows of a table are replaced by new ones below its header, and none is
     ["Centro", 900],
     ["Norte", 300],
   ];
-  workbook
-    .addWorksheet("Data")
-    .addTable({ name: "Costs", ref: "A1", headerRow: true, columns, rows });
+  const sheet = workbook.addWorksheet("Data");
+  sheet.addTable({ name: "Costs", ref: "A1", headerRow: true, columns, rows });
+  sheet.getCell("D1").value = { formula: "SUM(Costs[Cost])", result: 1200 };
+  sheet.getCell("E1").value = { formula: "SUM(B2:B3)", result: 1200 };
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const { tree } = changeWorkbook(original, [
     { delete_row: 2 },
@@ -328,5 +329,9 @@ test("all rows of a table are replaced by new ones below its header, and none is
   ]);
   const written = await parseOfficeWorkbook(await generateOfficeWorkbook(tree));
   expect(written.names?.tables[0]?.ref).toBe("A1:B2");
-  expect(written.worksheets[0]?.rows[1]?.cells.map(({ value }) => value)).toEqual(["Sur", 50]);
+  const values = written.worksheets[0]?.rows.map(({ cells }) => cells.map(({ value }) => value));
+  expect(values).toEqual([
+    ["Branch", "Cost", 50, 50],
+    ["Sur", 50],
+  ]);
 });

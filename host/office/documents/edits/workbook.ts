@@ -6,7 +6,7 @@ import {
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
-import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
+import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
 import {
   isTotalAt,
@@ -334,7 +334,7 @@ function insertRow(
   const hasNumber = (at: number) =>
     computed.values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
   // The first row below a header is no header.
-  const isFirst = !hasNumber(above) && hasNumber(row);
+  const isFirst = isFirstOfTable(sheet, row) || (!hasNumber(above) && hasNumber(row));
   const like = isFirst ? row : rowIn(sheet, row);
   const names = namesOf(computed.workbook);
   const own = { sheet: sheet.loadedName ?? "", row };
