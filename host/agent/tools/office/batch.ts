@@ -86,7 +86,8 @@ export const createOfficeDocumentsBatchTool = defineTool({
         writeFile: async (name, bytes) => {
           const file = posix.join(input.outputDir, name);
           const { result } = await writeForTurn(call, "agent-change", [file], (folder) =>
-            writeOfficeFile(folder, file, bytes),
+            // Thousands would wait long for the disk, and can be made again.
+            writeOfficeFile(folder, file, bytes, { flushNew: records.length < 100 }),
           );
           return result;
         },

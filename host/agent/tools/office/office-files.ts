@@ -53,10 +53,11 @@ export async function writeOfficeFile(
   appPath: string,
   name: string,
   bytes: Uint8Array,
+  { flushNew = true } = {},
 ): Promise<string> {
   const { relativePath } = await locateFile(appPath, name);
   await assertReplacesOwn(appPath, relativePath);
-  await writeProjectFile(appPath, relativePath, bytes);
+  await writeProjectFile(appPath, relativePath, bytes, { flushNew });
   return relativePath;
 }
 
