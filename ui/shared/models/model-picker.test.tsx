@@ -22,6 +22,8 @@ function startHost() {
 }
 
 async function openMenus(...names: RegExp[]) {
+  // A menu that still closes would then take the pointer's one move to the next row for none.
+  await expect.poll(() => page.getByRole("menu").elements()).toEqual([]);
   await trigger.click();
   for (const name of names) await item(name).click();
 }
