@@ -59,7 +59,7 @@ export function keepStoredLists(): void {
   const readAt = new Map<string, number>();
   /** What the page saves on and on while nobody uses it, such as a game, from a state that outlasts an update. */
   const savesItself = new Set<string>();
-  /** The module that has last saved a list with its entries. */
+  /** The module that has last saved a list. */
   const savedBy = new Map<string, string | undefined>();
   /** The user has come here by a link. */
   const isFollowed =
@@ -111,8 +111,7 @@ export function keepStoredLists(): void {
     key: string,
     former: string,
     value: string | null,
-    module?: string,
-    isOnce = false,
+    { isKnown = false, isOnce = false } = {},
   ): boolean => {
     if (!former && keptEntries(key).length === 0) return false;
     const isDeletedAtEachStart = value === null && isBeginning() && enteredAt(key) !== null;
@@ -124,7 +123,6 @@ export function keepStoredLists(): void {
     // The user may also have opened another part of the app, which begins then.
     const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
     // Code that has saved the entries knows them, so it is the user who begins a new list there.
-    const isKnown = module !== undefined && savedBy.get(key) === module;
     if (!isOwn && (!isLost || isKnown || !beginsAnew(former, value ?? ""))) return false;
     const isMeant =
       value === null ||
@@ -301,10 +299,13 @@ export function keepStoredLists(): void {
       if (isLeaving) return;
       const former = getItem.call(this, key) ?? "";
       if (former !== value) followModule(key);
-      const [module, isOnce] = [findModule(), isModuleRun()];
-      if (former === value || !losesEntries(former, value)) savedBy.set(key, module);
-      const note = () =>
-        keepReplaced(key, former, value, module, isOnce) || noteEntered(key, former, value);
+      const module = findModule();
+      const saver = {
+        isKnown: module !== undefined && savedBy.get(key) === module,
+        isOnce: isModuleRun(),
+      };
+      savedBy.set(key, module);
+      const note = () => keepReplaced(key, former, value, saver) || noteEntered(key, former, value);
       // What the page does at once in a new session.
       if (former !== value) void (isRecalled ? note() : recalled.then(note));
       else if (isBeginning()) noteSameAgain(key, value);
