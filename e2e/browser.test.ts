@@ -84,7 +84,11 @@ test("the agent opens the panel, signs in, and replays that as a recipe", async 
   await showsTitle("Welcome Ada (free)");
 
   const fingerprint = recipeFingerprint("Sign in", "127.0.0.1");
-  model.reply(run("run_recipe", { fingerprint, variables: { input_1: "Grace" } }), "Replayed.");
+  model.reply(
+    run("run_recipe", { fingerprint, variables: { input_1: "Grace" } }),
+    run("click", { index: 3 }),
+    "Replayed.",
+  );
   await send("Now as Grace", "Replayed.");
   await showsTitle("Welcome Grace (free)");
   await page.getByRole("region", { name: "Tessorin map" }).getByText("Sign in elsewhere").waitFor();

@@ -5,8 +5,6 @@ const indexAttribute = "data-morvint-index";
 const badgeAttribute = "data-morvint-overlay";
 const interactive =
   "a, button, input, textarea, select, summary, [role=button], [role=link], [role=textbox], [role=checkbox], [role=radio], [role=switch], [role=option], [role^=menuitem], [role=tab], [tabindex], [contenteditable]:not([contenteditable=false])";
-const choice =
-  "input:is([type=checkbox], [type=radio]), [role=option], [aria-checked], [aria-pressed]";
 // With the page, when that scrolls.
 const badgeStyle =
   "position:absolute;z-index:2147483647;pointer-events:none;padding:1px 3px;border-radius:3px;background:#17181b;color:#fff;font:10px/12px monospace";
@@ -15,8 +13,6 @@ const longestSurroundings = 60;
 /** What holds more text, and more buttons and links, is no row but a section of the page. */
 const longestRow = 200;
 const mostInRow = 10;
-/** As in "9 Uhr", "Fri 5" and "500 g". */
-const longestUnit = 3;
 
 type Root = Document | ShadowRoot;
 
@@ -85,28 +81,18 @@ export function elementIndexOverlayScript(): ReadElement[] {
     text: labels.get(entry.element) ?? "",
     ...placeInDocument(entry),
     isInView: reachesView(entry),
-    isChoice: entry.element.matches(choice) || isValue(entry.element),
     field: fieldOf(entry.element, labels.get(entry.element)),
   }));
 
-  return found.map(({ element, text, left, top, isInView, isChoice, field }, index) => {
+  return found.map(({ element, text, left, top, isInView, field }, index) => {
     element.setAttribute(indexAttribute, String(index));
     const badge = document.createElement("span");
     badge.setAttribute(badgeAttribute, "true");
     badge.textContent = `[${index}]`;
     badge.style.cssText = `${badgeStyle};left:${left}px;top:${top}px`;
     element.ownerDocument.documentElement.append(badge);
-    return { index, tag: element.localName, text, isInView, isChoice, field };
+    return { index, tag: element.localName, text, isInView, field };
   });
-}
-
-/** Such as a day, "10:30 Uhr", a seat, and what adds one more. A list has the numbers of its pages in a `nav`. */
-function isValue(element: HTMLElement): boolean {
-  if (element.closest("nav, [role=navigation]")) return false;
-  const name = holdsValue(element) ? "" : nameOf(element);
-  const hasWord = name.replaceAll(/\P{L}/gu, "").length > longestUnit;
-  const isNumber = /\d/.test(name) && (!hasWord || element.closest("[role=gridcell]") !== null);
-  return isNumber || /^[+−–-]$/.test(name);
 }
 
 /** The label, of a field without what it holds. */

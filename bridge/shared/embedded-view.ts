@@ -83,8 +83,6 @@ export interface MappedElement {
 
 export interface ReadElement extends MappedElement {
   isInView: boolean;
-  /** A checkbox, a radio button, an item of a list, or a value such as a day. */
-  isChoice: boolean;
   /** Names a field, without what it holds, or what can be pressed. */
   field: string;
 }

@@ -19,11 +19,12 @@ import { writesText } from "./embedded/input.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions, PageOwner } from "./embedded/sessions.ts";
 import {
+  describeSteps,
   findAgain,
+  findRepeated,
+  leftNote,
   type MarkedElements,
-  markDialog,
   markElements,
-  opensPage,
   withElement,
 } from "./recipes/find-again.ts";
 import { fillRecipeVariables, findMissingVariables, type RecipeStep } from "./recipes/steps.ts";
@@ -31,7 +32,7 @@ import {
   getRecipeByFingerprint,
   listRecipesForDomain,
   recordRecipeOutcome,
-  saveTaskRecipe,
+  saveFinishedTask,
 } from "./recipes/store.ts";
 import type { Extension } from "./tessorin/extension-link.ts";
 import {
@@ -143,18 +144,22 @@ export class BrowserAutomation {
       const recipes = listRecipesForDomain(this.#domain(args, window, call));
       return markOutsideText(stringifyToolOutput(recipes), "a web page");
     }
-    if (tool === "run_recipe") return this.#runRecipe(args, caller);
+    return tool === "run_recipe"
+      ? this.#runRecipe(args, caller)
+      : this.#runStep(tool, args, caller);
+  }
 
+  async #runStep(tool: string, args: OperationArgs, caller: Caller): Promise<string> {
+    const { window, call } = caller;
     const operation = findBrowserOperation(tool);
     if (!operation)
       throw new ToolFailure(
         `Unknown browser operation ${tool}. Call action=discover for the supported operations.`,
       );
-    const isDone = operation.name === "done";
     const elements = window && this.#elementsOf(window, call);
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // Afterwards: a step that failed would fail in each replay.
-    if (window && isDone) this.#finishTask(window, call, args);
+    if (window && operation.name === "done") this.#finishTask(window, call, args);
     else if (window)
       this.#record(window, call, withElement({ tool: operation.name, args }, elements));
     return output;
@@ -165,12 +170,10 @@ export class BrowserAutomation {
     this.#windowRecipeRecordings.set(window, recordings);
     const steps = this.#recordedSteps(window, call);
     recordings.set(agentOf(call), { requestId: call.requestId, steps });
-    // Else a recipe would grow with each replay whose end is read once more.
-    const isReadAgain = step.tool === "read_page" && steps.at(-1)?.tool === "read_page";
-    if (!isReadAgain) steps.push(step);
+    steps.push(step);
   }
 
-  /** Those of this turn: not every task ends with "done", and the next one's recipe would repeat its orders, too. */
+  /** Those of this turn: not every task ends with "done", and the next one's recipe would hold its steps, too. */
   #recordedSteps(window: WindowEndpoint, call: ToolCall): RecipeStep[] {
     const recording = this.#windowRecipeRecordings.get(window)?.get(agentOf(call));
     return recording?.requestId === call.requestId ? recording.steps : [];
@@ -180,9 +183,7 @@ export class BrowserAutomation {
   #elementsOf(window: WindowEndpoint, call: ToolCall): MarkedElements | undefined {
     if (isExternalMode()) return this.#numbered.get(this.#extension);
     const session = this.#sessions.getWindowWorkSession(window, this.#pageOwner(call)?.name);
-    const page = session?.currentPage.get();
-    const dialog = page?.openDialog();
-    return dialog ? markDialog(dialog.message) : page && this.#numbered.get(page);
+    return session && this.#numbered.get(session.currentPage.get());
   }
 
   #domain({ domain }: OperationArgs, window: WindowEndpoint, call: ToolCall): string {
@@ -193,10 +194,8 @@ export class BrowserAutomation {
   #finishTask(window: WindowEndpoint, call: ToolCall, args: OperationArgs): void {
     const steps = this.#recordedSteps(window, call);
     this.#windowRecipeRecordings.get(window)?.delete(agentOf(call));
-    const instruction = asText(args.text).trim();
-    const [first] = steps;
-    if (asText(args.success) !== "false" && instruction && first && opensPage(first))
-      saveTaskRecipe({ instruction, domain: this.#domain(args, window, call), steps });
+    const [instruction, domain] = [asText(args.text).trim(), this.#domain(args, window, call)];
+    if (asText(args.success) !== "false") saveFinishedTask({ instruction, domain, steps });
   }
 
   async #runRecipe(args: OperationArgs, caller: Caller): Promise<unknown> {
@@ -206,50 +205,40 @@ export class BrowserAutomation {
       throw new ToolFailure(`No saved browser recipe was found for fingerprint ${fingerprint}.`);
     const { window, call } = caller;
     if (!window) throw noWindow();
-    const replay = { ...caller, window };
-
     const variables = isRecord(args.variables) ? args.variables : {};
     const missing = findMissingVariables(recipe.steps, variables);
     if (missing.length > 0)
       throw new ToolFailure(`Nothing was done. Missing recipe variables: ${missing.join(", ")}`);
-    // Whoever repeats a task for several people may say "done" once. Its recipe would then order for all of them.
+    // Whoever repeats a task for several people may say "done" once. Its recipe would then lead through all of them.
     this.#windowRecipeRecordings.get(window)?.delete(agentOf(call));
+    const steps = fillRecipeVariables(recipe.steps, variables);
     const outputs: string[] = [];
-    for (const recorded of recipe.steps) {
-      const [filled = recorded] = fillRecipeVariables([recorded], variables);
-      try {
-        outputs.push(await this.#replayStep(recorded, filled, replay));
-        // The task may go on from here, and the recipe that it leaves has to begin where this one does.
-        this.#record(window, call, recorded);
-      } catch (error) {
-        // A turn that the user stops says nothing about the recipe.
-        call.abortSignal?.throwIfAborted();
-        recordRecipeOutcome(fingerprint, false);
-        const report = { fingerprint, completed: false, outputs, error: errorMessage(error) };
-        throw new ToolFailure(stringifyToolOutput(report));
+    let failure: { error: string } | undefined;
+    try {
+      for (const step of findRepeated(steps)) {
+        const input = findAgain(step, this.#elementsOf(window, call));
+        // Records it again: the model goes on from here, and the recipe that it leaves has to begin where this one does.
+        outputs.push(await this.#runStep(step.tool, input, caller));
       }
+    } catch (error) {
+      failure = { error: errorMessage(error) };
     }
+    // A turn that the user stops says nothing about the recipe.
     call.abortSignal?.throwIfAborted();
-    recordRecipeOutcome(fingerprint, true);
-    return { fingerprint, completed: true, outputs };
-  }
-
-  async #replayStep(
-    recorded: RecipeStep,
-    filled: RecipeStep,
-    caller: Caller & { window: WindowEndpoint },
-  ) {
-    const operation = findBrowserOperation(recorded.tool);
-    if (!operation) throw new Error(`Unknown recipe operation ${recorded.tool}`);
-    const args = findAgain(recorded, filled, this.#elementsOf(caller.window, caller.call));
-    const output = await this.#routeBrowserOperation(operation, args, caller);
-    // While it was recorded, the model's thinking gave each click the time to load its page.
-    const session = this.#sessions.getWindowWorkSession(
-      caller.window,
-      this.#pageOwner(caller.call)?.name,
-    );
-    await session?.currentPage.get().settle();
-    return output;
+    recordRecipeOutcome(fingerprint, !failure);
+    const rest = steps.slice(outputs.length);
+    const report = stringifyToolOutput({
+      fingerprint,
+      completed: rest.length === 0,
+      ...failure,
+      ...(rest.length > 0 && {
+        note: leftNote,
+        stepsLeft: markOutsideText(describeSteps(rest), "a web page"),
+      }),
+      outputs,
+    });
+    if (failure) throw new ToolFailure(report);
+    return report;
   }
 
   /** The numbers beside the elements are for the model, and in the way of the user. */
@@ -392,7 +381,6 @@ const readingSchema = z.object({
       tag: z.string(),
       text: z.string(),
       isInView: z.boolean(),
-      isChoice: z.boolean(),
     }),
   ),
   leftOut: z.array(z.string()),

@@ -82,21 +82,17 @@ export function findBrowserOperation(tool: string): BrowserOperation | undefined
   return [...pageOperations, done].find(({ name, alias }) => tool === name || tool === alias);
 }
 
-/** For the model: a button says "Red", and no variable tells of it. */
-export const sameEachTimeNote =
-  "Each run opens and presses what stands in sameEachTime: use no recipe where this task needs another choice.";
+/** For the model: a button may say "Red", and no variable tells of it. */
+export const runRecipeNote =
+  "It opens the pages and fills in their fields, presses nothing, and tells which steps are left to you.";
 
 const describe = ({ name, args, note }: BrowserOperation) => ({ tool: name, args, note });
 
 export const discoveryDocument = {
   operations: [
     ...pageOperations.map(describe),
-    {
-      tool: "find_recipe",
-      args: "{domain?}",
-      note: sameEachTimeNote,
-    },
-    { tool: "run_recipe", args: "{fingerprint,variables?}" },
+    { tool: "find_recipe", args: "{domain?}" },
+    { tool: "run_recipe", args: "{fingerprint,variables?}", note: runRecipeNote },
     describe(done),
   ],
   workflow: [

@@ -46,15 +46,13 @@ const factories: Readonly<Record<string, ProviderFactory>> = {
     const google = createGoogle({ ...common, baseURL: getGoogleBaseUrl() });
     return { imageModel: (name) => google.image(name), chatModel: (name) => google.chat(name) };
   },
-  async openrouter(common) {
-    const { createOpenRouter } = await import("@openrouter/ai-sdk-provider");
-    const options = { baseURL: getOpenRouterBaseUrl(), headers: openRouterHeaders() };
-    const openRouter = createOpenRouter({ ...common, ...options });
-    return {
-      imageModel: (name) => openRouter.imageModel(name),
-      chatModel: (name) => openRouter.chat(name, { extraBody: { modalities: ["image", "text"] } }),
-    };
-  },
+  openrouter: (common, { id }) =>
+    compatible({
+      ...common,
+      name: id,
+      baseURL: getOpenRouterBaseUrl(),
+      headers: openRouterHeaders(),
+    }),
   lmstudio: (_common, { id, apiBaseUrl }) =>
     compatible({ name: id, baseURL: apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1` }),
   minimax: (common, { id }) => compatible({ ...common, name: id, baseURL: getMiniMaxBaseUrl() }),

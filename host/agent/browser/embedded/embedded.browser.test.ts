@@ -592,7 +592,7 @@ describe("the agent's tool", () => {
     const unknown = { url: "http://morvint-studio.localhost/" };
     expect(await other.run("go_to_url", unknown)).toContain("Browser automation failed");
     expect(await run("send_keys", { keys: "a" })).toMatch(/^Nothing was done/);
-    // Each keeps its own steps: a recipe with those of both would press "Pay" in every replay.
+    // Each keeps its own steps: a recipe with those of both would lead to "Pay".
     await run("done", { text: "Type a name", domain: "names" });
     const recipe = getRecipeByFingerprint(recipeFingerprint("Type a name", "names"));
     expect(recipe?.steps.at(-1)).toMatchObject({ tool: "input_text" });
@@ -640,12 +640,13 @@ describe("the agent's tool", () => {
     expect(JSON.stringify(events())).not.toContain("queued");
   });
 
-  test("a finished task becomes a recipe, whose replay waits for each page and is counted", async () => {
+  test("a finished task becomes a recipe, which fills in the form again and leaves the press to the model", async () => {
     // The turn before has ended without "done".
     const former = startBrowserTurn(host, tool, 1, { window, requestId: "former-turn" });
     await former.run("go_to_url", { url: site() });
     // In a recipe of its second half alone, the form would be sent without its first.
     await run("read_page");
+    await run("input", { index: 0, text: "Ada" });
     await run("done", { text: "Go on" });
     expect(await result("find_recipe")).toEqual([]);
     await run("go_to_url", { url: site() });
@@ -655,158 +656,36 @@ describe("the agent's tool", () => {
     await run("cache_content");
     await run("done", { text: " Sign in " });
     const fingerprint = recipeFingerprint("Sign in", "127.0.0.1");
-    const found = {
-      fingerprint,
-      variables: ["input_1"],
-      fields: { input_1: "Name" },
-      sameEachTime: [site(), "Sign in"],
-    };
+    const found = { fingerprint, variables: ["input_1"], fields: { input_1: "Name" } };
     expect(await result("find_recipe")).toMatchObject([found]);
 
-    const variables = { input_1: "Grace" };
-    const replay = await result("run_recipe", { fingerprint, variables });
-    expect(replay).toMatchObject({ completed: true });
-    expect(replay).toHaveProperty("outputs.4", expect.stringContaining("Welcome Grace"));
-    // The same task again, so its recipe is replaced, and has to lead the whole way still, and once.
-    await run("run_recipe", { fingerprint, variables });
-    await run("read_page");
-    await run("done", { text: "Sign in" });
-    expect(await result("find_recipe")).toMatchObject([found]);
+    // The second time it is that of the replay, and has to lead the whole way still.
+    for (const name of ["Grace", "Mary"]) {
+      const replay = await result("run_recipe", { fingerprint, variables: { input_1: name } });
+      expect(replay).toMatchObject({
+        completed: false,
+        outputs: { length: 3 },
+        stepsLeft: expect.stringMatching(/\nclick_element \(Sign in\)\ncache_content\n/),
+      });
+      expect(replay).not.toHaveProperty("error");
+      await run("click", { index: 3 });
+      expect(await run("cache_content")).toContain(`Welcome ${name}`);
+      await run("done", { text: "Sign in" });
+      expect(await result("find_recipe")).toMatchObject([found]);
+    }
 
     server.script(/GET \/site\/$/, () => new Response("Closed for today"));
     expect(await run("run_recipe", { fingerprint, variables: { input_1: "" } })).toContain(
       "Missing recipe variables: input_1",
     );
-    expect(await result("run_recipe", { fingerprint, variables })).toMatchObject({
+    expect(
+      await result("run_recipe", { fingerprint, variables: { input_1: "Eve" } }),
+    ).toMatchObject({
       completed: false,
       outputs: { length: 2 },
-      error: expect.stringContaining("is not on this page"),
+      error: expect.stringContaining("was not found on this page"),
+      stepsLeft: expect.stringContaining("input_text Eve (Name)"),
     });
     expect(await result("find_recipe")).toMatchObject([{ successCount: 1, failureCount: 1 }]);
-  });
-
-  test("a replay clicks what was clicked, wherever it stands now", async () => {
-    const buttons = (...names: string[]) =>
-      new Response(
-        names
-          .map((name) => `<button onclick="document.title = '${name}'">${name}</button>`)
-          .join(""),
-        { headers: { "Content-Type": "text/html" } },
-      );
-    const pages = [
-      ["Tea", "Coffee"],
-      ["Cake", "Tea", "Coffee"],
-    ];
-    for (const names of pages)
-      server.script(/GET \/site\/menu$/, () => buttons(...names), { times: 1 });
-    await run("done", { text: "Before", success: false });
-    await run("go_to_url", { url: site("menu") });
-    await run("read_page");
-    await run("click", { index: 1 });
-    await run("done", { text: "Order a coffee" });
-    const fingerprint = recipeFingerprint("Order a coffee", "127.0.0.1");
-    expect(await result("run_recipe", { fingerprint })).toMatchObject({ completed: true });
-    expect(await evaluate("document.title")).toBe("Coffee");
-  });
-
-  test("a replay presses nothing else where the page lacks what was pressed", async () => {
-    for (const button of ["Book", "Cancel the booking"])
-      server.script(
-        /GET \/site\/booking$/,
-        () =>
-          new Response(`<label>Name <input></label><button>${button}</button>`, {
-            headers: { "Content-Type": "text/html" },
-          }),
-        { times: 1 },
-      );
-    await run("done", { text: "Before", success: false });
-    await run("go_to_url", { url: site("booking") });
-    await run("read_page");
-    await run("input", { index: 0, text: "Ada" });
-    await run("click", { index: 1 });
-    await run("done", { text: "Book for Ada" });
-    const fingerprint = recipeFingerprint("Book for Ada", "127.0.0.1");
-    const replay = await result("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
-    expect(replay).toMatchObject({ completed: false, outputs: { length: 3 } });
-  });
-
-  test("a replay stops before a choice, which was right for somebody else", async () => {
-    const choices = [
-      ["click", `<label><input type="radio"> Vegetarian</label>`],
-      ["click", `<div role="listbox"><div role="option">French</div></div>`],
-      ["select_dropdown_option", "<select><option>French</select>"],
-      ["execute_js", "<input>"],
-      ["click", "<button>10:30 Uhr</button>"],
-    ] as const;
-    const sent = `<button onclick="document.title = 'Sent'">Send</button>`;
-    for (const [choose, field] of choices) {
-      const form = `<title>Form</title><input aria-label="Name">${field}${sent}`;
-      server.script(
-        /GET \/site\/form$/,
-        () => new Response(form, { headers: { "Content-Type": "text/html" } }),
-        { times: 2 },
-      );
-      await run("done", { text: "Before", success: false });
-      await run("go_to_url", { url: site("form") });
-      await run("read_page");
-      await run("input", { index: 0, text: "Ada" });
-      const code = "document.querySelectorAll('input')[1].value = 'French'";
-      await run(choose, { index: 1, option: "French", code });
-      await run("click", { index: 2 });
-      expect(await evaluate("document.title")).toBe("Sent");
-      await run("done", { text: "Register" });
-      const fingerprint = recipeFingerprint("Register", "127.0.0.1");
-      const replay = await run("run_recipe", { fingerprint, variables: { input_1: "Grace" } });
-      expect(replay).toContain("repeats no choices");
-      expect(await evaluate("document.title")).toBe("Form");
-    }
-  });
-
-  test("a replay accepts no question that the page has not asked before", async () => {
-    Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
-    for (const question of ["Order?", "Sold out. Order the large one?"])
-      server.script(
-        /GET \/site\/order$/,
-        () =>
-          new Response(`<button onclick="confirm('${question}')">Order</button>`, {
-            headers: { "Content-Type": "text/html" },
-          }),
-        { times: 1 },
-      );
-    await run("done", { text: "Before", success: false });
-    await run("go_to_url", { url: site("order") });
-    await run("read_page");
-    await run("click", { index: 0 });
-    await run("answer_dialog", { accept: true });
-    await run("done", { text: "Order" });
-    const fingerprint = recipeFingerprint("Order", "127.0.0.1");
-    expect(await run("run_recipe", { fingerprint })).toContain("reads otherwise now");
-    expect(await run("answer_dialog", { accept: false })).toContain("answered");
-  });
-
-  test("a replay presses no other row when the one that was clicked has changed", async () => {
-    const row = (name: string) =>
-      `<p>${name} <button onclick="document.title = '${name}'">Buy</button></p>`;
-    const pages = [
-      ["Tea 2 €", "Coffee 3 €"],
-      ["Cake 4 €", "Tea 2 €", "Coffee 5 €"],
-    ];
-    for (const names of pages)
-      server.script(
-        /GET \/site\/drinks$/,
-        () =>
-          new Response(`<meta charset="utf-8"><title>Shop</title>${names.map(row).join("")}`, {
-            headers: { "Content-Type": "text/html" },
-          }),
-        { times: 1 },
-      );
-    await run("done", { text: "Before", success: false });
-    await run("go_to_url", { url: site("drinks") });
-    await run("read_page");
-    await run("click", { index: 1 });
-    await run("done", { text: "Buy a coffee" });
-    const fingerprint = recipeFingerprint("Buy a coffee", "127.0.0.1");
-    expect(await run("run_recipe", { fingerprint })).toContain("reads otherwise now");
-    expect(await evaluate("document.title")).toBe("Shop");
   });
 });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
-import { findAgain, markElements, withElement } from "./find-again.ts";
+import { findAgain, findRepeated, markElements, withElement } from "./find-again.ts";
 import { fillRecipeVariables } from "./steps.ts";
 import {
   getRecipeByFingerprint,
@@ -61,30 +61,34 @@ test("a listing holds the twenty most successful recipes of a site", () => {
   expect(listed[0]).toMatchObject({ instruction: "Task 22", successCount: 2 });
 });
 
-const elements = markElements({ elements: [{ index: 0, tag: "button", text: "Order" }] });
-const click = { tool: "click_element", args: { index: 0 } };
-const open = (url: string) => ({ tool: "go_to_url", args: { url: `https://shop.test/${url}` } });
-const press = (keys: string) => ({ tool: "send_keys", args: { keys } });
+const open = (path: string) => ({ tool: "go_to_url", args: { url: `https://shop.test/${path}` } });
 
 test.each([
+  [true, { tool: "search_google", args: { query: "tea" } }],
   [true, open("order")],
-  [true, open("?page=order")],
-  [true, open("?page=2")],
-  [true, open("login?next=%2Faccount")],
-  [false, open("login?next=%2Forder%3Fguests%3D4")],
-  [false, open("find?q=tea")],
-  [false, open("order?day=2027-06-05&guests=4")],
-  [false, open("05-06-2027/order")],
-  [false, open("#/order?guests=4")],
-  [true, press("Control+a")],
-  [true, press("Enter")],
-  [false, press("ArrowDown")],
-  [false, press("Space")],
-  [true, withElement(click, elements)],
-  // As recipes of earlier versions have it.
-  [false, click],
-])("that it is repeated for the next person is %j for %j", (isRepeated, step) => {
-  const repeat = () => findAgain(step, step, elements);
-  if (isRepeated) expect(repeat()).toBe(step.args);
-  else expect(repeat).toThrow();
+  [false, open("order?day=2027-06-05")],
+  [false, open("#/order/4")],
+  [true, { tool: "input_text", args: { index: 0, text: "Ada" } }],
+  [false, { tool: "click_element", args: { index: 0 } }],
+  [false, { tool: "send_keys", args: { keys: "Enter" } }],
+])("that a replay repeats it by itself is %j for %j", (isRepeated, step) => {
+  const steps = [open(""), step, open("end")];
+  expect(findRepeated(steps)).toEqual(isRepeated ? steps : [open("")]);
+});
+
+test("a replay fills in the field of the same name, wherever it stands now, or none", () => {
+  const page = (...names: string[]) =>
+    markElements({
+      elements: names.map((field, index) => ({ index, tag: "input", text: `${field}: x`, field })),
+    });
+  const step = withElement(
+    { tool: "input_text", args: { index: 1, text: "Ada" } },
+    page("", "Name"),
+  );
+  expect(findAgain(step, page("Title", "E-mail", "Name"))).toEqual({ index: 2, text: "Ada" });
+  for (const names of [
+    ["Title", "E-mail"],
+    ["Name", "Name"],
+  ])
+    expect(() => findAgain(step, page(...names))).toThrow("was not found");
 });

@@ -68,7 +68,7 @@ export const fieldsOfVariables = (steps: RecipeStep[]): Record<string, string> =
     ),
   );
 
-/** The names tell little, and under a wrong one an order would go out empty. */
+/** The names tell little, and under a wrong one a form would go out empty. */
 export const findMissingVariables = (steps: RecipeStep[], given: OperationArgs): string[] =>
   extractRecipeVariables(steps).filter((name) => asText(given[name]).trim() === "");
 

@@ -1,7 +1,6 @@
 import { createHash } from "node:crypto";
 import { desc, eq, sql } from "drizzle-orm";
 import { db, tessorinTaskRecipes as recipes } from "#host/core/database/index.ts";
-import { sameEachTime } from "./find-again.ts";
 import {
   extractRecipeVariables,
   fieldsOfVariables,
@@ -28,7 +27,6 @@ export interface RecipeSummary {
   variables: string[];
   /** By variables, the names of the fields that take them. */
   fields: Record<string, string>;
-  sameEachTime: string[];
 }
 
 const normalize = (text: string) => text.trim().toLowerCase();
@@ -62,9 +60,24 @@ export function listRecipesForDomain(domain: string): RecipeSummary[] {
         lastUsedAt,
         variables: extractRecipeVariables(steps),
         fields: fieldsOfVariables(steps),
-        sameEachTime: sameEachTime(steps),
       };
     });
+}
+
+const opensPage = new Set(["go_to_url", "open_tab", "search_google"]);
+
+/**
+ * Returns the fingerprint, if that makes a recipe: one that began in the middle would lead to no page, or to another.
+ * A page that is read again tells a replay nothing more.
+ */
+export function saveFinishedTask(task: TaskRecipe): string | undefined {
+  const isReading = (step?: RecipeStep) => !step || step.tool === "read_page";
+  const steps = task.steps.filter(
+    (step, place) => !isReading(step) || !isReading(task.steps[place - 1]),
+  );
+  return task.instruction && opensPage.has(steps[0]?.tool ?? "")
+    ? saveTaskRecipe({ ...task, steps })
+    : undefined;
 }
 
 /** Replaces the steps of an earlier recipe for the same task. Returns the fingerprint. */

@@ -191,6 +191,17 @@ test("a task becomes a recipe, which needs all its variables", async () => {
   await call("done", { text: "Buy tea", success: true });
   expect(listRecipesForDomain("shop.test")).toMatchObject([{ variables: ["query", "input_1"] }]);
 
+  await call("go_to_url", { url: "https://order.test/" });
+  await call("click_element", { index: 0 });
+  await call("done", { text: "Order", success: true });
+  const order = recipeFingerprint("Order", "shop.test");
+  expect(await call("run_recipe", { fingerprint: order })).toMatchObject({
+    completed: false,
+    results: { length: 1 },
+    stepsLeft: "click_element",
+  });
+  expect(extension.calls.at(-1)).toMatchObject({ tool: "go_to_url" });
+
   expect(
     await call("run_recipe", { steps: [{ tool: "go_back" }, { tool: "run_recipe" }] }),
   ).toMatchObject({

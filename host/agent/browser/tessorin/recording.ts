@@ -1,12 +1,7 @@
 import { isRecord } from "#bridge/shared/json.ts";
-import {
-  markElements,
-  type MarkedElements,
-  opensPage,
-  withElement,
-} from "../recipes/find-again.ts";
+import { markElements, type MarkedElements, withElement } from "../recipes/find-again.ts";
 import type { RecipeStep } from "../recipes/steps.ts";
-import { saveTaskRecipe } from "../recipes/store.ts";
+import { saveFinishedTask } from "../recipes/store.ts";
 import { asText } from "../vocabulary.ts";
 
 const mostSteps = 50;
@@ -29,10 +24,8 @@ export class TaskRecording {
 
   /** Returns the fingerprint, if there was something to save. */
   save(instruction: string, domain = this.#lastHost): string | undefined {
-    const [first] = this.#steps;
-    if (this.#hasOverflowed || !first || !opensPage(first) || !instruction || !domain)
-      return undefined;
-    return saveTaskRecipe({ instruction, domain, steps: this.#steps });
+    if (this.#hasOverflowed || !domain) return undefined;
+    return saveFinishedTask({ instruction, domain, steps: this.#steps });
   }
 
   clear(): void {

@@ -1,6 +1,12 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
-import { findAgain, type MarkedElements } from "../recipes/find-again.ts";
+import {
+  describeSteps,
+  findAgain,
+  findRepeated,
+  leftNote,
+  type MarkedElements,
+} from "../recipes/find-again.ts";
 import {
   extractRecipeVariables,
   fillRecipeVariables,
@@ -12,13 +18,15 @@ import { getRecipeByFingerprint, recordRecipeOutcome } from "../recipes/store.ts
 import { asText, type OperationArgs } from "../vocabulary.ts";
 import { isTessorinTool } from "./tools.ts";
 
-type RunStep = (step: RecipeStep, place: number) => Promise<unknown>;
+type RunStep = (step: RecipeStep) => Promise<unknown>;
 
 interface Replay {
   completed: boolean;
   results?: (RecipeStep & { result: unknown })[];
   failedAtStep?: number;
   error?: string;
+  note?: string;
+  stepsLeft?: string;
   variables?: string[];
 }
 
@@ -47,21 +55,23 @@ export async function runTessorinRecipe(
     };
 
   const steps = fillRecipeVariables(recipe.steps, given);
-  const replay = await replayRecipeSteps(steps, async (step, place) => {
-    const args = findAgain(recipe.steps[place] ?? step, step, elements());
-    return runStep({ ...step, args }, place);
-  });
+  const replay = await replayRecipeSteps(findRepeated(steps), (step) =>
+    runStep({ ...step, args: findAgain(step, elements()) }),
+  );
   recordRecipeOutcome(fingerprint, replay.completed);
-  return replay;
+  const rest = steps.slice(replay.results.length);
+  return rest.length > 0
+    ? { ...replay, completed: false, note: leftNote, stepsLeft: describeSteps(rest) }
+    : replay;
 }
 
-async function replayRecipeSteps(steps: RecipeStep[], runStep: RunStep): Promise<Replay> {
-  const results: Replay["results"] = [];
+async function replayRecipeSteps(steps: RecipeStep[], runStep: RunStep) {
+  const results: NonNullable<Replay["results"]> = [];
   for (const [place, step] of steps.entries()) {
     try {
       if (!isTessorinTool(step.tool) || step.tool === "run_recipe" || step.tool === "find_recipe")
         throw new Error(`Invalid step tool: ${step.tool}`);
-      results.push({ ...step, result: await runStep(step, place) });
+      results.push({ ...step, result: await runStep(step) });
     } catch (error) {
       return {
         completed: false,

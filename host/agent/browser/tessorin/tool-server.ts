@@ -20,7 +20,7 @@ export function createTessorinMcpServer(extension: Extension): Server {
   }
 
   async function runRecipe(args: OperationArgs, signal: AbortSignal): Promise<unknown> {
-    // Else a task that is repeated for several people becomes a recipe that orders for all of them.
+    // Else a task that is repeated for several people becomes a recipe that leads through all of them.
     if (args.fingerprint && !isRecord(args.save_as)) recording.clear();
     const run = (step: RecipeStep) => runStep(step, signal);
     const replay = await runTessorinRecipe(args, run, () => recording.elements);

@@ -1,5 +1,5 @@
 import type { Tool } from "@modelcontextprotocol/server";
-import { sameEachTimeNote } from "../vocabulary.ts";
+import { runRecipeNote } from "../vocabulary.ts";
 
 type Properties = NonNullable<Tool["inputSchema"]["properties"]>;
 
@@ -65,14 +65,12 @@ export const tessorinTools: Tool[] = [
     text: text("The task, in words that would also fit its next run"),
     success: { type: "boolean" },
   }),
-  tool(
-    "find_recipe",
-    `List the saved recipes of a site. Try this first for a task that repeats. ${sameEachTimeNote}`,
-    { domain },
-  ),
+  tool("find_recipe", "List the saved recipes of a site. Try this first for a task that repeats.", {
+    domain,
+  }),
   tool(
     "run_recipe",
-    "Replay a saved recipe by its fingerprint, or a list of steps.",
+    `Replay a saved recipe by its fingerprint, or a list of steps. Of a recipe: ${runRecipeNote}`,
     {},
     {
       fingerprint: text("From find_recipe"),
