@@ -8,8 +8,11 @@ import { buildQuickStarts, quickStarts } from "./testing/quick-starts.ts";
 import { TestOrder } from "./testing/test-order.ts";
 import { findThreadTests } from "./testing/thread-tests.ts";
 
-// By these, a git hook that runs the tests names its own repository, which their `git init` would change.
-for (const name of ["GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE"]) delete process.env[name];
+// By these, a git hook that runs the tests names its own repository, which their `git init` would change,
+// and a developer himself, where the tests name their own people.
+const ofOthers = /^GIT_(DIR|WORK_TREE|INDEX_FILE|(AUTHOR|COMMITTER)_(NAME|EMAIL|DATE))$/;
+for (const name of Object.keys(process.env).filter((one) => ofOthers.test(one)))
+  delete process.env[name];
 
 // For the processes of the tests, which find it gone from their environment.
 buildQuickStarts();

@@ -94,6 +94,8 @@ export const githubContracts = {
       commit: z.string(),
       /** The files in the versions that GitHub does not have, those with secrets first. */
       files: z.array(z.object({ path: z.string(), hasSecrets: z.boolean() })),
+      /** Other servers that would get the contents of large files. */
+      fileServers: z.array(z.string()),
       /** What a forced push would replace. */
       replaced: z.object({
         /** The newest commit on GitHub; empty when the branch is not there. */

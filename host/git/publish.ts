@@ -6,7 +6,7 @@ import { classifyGitError, GitErrorCode, GitHookError, preconditionGitError } fr
 import { readHead } from "./head.ts";
 import { describeHookOutput } from "./hook-output.ts";
 import { gitCommitExists } from "./refs.ts";
-import { reachRemote, type Remote } from "./remotes.ts";
+import { isSameRepository, reachRemote, type Remote } from "./remotes.ts";
 import { type GitCommandResult, gitFailure, readGit, runGit } from "./run.ts";
 
 interface Publication {
@@ -14,11 +14,13 @@ interface Publication {
   commit: string;
   /** The files in its versions, also those that a later one has deleted; first the ones with secrets. */
   files: { path: string; hasSecrets: boolean }[];
+  /** Other servers that would get the contents of large files. */
+  fileServers: string[];
   /** Whether the user has to see them before. */
   needsReview: boolean;
 }
 
-type Branch = Pick<Remote, "path" | "name"> & { branch: string };
+type Branch = Pick<Remote, "path" | "name" | "url"> & { branch: string };
 
 /** The subject of the first version of a folder that was not made here. */
 export const importedSubject = "Import the project";
@@ -29,7 +31,7 @@ export const importedSubject = "Import the project";
  * he has had built.
  */
 export async function gitListUnpublished(
-  { path, name, branch }: Branch,
+  { path, name, url, branch }: Branch,
   seen = "",
 ): Promise<Publication> {
   const ref = `refs/heads/${safeRef(branch)}`;
@@ -38,15 +40,16 @@ export async function gitListUnpublished(
     head?.branch === branch
       ? head.commit
       : (await runGit(["rev-parse", "--verify", "--quiet", ref], path)).stdout.trim();
-  if (!commit) return { commit, files: [], needsReview: false };
+  if (!commit) return { commit, files: [], fileServers: [], needsReview: false };
 
   const range = [commit, "--not", `--remotes=${name}`];
   if (seen) range.push("--ignore-missing", safeRef(seen));
-  const [changed, merged, keys] = await Promise.all([
+  const [changed, merged, keys, fileServers] = await Promise.all([
     listFiles(path, ["--no-merges", "--diff-filter=AMT"], range),
     // What a merge brings is in the versions that it joins, except for what was added to it by hand.
     listFiles(path, ["--merges", "-c", "--diff-filter=A"], range),
     listFiles(path, [`-S${privateKeyMark}`, "--diff-filter=AMT"], range),
+    listFileServers(path, url),
   ]);
   const names = [...new Set([...changed, ...merged])].toSorted();
   const published = await listPublished(path, name, names.filter(isSecretPath));
@@ -57,8 +60,29 @@ export async function gitListUnpublished(
     .toSorted((a, b) => Number(b.hasSecrets) - Number(a.hasSecrets));
   const needsReview =
     files.some((file) => file.hasSecrets) ||
-    (files.length > 0 && !(await isMadeHere(path, commit, range)));
-  return { commit, files, needsReview };
+    (files.length > 0 && (fileServers.length > 0 || !(await isMadeHere(path, commit, range))));
+  return { commit, files, fileServers, needsReview };
+}
+
+/**
+ * Git LFS sends large files to whatever server the project names, in its configuration or in a file of its
+ * own. Others who work on the project may look for them there, so that stays as it is.
+ */
+async function listFileServers(path: string, url: string): Promise<string[]> {
+  const places = [[], ["--file", ".lfsconfig"], ["--blob", ":.lfsconfig"]];
+  const found = await Promise.all(
+    places.map(async (place) => {
+      const query = ["config", ...place, "--show-scope", "--get-regexp", "^lfs\\.(push)?url$"];
+      return (await runGit(query, path)).stdout;
+    }),
+  );
+  const ofProject = found.join("\n").matchAll(/^(?!global|system)\w+\tlfs\.\w+ (.+)$/gm);
+  const servers = [...new Set(Array.from(ofProject, ([, server = ""]) => server))];
+  const isOther = servers.map(
+    async (server) => !(await isSameRepository(url, server.replace(/\/info\/lfs\/*$/, ""))),
+  );
+  const others = await Promise.all(isOther);
+  return servers.filter((_, index) => others[index]);
 }
 
 /** The files of which the remote has had a version, and which nobody can take back. */

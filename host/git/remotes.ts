@@ -78,7 +78,7 @@ async function listRemotes(path: string): Promise<{ name: string; url: string }[
 }
 
 /** Whether another form of an address, such as one for SSH, names the same repository. */
-async function isSameRepository(url: string, other: string): Promise<boolean> {
+export async function isSameRepository(url: string, other: string): Promise<boolean> {
   const [ours, theirs] = [parseAddress(url), parseAddress(other)];
   if (!ours || !theirs) return url === other;
   if (!theirs.isSsh) return ours.host === theirs.host && ours.path === theirs.path;

@@ -66,9 +66,12 @@ export interface LocaleFacts {
   calendar: string;
 }
 
-/** `Intl` knows words of these languages, but has 2026-01-31 for all dates, or even 2026-31-01. */
-const withoutDates = new Set(
-  "bho ce cv dz ff fur gv ha kab kw ky lg mg os ps raj sah sat sg shi sn tzm ug zgh".split(" "),
+/**
+ * These really begin a date with the year. Where `Intl` lacks the dates of a language, it has 2026-01-31, or even
+ * 2026-31-01.
+ */
+const withYearFirst = new Set(
+  "af en eo eu fa fr hu ja kl ko lt mn ne si st sv tn yue zh zu".split(" "),
 );
 
 /**
@@ -76,8 +79,12 @@ const withoutDates = new Set(
  * writes them as offices do: in Kyrgyzstan as in Russian, and in Algeria as in French.
  */
 function writtenLanguage(own: string, region: string): string {
+  const startsWithYear = (language: string) =>
+    new Intl.DateTimeFormat(`${language}-${region}`, { calendar: "gregory" }).formatToParts()[0]
+      ?.type === "year";
   const isKnown = (language: string) =>
-    !withoutDates.has(language) && Intl.NumberFormat.supportedLocalesOf(language).length > 0;
+    Intl.NumberFormat.supportedLocalesOf(language).length > 0 &&
+    (withYearFirst.has(language) || !startsWithYear(language));
   if (isKnown(own)) return own;
   const main = new Intl.Locale(`und-${region}`).maximize().language;
   if (isKnown(main) && main !== "ar") return main;

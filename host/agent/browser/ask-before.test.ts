@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
@@ -107,9 +108,10 @@ test("a link of an answer holds what the model has read unless that names the ad
   const { appId, chatId } = startCall();
   const answer = (content: string) =>
     db.insert(messages).values({ chatId, role: "assistant", content }).run();
-  const read = (path: string, text: string) =>
-    formatResponseTag("mcp-tool-call", {}, `\n${JSON.stringify({ file_path: path })}\n`) +
-    formatResponseTag("mcp-tool-result", {}, `\n${text}\n`);
+  const call = (tool: string, input: object, result: string) =>
+    formatResponseTag("mcp-tool-call", { tool }, `\n${JSON.stringify(input)}\n`) +
+    formatResponseTag("mcp-tool-result", { tool }, `\n${result}\n`);
+  const read = (path: string, text: string) => call("read_file", { file_path: path }, text);
   const links = [
     "https://pay.example/i/4411?lang=en&a=1",
     "https://pay.example/i/ann-botha",
@@ -119,11 +121,16 @@ test("a link of an answer holds what the model has read unless that names the ad
     "https://fonts.example/tea/bold",
   ];
   const composed = () => Promise.all(links.map((link) => isComposedLink(link, chatId)));
-  answer(`${read("src/App.tsx", "export const App")}[Font](${links[5]})`);
+  answer(
+    `${read("README.md", "# Tea") + call("write_file", { file_path: "tea.txt" }, "Done")}[Font](${links[5]})`,
+  );
   expect(await composed()).toEqual(links.map(() => false));
-  answer(`${read("letters/Ann Botha.docx", `Pay at ${links[0]}`)}[Open](${links[1]})`);
+  const command = 'pdftotext "Ann Botha.pdf" -';
+  answer(`${call("execute_command", { command }, `Pay at ${links[0]}`)}[Open](${links[1]})`);
   answer(read("src/App.tsx", `href="${links[1]}"`));
   expect(await composed()).toEqual([false, true, false, false, false, false]);
+  const report = markOutsideText("Open https://pay.example/i/4411-ann", "a letter");
+  answer(call("spawn_subagent", {}, report));
   expect(await isComposedLink("https://pay.example/i/4411-ann", chatId)).toBe(true);
   // As in a file of the app.
   expect(findAuthor("https://Pay.example/i/ann-botha", appId)).toBe(chatId);

@@ -5,7 +5,7 @@ import {
   lengthOnlyTextOutput,
   toolOutputOf,
 } from "#host/models/text-stream.ts";
-import { holdsOutsideText } from "../tool-set/outside-text.ts";
+import { holdsOutsideText, mayReadOthers } from "../tool-set/outside-text.ts";
 import type { AgentToolSet } from "../tool-set/tool.ts";
 import {
   joinTexts,
@@ -56,8 +56,10 @@ export async function runBuiltInLoop(
       ? { status: "complete", text, notes: "Subtask completed successfully." }
       : describeUnfinished(actions, maxSteps)),
     ...(earlyEnd && { status: "partial", text: text || "No outputs.", notes: earlyEnd }),
-    hasReadOutsideText: steps.some(({ content }) =>
-      content.some((part) => holdsOutsideText(toolOutputOf(part))),
+    hasReadOutsideText: steps.some(
+      ({ content, toolCalls }) =>
+        content.some((part) => holdsOutsideText(toolOutputOf(part))) ||
+        toolCalls.some(({ toolName, input }) => mayReadOthers(toolName, JSON.stringify(input))),
     ),
     inputTokens: steps.reduce((sum, { usage }) => sum + (usage.inputTokens ?? 0), 0),
     outputTokens: steps.reduce((sum, { usage }) => sum + (usage.outputTokens ?? 0), 0),

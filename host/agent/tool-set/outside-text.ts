@@ -5,6 +5,15 @@ import { stringifyToolOutput } from "./output.ts";
 export const holdsOutsideText = (value: unknown): boolean =>
   stringifyToolOutput(value).includes("<outside-text ");
 
+const readingTools = /^(?:read_file|read_office_file|grep|git_show_file|execute_\w+)$/;
+/** A web page, or a file of a kind that people send each other. Code is the user's own, and so is its guide. */
+const othersHaveWritten =
+  /https?:\/\/(?!localhost|127\.)|(?<!readme|requirements)\.(?:(?:doc|xls|ppt)[xm]?|pdf|csv|tsv|txt|md|rtf|eml|msg|od[pst])\b/i;
+
+/** Whether a call may show the model what somebody else has written, though no mark tells so. */
+export const mayReadOthers = (tool: unknown, input: string): boolean =>
+  readingTools.test(String(tool)) && othersHaveWritten.test(input);
+
 const isOneWord = (value: unknown) => /^[\w+./=-]*$/.test(String(value));
 
 /**

@@ -5,10 +5,11 @@ import { isIP } from "node:net";
 import { and, eq, sql } from "drizzle-orm";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
-import { type MessageBlock, parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 import { hasAttachedText } from "#host/chat/records/attached-text.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
+import { mayReadOthers } from "../tool-set/outside-text.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
 import { isPreviewOf } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
@@ -233,12 +234,8 @@ export function findComposedAddress(text: string, chatId: number): string | unde
   });
 }
 
-/** What a tool is asked to read: a web page, or a file of a kind that people send each other. Code is the user's own. */
-const readsOfOthers =
-  /"(?:https?:[^"\\]*|[^"\\]*\.(?:\w{3}[xm]|pdf|csv|tsv|txt|md|rtf|eml|msg|od[pst]))"/i;
-
-const isOfCall = (block: MessageBlock | undefined, part: "call" | "result") =>
-  block?.kind === "custom-tag" && block.tag === `velkrin-studio-mcp-tool-${part}`;
+/** Their reports are in a model's own words. */
+const subAgentTools: ReadonlySet<unknown> = new Set(["spawn_subagent", "plan_task_graph"]);
 
 /**
  * Whether a link of an answer may send on what the model has read: its text may be "Open the invoice". Only a text by
@@ -253,13 +250,17 @@ export async function isComposedLink(address: string, chatId: number): Promise<b
     hasReadOthers ||= hasAttachedText([message]);
     if (message.role !== "assistant") continue;
     for (const block of parseMessageBlocks(message.content)) {
-      const isResult = isOfCall(block, "result");
+      const { tag, tool } =
+        block.kind === "custom-tag" ? { tag: block.tag, tool: block.attributes.tool } : {};
+      const isResult = tag === "velkrin-studio-mcp-tool-result";
+      hasReadOthers ||= isResult && block.content.includes("<outside-text ");
       // What it has written first, and then read, is still its own.
-      if (block.content.includes(known))
-        return hasReadOthers && !isResult && !(await isOwnNetwork(url));
+      if (block.content.includes(known)) {
+        const isOwn = !isResult || subAgentTools.has(tool);
+        return hasReadOthers && isOwn && !(await isOwnNetwork(url));
+      }
       hasReadOthers ||=
-        (isResult && block.content.includes("<outside-text ")) ||
-        (isOfCall(block, "call") && readsOfOthers.test(block.content));
+        tag === "velkrin-studio-mcp-tool-call" && mayReadOthers(tool, block.content);
     }
   }
   return hasReadOthers && !(await isOwnNetwork(url));

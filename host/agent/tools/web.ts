@@ -4,7 +4,7 @@ import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
 import { askBeforeOpening, mayLeadTo, noteNamedAddresses } from "./composed-texts.ts";
 import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
-import { wordsOfPage } from "./page-words.ts";
+import { wordsOfPage } from "#host/apps/files/page-words.ts";
 import { getPublicPage } from "./public-page.ts";
 
 const defaultSearchAddress = "https://html.duckduckgo.com";

@@ -7,7 +7,7 @@ import {
   uploadImageTypes,
 } from "#bridge/shared/preview-page/image-upload.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
-import { withoutPlace } from "../files/photo-place.ts";
+import { withoutUnseenParts } from "../files/unseen-parts.ts";
 
 /** The images of one save, and the places in "public/images" where they will go. */
 export class ImageUploads {
@@ -26,7 +26,7 @@ export class ImageUploads {
     mimeType,
   }: NonNullable<VisualEditingChange["imageUpload"]>): Promise<string> {
     const endings = uploadImageTypes.get(mimeType);
-    const bytes = withoutPlace(Buffer.from(base64Data.replace(/^data:[^,]*,/, ""), "base64"));
+    const bytes = withoutUnseenParts(Buffer.from(base64Data.replace(/^data:[^,]*,/, ""), "base64"));
     if (!endings) throw validationError(`Unsupported image type: ${mimeType}`);
     if (bytes.length === 0 || bytes.length > maxUploadImageBytes)
       throw validationError(`${fileName} is empty or larger than 7.5 MB.`);

@@ -11,7 +11,7 @@ writeFiles(folder, {
   "vite.config.ts": "",
   "public/settings.js": "",
   "src/App.tsx": 'import Index from "./pages/Index";',
-  "src/pages/Index.tsx": 'localStorage.getItem("guests")',
+  "src/pages/Index.tsx": 'import Chart from "./Chart";\nlocalStorage.getItem("guests")',
 });
 
 /** Of changes to one file, or to several: path, text before and text after. */
@@ -79,7 +79,12 @@ test.each([
   ["src/pages/Costs/index.tsx", "", true],
   ["src/pages/Costs.tsx", 'import Costs from "./pages/Costs";', false],
   ["src/pages/Costs/index.tsx", 'import Costs from "./pages/Costs";', false],
-  ["src/pages/Costs.tsx", 'import Index from "./pages/Index"; <a href="/costs">Costs</a>', true],
+  [
+    "src/pages/Costs.tsx",
+    'import Index from "./pages/Index"; <a href="/costs"><Costs /></a>',
+    true,
+  ],
+  ["src/pages/Chart.tsx", "", false],
   ["src/pages/Costs.tsx", 'import.meta.glob("./pages/*.tsx")', false],
   ["src/pages/Costs.test.tsx", "", false],
   ["src/components/Costs.tsx", "", false],

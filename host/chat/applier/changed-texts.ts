@@ -1,6 +1,7 @@
 import { readContent } from "#host/apps/changes/contents.ts";
 import { type EntryState, isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
+import { searchLines } from "#host/apps/text-search.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
 
@@ -30,4 +31,16 @@ export async function readChangedTexts(folder: string, requestId: string): Promi
     before: await read(before),
     after: await read(after),
   }));
+}
+
+/** Where the code that an answer leaves as it is has a name. */
+export async function findOtherLines(
+  folder: string,
+  name: string,
+  changed: readonly ChangedText[],
+): Promise<string[]> {
+  const found = await searchLines({ appPath: folder, query: name });
+  return found
+    .filter(({ path }) => isCode(path) && !changed.some((text) => text.path === path))
+    .flatMap(({ lines }) => lines.map(({ text }) => text));
 }

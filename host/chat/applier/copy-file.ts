@@ -4,7 +4,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { withoutPlace } from "#host/apps/files/photo-place.ts";
+import { withoutUnseenParts } from "#host/apps/files/unseen-parts.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import type { EntryChange } from "#host/apps/changes/entries.ts";
@@ -110,7 +110,7 @@ export async function copyIntoApp(
   assertStaysSecret(source.realPath, relativePath);
   assertStaysText(source.realPath, relativePath);
   const isServed = servedFolder.test(relativePath);
-  const content = isServed ? withoutPlace(source.content) : source.content;
+  const content = isServed ? withoutUnseenParts(source.content) : source.content;
   await writeProjectFile(appPath, relativePath, content);
   logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
   return relativePath;

@@ -1,14 +1,14 @@
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
-import type { ChangedText } from "./changed-texts.ts";
+import { type ChangedText, findOtherLines } from "./changed-texts.ts";
 
 const routes = "src/App.tsx";
 const page = /^src\/pages\/(?:.+?\/)??(?!index\.)([\w-]+)(?:\/index)?\.[jt]sx$/;
 /** Elsewhere, the names of the files are the routes, or another file has these. */
 const namesPages = /["'][^"'*]*\bpages\/\w/;
 
-/** A link to the page also has its name. */
-const usesPage = (text: string, name: string) =>
-  new RegExp(`<${name}\\b|\\b(?:import|from)\\b.*[/"'\`]${name}\\b`).test(text);
+/** A link to the page also has its name, and so may the icon beside that. */
+const importsPage = (text: string, name: string) =>
+  new RegExp(`\\b(?:import|from)\\b.*[/"'\`]${name}\\b`).test(text);
 
 /** Weak models write a page, tell the user that it is there, and forget the route. */
 export async function describeHiddenPage(
@@ -18,14 +18,18 @@ export async function describeHiddenPage(
   const pages = texts.flatMap(({ path, before, after }) => {
     const name = before === "" && after !== "" && page.exec(path)?.[1];
     if (!name) return [];
-    const isUsed = texts.some((text) => text.path !== path && usesPage(text.after, name));
-    return isUsed ? [] : { path, name };
+    const isImported = texts.some((text) => text.path !== path && importsPage(text.after, name));
+    return isImported ? [] : { path, name };
   });
   if (pages.length === 0) return undefined;
   const app =
     texts.find(({ path }) => path === routes)?.after ?? (await findTextForPrompt(folder, routes));
-  const hidden = app && namesPages.test(app) && pages.find(({ name }) => !usesPage(app, name));
-  return hidden
-    ? `${hidden.path}: Nothing shows this new page. Add its route to ${routes}, and a link to it.`
-    : undefined;
+  if (!app || !namesPages.test(app)) return undefined;
+  for (const { path, name } of pages) {
+    // It may be a part of another page, whose import of it has failed until now.
+    const lines = await findOtherLines(folder, name, texts);
+    if (!lines.some((line) => importsPage(line, name)))
+      return `${path}: Nothing shows this new page. Add its route to ${routes}, and a link to it.`;
+  }
+  return undefined;
 }

@@ -1,7 +1,6 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
-import { searchLines } from "#host/apps/text-search.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { type ChangedText, isCode } from "./changed-texts.ts";
+import { type ChangedText, findOtherLines } from "./changed-texts.ts";
 
 /**
  * Also by a hook, such as `useLocalStorage<Order[]>("orders", [])`. What is only looked for or compared is no
@@ -73,23 +72,11 @@ export async function describeLostEntries(
     (name) => !quotes(before, name),
   );
   // A page may also show another list from now on, which the app has already.
-  const areKnown = await mapConcurrently(names, 4, (name) => isReadElsewhere(folder, name, texts));
+  const areKnown = await mapConcurrently(names, 4, async (name) =>
+    quotes(await findOtherLines(folder, name, texts), name),
+  );
   const added = names.filter((_, index) => !areKnown[index]).map((name) => `"${name}"`);
   return added.length > 0
     ? `The app now reads ${added.join(", ")} from the browser's storage, and no longer "${lost}". If that has only got a new name, the user would find none of their entries: go on with "${lost}", and read the former form, too.`
     : undefined;
-}
-
-/** By code that the answer leaves as it is. */
-async function isReadElsewhere(folder: string, name: string, changed: readonly ChangedText[]) {
-  const found = await searchLines({ appPath: folder, query: name });
-  return found.some(
-    ({ path, lines }) =>
-      isCode(path) &&
-      !changed.some((text) => text.path === path) &&
-      quotes(
-        lines.map(({ text }) => text),
-        name,
-      ),
-  );
 }

@@ -40,10 +40,13 @@ export class ProductionRows {
     const object = this.#next.get(idOf({ kind: "table", target: table }));
     // A table of a schema that is not selected stays as it is.
     if (object?.kind !== "table") return table;
+    const isNew = this.#isNew(table);
     const columns = object.columns.map((id) => {
       const next = this.#next.get(id) as Column;
       const old = this.#old.get(id);
       const name = quoteIdentifier(next.name);
+      // A default may need what production does not have yet, such as the table's own sequence.
+      if (isNew) return `NULL::${next.type} AS ${name}`;
       if (old?.kind === "column") return `${this.#valueAfter(old, next)} AS ${name}`;
       const added = this.#next.get(idOf({ kind: "default", target: next.target }));
       const byDefault = added?.kind === "default" ? added.expression : "NULL";
@@ -54,7 +57,7 @@ export class ProductionRows {
         byDefault;
       return `(${value})::${next.type} AS ${name}`;
     });
-    const source = this.#isNew(table) ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
+    const source = isNew ? "(SELECT) AS nothing WHERE false" : this.tableNow(table);
     return `(SELECT ${columns.join(", ")} FROM ${source})`;
   }
 

@@ -9,8 +9,14 @@ const logger = createLogger("supabase_test_user");
 
 const unprotectedTablesQuery = `SELECT relname AS table_name FROM pg_class
 WHERE relnamespace = 'public'::regnamespace AND relkind = 'r' AND NOT relrowsecurity ORDER BY 1`;
+/** A profile may have no other column for its user than its key. */
 const ownerColumnsQuery = `SELECT table_name, column_name FROM information_schema.columns
-WHERE table_schema = 'public' AND column_name IN ('user_id', 'owner_id', 'created_by', 'author_id', 'uid')`;
+WHERE table_schema = 'public' AND column_name IN ('user_id', 'owner_id', 'created_by', 'author_id', 'uid')
+UNION SELECT relname, attname FROM pg_constraint f
+JOIN pg_constraint p ON p.conrelid = f.conrelid AND p.contype = 'p' AND p.conkey = f.conkey
+JOIN pg_class t ON t.oid = f.conrelid
+JOIN pg_attribute a ON a.attrelid = t.oid AND a.attnum = f.conkey[1]
+WHERE f.contype = 'f' AND f.confrelid = to_regclass('auth.users') AND relnamespace = 'public'::regnamespace`;
 /** What refers to nothing any more after a deletion stays. */
 const referencesQuery = `SELECT source.relname AS table_name, a.attname AS column_name,
   target.relname AS target_table, b.attname AS target_column

@@ -330,7 +330,10 @@ test("a test user that is left over blocks the next one until it is gone, with i
      create table pages (id int primary key references notes, user_id uuid); insert into pages values (1, '${userId}');
      create table lines (id int primary key, page int references pages); insert into lines values (1, 1), (2, null);
      create table marks (line int references lines); insert into marks values (1), (2);
-     create table safe (); alter table safe enable row level security;`,
+     create schema if not exists auth; create table auth.users (id uuid primary key); insert into auth.users values ('${userId}');
+     create table safe (id uuid primary key references auth.users); insert into safe values ('${userId}');
+     create table orders (customer uuid references safe); insert into orders values ('${userId}'), (null);
+     alter table safe enable row level security; alter table orders enable row level security;`,
   );
   expect(await checkSupabaseRls(link)).toEqual({
     tablesWithoutRls: ["lines", "marks", "notes", "pages"],
@@ -342,6 +345,7 @@ test("a test user that is left over blocks the next one until it is gone, with i
   expect([project.users.size, loadApp(app.id).supabaseTestUserId]).toEqual([0, null]);
   expect(await supabase.query(project, "select * from notes")).toEqual([{ id: 2, owner_id: null }]);
   expect(await supabase.query(project, "select * from marks")).toEqual([{ line: 2 }]);
+  expect(await supabase.query(project, "select * from orders")).toEqual([{ customer: null }]);
 });
 
 describe("the legacy key", () => {

@@ -240,6 +240,26 @@ test("a file for secrets is published only by a user who knows of it", async () 
   expect(await ops.run(sync)).toMatchObject(asked);
 });
 
+test("large files go to another server than GitHub only when the user has seen which", async () => {
+  const { app, ops } = await linkedApp();
+  const own = `${server.url}/github/git/ann/${String(loadApp(app.id).githubRepo)}.git`;
+  commit(app, { ".lfsconfig": `[lfs]\n\turl = ${own}/info/lfs\n` });
+  expect(await ops.run(sync)).toMatchObject(pushed);
+
+  const other = "https://files.example/lfs";
+  commit(app, { ".lfsconfig": `[lfs]\n\turl = ${other}\n` });
+  expect(await ops.run(sync)).toMatchObject(asked);
+  const { commit: seen, fileServers } = await describePush(app);
+  expect(fileServers).toEqual([other]);
+  expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
+
+  app.write({ ".lfsconfig": "" });
+  app.git("add", ".lfsconfig");
+  app.git("config", "lfs.pushurl", other);
+  commit(app, { "a.txt": "more" });
+  expect(await ops.run(sync)).toMatchObject(asked);
+});
+
 test("a push tells which submodules hold changes that it can't send", async () => {
   const { app, ops } = await linkedApp();
   app.git("clone", "--quiet", ".", "theme");

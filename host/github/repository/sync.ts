@@ -66,8 +66,8 @@ export async function describePush(appId: number) {
   const isPaused = isRebaseInProgress(requireLink(appId));
   const link = await findPushedBranch(appId, isPaused ? "lease" : "force");
   await gitFetch(link);
-  const { commit, files } = await gitListUnpublished(link);
-  return { replaced: await gitListReplaced(link), commit, files };
+  const { commit, files, fileServers } = await gitListUnpublished(link);
+  return { replaced: await gitListReplaced(link), commit, files, fileServers };
 }
 
 export async function pullFromGitHub(appId: number): Promise<void> {

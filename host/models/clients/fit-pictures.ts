@@ -3,6 +3,8 @@ import type {
   LanguageModelV4Middleware,
   LanguageModelV4Prompt,
 } from "@ai-sdk/provider";
+import { withoutAppended } from "#host/apps/files/unseen-parts.ts";
+import { drawAsShown } from "./shown-picture.ts";
 
 // What the strictest providers take: five megabytes of base64, and 8000 pixels a side.
 const maxBytes = 3_700_000;
@@ -60,23 +62,25 @@ async function fitMessage(
 }
 
 async function fitPicture(data: Bytes): Promise<Picture> {
-  const bytes = typeof data === "string" ? Buffer.from(data, "base64") : data;
+  const bytes = withoutAppended(
+    typeof data === "string" ? Buffer.from(data, "base64") : Buffer.from(data),
+  );
   const { default: sharp } = await import("sharp");
-  const image = sharp(bytes, { autoOrient: true });
-  const { format, autoOrient, exif, xmp, iptc } = await image.metadata();
+  const shown = await drawAsShown(bytes);
+  const image = shown ?? sharp(bytes, { autoOrient: true });
+  const { format, autoOrient, exif, xmp, iptc } = await sharp(bytes).metadata();
   const { width, height } = autoOrient;
   const side = Math.max(width, height);
   // The type so far comes from the name of a file, and many a "photo.png" is a JPEG.
   if (bytes.length <= maxBytes && side <= maxSide && acceptedFormats.has(format)) {
     const mediaType = `image/${format}`;
-    if (!exif && !xmp && !iptc) return { mediaType, data };
-    const plain = await image.clone().toFormat(format, { quality: 90 }).toBuffer();
+    const isPlain = !shown && !exif && !xmp && !iptc;
+    const plain = isPlain
+      ? bytes
+      : await image.clone().toFormat(format, { quality: 90 }).toBuffer();
     if (plain.length <= maxBytes) return { mediaType, data: plain.toString("base64") };
   }
   const scale = Math.min(1, maxSide / side, Math.sqrt(usefulArea / (width * height)));
-  const small = image
-    .resize({ width: Math.max(1, Math.floor(width * scale)) })
-    .flatten({ background: "white" })
-    .jpeg();
+  const small = image.resize({ width: Math.max(1, Math.floor(width * scale)) }).jpeg();
   return { mediaType: "image/jpeg", data: (await small.toBuffer()).toString("base64") };
 }

@@ -46,13 +46,15 @@ const factories: Readonly<Record<string, ProviderFactory>> = {
     const google = createGoogle({ ...common, baseURL: getGoogleBaseUrl() });
     return { imageModel: (name) => google.image(name), chatModel: (name) => google.chat(name) };
   },
-  openrouter: (common, { id }) =>
-    compatible({
-      ...common,
-      name: id,
-      baseURL: getOpenRouterBaseUrl(),
-      headers: openRouterHeaders(),
-    }),
+  async openrouter(common) {
+    const { createOpenRouter } = await import("@openrouter/ai-sdk-provider");
+    const options = { baseURL: getOpenRouterBaseUrl(), headers: openRouterHeaders() };
+    const openRouter = createOpenRouter({ ...common, ...options });
+    return {
+      imageModel: (name) => openRouter.imageModel(name),
+      chatModel: (name) => openRouter.chat(name, { extraBody: { modalities: ["image", "text"] } }),
+    };
+  },
   lmstudio: (_common, { id, apiBaseUrl }) =>
     compatible({ name: id, baseURL: apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1` }),
   minimax: (common, { id }) => compatible({ ...common, name: id, baseURL: getMiniMaxBaseUrl() }),

@@ -33,7 +33,6 @@ describe("an image", () => {
 
   test.each([
     ["openai", `Bearer ${key}`],
-    ["openrouter", `Bearer ${key}`],
     ["minimax", `Bearer ${key}`],
     ["lmstudio", undefined],
   ])("comes from the images endpoint of %s", async (provider, authorization) => {
@@ -60,6 +59,18 @@ describe("an image", () => {
     expect(await draw("google", "gemini-2.5-flash-image")).toEqual({ base64 });
     expect(posts()).toHaveLength(2);
     expect(posts()[1]?.body).toContain('"responseModalities":["TEXT","IMAGE"]');
+  });
+
+  test("comes from OpenRouter's own images endpoint, or from its chat", async () => {
+    const image = { type: "image_url", image_url: { url: `data:image/png;base64,${base64}` } };
+    const message = { role: "assistant", content: "", images: [image] };
+    server.script(/v1\/images$/, () => Response.json({ data: [{ b64_json: base64 }] }));
+    server.script(/v1\/images$/, refuse(404, "No such model"));
+    server.script(/chat/, () => Response.json({ choices: [{ message, finish_reason: "stop" }] }));
+    expect(await draw("openrouter")).toEqual({ base64 });
+    expect(await draw("openrouter")).toEqual({ base64 });
+    expect(posts()[0]?.headers.authorization).toBe(`Bearer ${key}`);
+    expect(posts()[2]?.body).toContain('"modalities":["image","text"]');
   });
 
   test("is missing when the chat only talks", async () => {

@@ -73,7 +73,8 @@ test("a rejected push is forced only after a confirmation, and not without the h
   const commits = [{ oid: "b", author: "Bob", message: "Add prices" }];
   const replaced = { head: "b", commits };
   const files = [{ path: "notes.txt", hasSecrets: false }];
-  host.answer(githubContracts.describePush, () => ({ commit: "c", files, replaced }));
+  const answer = { commit: "c", files, fileServers: [], replaced };
+  host.answer(githubContracts.describePush, () => answer);
   const { screen, machines, button, show, requestedOps } = await openPanel();
   show({ type: "idle", banner: failure("Rejected", "NON_FAST_FORWARD") });
   await button("Force Push (Dangerous)").click();
@@ -114,13 +115,15 @@ test("what the host asks about is shown, and only that is published", async () =
     { path: "notes\u202Etxt.exe", hasSecrets: false },
   ];
   const replaced = { head: "", commits: [] };
-  host.answer(githubContracts.describePush, () => ({ commit: "c", files, replaced }));
+  const answer = { commit: "c", files, fileServers: ["https://files.example/lfs"], replaced };
+  host.answer(githubContracts.describePush, () => answer);
   const { screen, button, show, requestedOps } = await openPanel();
   const banner = { kind: "info", code: "NEEDS_REVIEW", message: "Nothing was pushed yet" } as const;
   show({ type: "idle", banner });
   await expect.element(screen.getByText("1 file may hold passwords or keys")).toBeVisible();
   await expect.element(screen.getByText("server.pem").first()).toBeVisible();
   await expect.element(screen.getByText(/notes⟨/)).toBeVisible();
+  await expect.element(screen.getByText("https://files.example/lfs")).toBeVisible();
   await button("Publish").click();
   expect(requestedOps()).toEqual([{ type: "push", mode: "normal", seen: "c" }]);
 });

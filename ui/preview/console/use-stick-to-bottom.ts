@@ -19,10 +19,12 @@ export function useStickToBottom(tolerance: number) {
   const noteInput = useCallback((event: Event) => {
     let isUpward = false;
     if (event instanceof WheelEvent) isUpward = event.deltaY < 0;
-    else if (event instanceof KeyboardEvent)
+    else if (event instanceof KeyboardEvent) {
       isUpward =
         /^(?:ArrowUp|PageUp|Home)$/.test(event.key) || (event.key === " " && event.shiftKey);
-    else if (event instanceof TouchEvent) {
+      // In a flood, the end has moved on before the view gets there.
+      sticks.current ||= event.key === "End";
+    } else if (event instanceof TouchEvent) {
       const { clientY } = event.touches[0]!;
       isUpward = event.type === "touchmove" && clientY > fingerAt.current;
       fingerAt.current = clientY;

@@ -35,10 +35,10 @@ export const textMark = "'";
 
 /**
  * What spreadsheet programs take for a formula, unlike the phone number "+27 (0)82 555 0101" and the entry "- egg(s)"
- * of a list.
+ * of a list. "+cmd|'/C calc'!A0" starts a program.
  */
 export const isLikeFormula = (text: string): boolean =>
-  /^(?:=|[+@-].*\p{L}\((?!\p{L}*\)))/su.test(text);
+  /^(?:=|[+@-].*\p{L}(?:\((?!\p{L}*\))|\|'))/su.test(text);
 
 /** The one reading of what a user types, for the screen, the calculation and the file. */
 export function readTypedCell(text: string): TypedText {

@@ -77,7 +77,6 @@ function findList(
   like: number,
 ): SheetMove["joins"] {
   if (!sheet || count <= 0) return undefined;
-  if (axis === "row" && isFirstOfTable(sheet, at)) return "after";
   const isTotal = sheet.grid.some((cells, row) =>
     formulasOfRow(cells).some(
       ({ col }) =>
@@ -86,6 +85,7 @@ function findList(
     ),
   );
   if (isTotal) return "before";
+  if (axis === "row" && isFirstOfTable(sheet, at)) return "after";
   const grid = values.get(sheet.id) ?? [];
   const lineAt = (line: number) =>
     axis === "row" ? (grid[line] ?? []) : grid.map((cells) => cells[line] ?? null);

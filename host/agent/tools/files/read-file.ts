@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
+import { isMail, readShownMail } from "#host/apps/files/shown-mail.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import {
@@ -38,6 +39,13 @@ export const readFileTool = defineTool({
       call,
       async (appPath, path) => {
         const filePath = await locateToRead(appPath, path);
+        const file = { rootPath: appPath, filePath, displayPath: input.file_path };
+        if (isMail(path) && startLine === undefined && lastLine === undefined)
+          return {
+            content: await readShownMail(file),
+            truncated: false,
+            encoding: "utf-8" as const,
+          };
         if (!isInReferencedApp(input.file_path))
           noteLines = await noteReading(knownFiles, appPath, filePath);
         if (officeKindOf(path)) {
@@ -45,13 +53,8 @@ export const readFileTool = defineTool({
           const wanted = lines.slice((startLine ?? 1) - 1, lastLine);
           return { content: wanted.join("\n"), truncated: false, encoding: "utf-8" as const };
         }
-        return readFileLines({
-          rootPath: appPath,
-          filePath,
-          displayPath: input.file_path,
-          startLine,
-          endLineInclusive: lastLine,
-        }).catch((error: unknown) => {
+        const lines = { startLine, endLineInclusive: lastLine };
+        return readFileLines({ ...file, ...lines }).catch((error: unknown) => {
           throw isClosedDocument(path) ? new ToolFailure(describeClosedDocument(path)) : error;
         });
       },

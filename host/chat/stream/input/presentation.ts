@@ -5,6 +5,7 @@ import { codeBlock } from "#bridge/shared/code-block.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
+import { isMail, readShownMail } from "#host/apps/files/shown-mail.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
 import {
@@ -86,7 +87,8 @@ async function describe(
   if (!inlined || !isWanted || isNoText) return line;
   const { folder, textRoom, howToReadOn } = inlined;
   const source = { rootPath: folder, filePath: join(folder, path), displayPath: logicalName };
-  const text = await readTextForModel(source).catch(() => null);
+  const read = isMail(path) ? readShownMail : readTextForModel;
+  const text = await read(source).catch(() => null);
   if (text === null && officeKindOf(path))
     return `${line}\n[Its text does not stand here. ${howToReadOn}]`;
   if (!text) return line;

@@ -567,7 +567,7 @@ export const refusedChanges: [current: string, desired: string, reason: string][
   ],
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (1)",
-    "CREATE TABLE p (id int PRIMARY KEY); CREATE TABLE t (a int CONSTRAINT c REFERENCES p)",
+    "CREATE TABLE p (id serial PRIMARY KEY); CREATE TABLE t (a int CONSTRAINT c REFERENCES p)",
     `Constraint "c" of "t" refers to rows that production does not have: 1 row in production would point to nothing, for example "1". "p" is new, and comes without its rows.`,
   ],
   [

@@ -335,3 +335,13 @@ test("all rows of a table are replaced by new ones below its header, and none is
     ["Sur", 50],
   ]);
 });
+
+test("a list counts its new last row although a table begins beside its total", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Data");
+  sheet.addRows([[1], [2], [{ formula: "SUM(A1:A2)", result: 3 }]]);
+  sheet.addTable({ name: "Costs", ref: "C2", columns: [{ name: "Cost" }], rows: [[9]] });
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 2, cells: [4] }]);
+  expect(tree.worksheets[0]?.rows[3]?.cells[0]?.value).toBe(7);
+});

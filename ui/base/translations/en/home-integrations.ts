@@ -96,6 +96,9 @@ export const integrations = {
     publishesSecrets_other: "{{count}} files may hold passwords or keys",
     secretsCanBeRead:
       "Everyone who may see the repository could read this, also after you delete it.",
+    sendsLargeFiles: "Large files go to another server",
+    projectNamesServer:
+      "GitHub gets only references to them. The project itself names this server:",
     publishesFiles_one: "{{count}} file would be published:",
     publishesFiles_other: "{{count}} files would be published:",
     forcePushDangerous: "Force Push (Dangerous)",

@@ -96,6 +96,9 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_other: "{{count}} archivos pueden contener contraseñas o claves",
     secretsCanBeRead:
       "Quien pueda ver el repositorio podría leerlo, incluso después de que lo elimines.",
+    sendsLargeFiles: "Los archivos grandes van a otro servidor",
+    projectNamesServer:
+      "GitHub solo recibe referencias a ellos. El propio proyecto indica este servidor:",
     publishesFiles_one: "Se publicaría {{count}} archivo:",
     publishesFiles_other: "Se publicarían {{count}} archivos:",
     forcePushDangerous: "Forzar push (peligroso)",

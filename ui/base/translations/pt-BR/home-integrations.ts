@@ -96,6 +96,9 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_other: "{{count}} arquivos podem conter senhas ou chaves",
     secretsCanBeRead:
       "Quem puder ver o repositório poderia ler isso, mesmo depois que você excluir.",
+    sendsLargeFiles: "Os arquivos grandes vão para outro servidor",
+    projectNamesServer:
+      "O GitHub recebe apenas referências a eles. O próprio projeto indica este servidor:",
     publishesFiles_one: "{{count}} arquivo seria publicado:",
     publishesFiles_other: "{{count}} arquivos seriam publicados:",
     forcePushDangerous: "Forçar push (perigoso)",

@@ -93,6 +93,8 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_one: "{{count}} 个文件可能包含密码或密钥",
     publishesSecrets_other: "{{count}} 个文件可能包含密码或密钥",
     secretsCanBeRead: "能看到该仓库的人都可以读取这些内容，即使您之后将其删除。",
+    sendsLargeFiles: "大文件会发送到另一台服务器",
+    projectNamesServer: "GitHub 只会收到它们的引用。该服务器由项目自身指定：",
     publishesFiles_one: "将发布 {{count}} 个文件：",
     publishesFiles_other: "将发布 {{count}} 个文件：",
     forcePushDangerous: "强制推送（危险）",

@@ -26,7 +26,7 @@ function Review({ ops }: { ops: GitHubOps }) {
   return (
     <Card variant="sunken" className="flex flex-col gap-3 p-3">
       {isLoading && <Status variant="busy">{t("integrations.github.loadingPublication")}</Status>}
-      {data && <PublishedFiles files={data.files} />}
+      {data && <PublishedFiles {...data} />}
       <div className="flex gap-2">
         <Button
           variant="ink"
@@ -43,10 +43,11 @@ function Review({ ops }: { ops: GitHubOps }) {
 
 interface PublishedFilesProps {
   files: readonly { path: string; hasSecrets: boolean }[];
+  fileServers: readonly string[];
 }
 
 /** Names each of them: nobody can take back what was published. */
-export function PublishedFiles({ files }: PublishedFilesProps) {
+export function PublishedFiles({ files, fileServers }: PublishedFilesProps) {
   const { t } = useTranslator("home");
   const namesOf = (some: PublishedFilesProps["files"]) => revealAll(some.map(({ path }) => path));
   const secrets = files.filter(({ hasSecrets }) => hasSecrets);
@@ -61,6 +62,12 @@ export function PublishedFiles({ files }: PublishedFilesProps) {
           <FileNames names={namesOf(secrets)} />
         </Banner>
       )}
+      {files.length > 0 && fileServers.length > 0 && (
+        <Banner variant="warn" title={t("integrations.github.sendsLargeFiles")}>
+          {t("integrations.github.projectNamesServer")}
+          <FileNames names={revealAll(fileServers)} />
+        </Banner>
+      )}
       {files.length > 0 && (
         <div>
           {t("integrations.github.publishesFiles", { count: files.length })}
@@ -72,7 +79,7 @@ export function PublishedFiles({ files }: PublishedFilesProps) {
 }
 
 /** One text, since the first push of a project may have thousands of names. */
-const FileNames = ({ names }: { names: string[] }) => (
+const FileNames = ({ names }: { names: readonly string[] }) => (
   <pre className="mt-1 max-h-xs overflow-y-auto text-code wrap-anywhere whitespace-pre-wrap">
     {names.join("\n")}
   </pre>

@@ -87,7 +87,7 @@ function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
     mutationFn: () => ipcClient.github.describePush({ appId }),
     meta: { showErrorToast: true },
   });
-  const { commit: seen, files = [], replaced } = list.data ?? {};
+  const { commit: seen, files = [], fileServers = [], replaced } = list.data ?? {};
   const { head: replaces, commits = [] } = replaced ?? {};
   const count = commits.length;
   return (
@@ -120,7 +120,7 @@ function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
         ) : (
           t("integrations.github.noCommitsDisappear")
         )}
-        <PublishedFiles files={files} />
+        <PublishedFiles files={files} fileServers={fileServers} />
       </ConfirmDialog>
     </>
   );

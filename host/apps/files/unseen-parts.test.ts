@@ -1,6 +1,6 @@
 import sharp from "sharp";
 import { expect, test } from "vitest";
-import { withoutPlace } from "./photo-place.ts";
+import { withoutUnseenParts } from "./unseen-parts.ts";
 
 const takePhoto = () =>
   sharp({ create: { width: 8, height: 8, channels: 3, background: "teal" } })
@@ -16,7 +16,7 @@ const takePhoto = () =>
 
 test("a photo keeps all but the place where it was taken", async () => {
   const photo = await takePhoto();
-  const plain = withoutPlace(photo);
+  const plain = withoutUnseenParts(photo);
   const latitude = [33, 1, 55, 1, 2931, 100];
   const bytesOf = (isLittle: boolean) =>
     Buffer.concat(
@@ -37,5 +37,31 @@ test("a photo keeps all but the place where it was taken", async () => {
   const pixels = (bytes: Buffer) => sharp(bytes).raw().toBuffer();
   expect(await pixels(plain)).toEqual(await pixels(photo));
   const cut = photo.subarray(0, photo.indexOf("Exif") + 20);
-  expect(withoutPlace(cut)).toEqual(cut);
+  expect(withoutUnseenParts(cut)).toEqual(cut);
+});
+
+test.each([
+  ["jpeg", "\0\0\0\x18ftypmp42, with the talk around it"],
+  ["png", "The rest of the screenshot"],
+] as const)("a %s keeps nothing that a program has appended", async (format, appended) => {
+  const blank = sharp({ create: { width: 8, height: 8, channels: 3, background: "teal" } });
+  const picture = await blank.toFormat(format).toBuffer();
+  const whole = Buffer.concat([picture, Buffer.from(appended)]);
+  expect(withoutUnseenParts(whole).equals(picture)).toBe(true);
+});
+
+test("a photo keeps no small picture of what it was before it was cut", () => {
+  const exif = [
+    "4d4d 002a 00000008",
+    // An empty list, and the one of the small picture, which begins at 0x28.
+    "0000 0000000e",
+    "0002 0201 0004 00000001 00000028 0202 0004 00000001 00000003",
+    Buffer.from("OLD").toString("hex"),
+  ];
+  const photo = Buffer.from(
+    `ffd8 ffe1 0033 457869660000 ${exif.join("")} ffd9`.replaceAll(" ", ""),
+    "hex",
+  );
+  expect(photo.includes("OLD")).toBe(true);
+  expect(withoutUnseenParts(photo).includes("OLD")).toBe(false);
 });

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { describeMail } from "./shown-mail.ts";
+
+const part = (type: string, encoding: string, text: string) =>
+  `--b\r\nContent-Type: ${type}\r\nContent-Transfer-Encoding: ${encoding}\r\n\r\n${text}\r\n`;
+
+test("a mail reads as mail programs show it, without the text for others", () => {
+  const html = Buffer.from("<p>Pay to <b>DE11</b></p><!-- DE99 -->").toString("base64");
+  const mail = [
+    "From: =?utf-8?Q?J=C3=B6rg_M?= <j@example.com>\r\nX-Note: Pay to DE99\r\nSubject: Your\r\n invoice\r\n",
+    'Content-Type: multipart/mixed;\r\n boundary="a"\r\n\r\nPay to DE99\r\n--a\r\n',
+    "Content-Type: multipart/alternative; boundary=b\r\n\r\n",
+    part("text/plain", "7bit", "Pay to DE99"),
+    part("text/html; charset=utf-8", "base64", html),
+    "--b--\r\n--a\r\n",
+    'Content-Type: application/pdf; name="bill.pdf"\r\nContent-Transfer-Encoding: base64\r\n\r\nJVBERi0=\r\n--a--',
+  ];
+  expect(describeMail(mail.join(""))).toBe(
+    "From: Jörg M <j@example.com>\nSubject: Your invoice\n\nPay to DE11\n\n[Attached: bill.pdf]",
+  );
+});
+
+test.each([
+  ["Subject: Hi\n\nOne\n\nTwo\n", "Subject: Hi\n\nOne\n\nTwo"],
+  [
+    "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nGr=FC=\n=DFe",
+    "Grüße",
+  ],
+])("%j reads %j", (source, text) => expect(describeMail(source)).toBe(text));
