@@ -18,7 +18,7 @@ import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
 import { describeFaults } from "./answer-faults.ts";
 import type { ChangedText } from "./changed-texts.ts";
-import { describeGap, describeLostLines, findObjection } from "./omitted-code.ts";
+import { describeGap, describeLostLines, findObjection, type WrittenText } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
 export interface ChangeIssue {
@@ -71,7 +71,7 @@ export class DryRun {
           (await findObjection(appPath, written)) ??
           (present === ""
             ? this.#findNamesake(realPath, leaving)
-            : this.#findLostLines(realPath, present, content, leaving)));
+            : this.#findLostLines(written, writes)));
       if (issue) {
         unfit.push({ ...issue, tag: { path, content, isWhole: true } });
         continue;
@@ -136,17 +136,16 @@ export class DryRun {
 
   /** Asks once: what is left out may be meant to go. */
   #findLostLines(
-    path: string,
-    fileText: string,
-    written: string,
-    leaving: string[],
+    { path, present, written, leaving }: Required<WrittenText>,
+    writes: readonly { content: string }[],
   ): Unfit | undefined {
-    const loss = this.#asked.has(path)
-      ? undefined
-      : describeLostLines(path, fileText, written, leaving);
+    if (this.#asked.has(path)) return undefined;
+    const others = writes.flatMap(({ content }) => (content === written ? [] : content));
+    const loss = describeLostLines(path, present, written, leaving, others.join("\n"));
     if (loss === undefined) return undefined;
     this.#asked.add(path);
-    return { problem: `${loss} Or replace only the lines that change. ${orKeep}`, fileText };
+    const problem = `${loss} Or replace only the lines that change. ${orKeep}`;
+    return { problem, fileText: present };
   }
 
   async #findUnseen(appPath: string, path: string): Promise<Unfit | undefined> {

@@ -122,6 +122,8 @@ test.each([
   ["a.ts", "// First the name\n// ... and then the rest of\nstart();\n", false],
   ["a.ts", "[\n  ...[1, 2].map(start),\n  ...(0, all)(start),\n]", false],
   ["bn.json", '{ "loading": "লোড হচ্ছে…" }', false],
+  ["texts.ts", '{\n  loading: "...",\n  more: "More…",\n}', false],
+  ["a.tsx", '<li>1</li>\n<li className="px-2">…</li>\n<li>9</li>', false],
   ["a.tsx", 'show("...");\n<Input\n  placeholder="..."\n/>', false],
 ])("in the new file %s, %j: a list has a gap: %s", (path, written, hasGap) => {
   expect(describeMissingRows(path, "", written) !== undefined).toBe(hasGap);
@@ -166,11 +168,15 @@ test("pages to which the app no longer leads are named", () => {
       )
       .join("");
   const before = app("/", "/harvest", "/costs", "* NotFound");
-  const describe = (after: string, leaving?: string[]) =>
-    describeLostLines("src/App.tsx", before, after, leaving);
+  const describe = (after: string, leaving?: string[], elsewhere?: string) =>
+    describeLostLines("src/App.tsx", before, after, leaving, elsewhere);
   expect(describe(app("/", "/weather"))).toContain("no longer leads to /harvest, /costs. ");
   expect(describe(app("/", "/harvest", "/costs", "/weather"))).toBeUndefined();
   expect(describe(app("/", "/harvest", "/expenses Pcosts"))).toBeUndefined();
   expect(describe(app("/", "/harvest"), ["src/pages/Pcosts.tsx"])).toBeUndefined();
   expect(describe(app("/"), ["src/pages/Pcosts.tsx"])).toContain("no longer leads to /harvest. ");
+  // The answer has moved them to another file.
+  expect(describe("useRoutes(routes)", [], app("/", "/harvest", "/costs"))).toBeUndefined();
+  const tabs = ["/", "harvest", "costs"].map((name) => `import P${name} from "./pages/P${name}";`);
+  expect(describe(tabs.join("\n"))).toBeUndefined();
 });

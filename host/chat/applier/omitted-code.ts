@@ -109,22 +109,29 @@ const manyLines = 20;
 export const describeMissingRows = (path: string, before: string, after: string) =>
   describeLostLines(path, before, after) ?? describeGap(path, before, after);
 
-/** As `describeMissingRows`, without a word of it in the text. The answer deletes or moves the files of `leaving`. */
+/**
+ * As `describeMissingRows`, without a word of it in the text. The answer deletes or moves the files of `leaving`, and
+ * `elsewhere` is what it writes into others.
+ */
 export function describeLostLines(
   path: string,
   before: string,
   after: string,
   leaving: readonly string[] = [],
+  elsewhere = "",
 ): string | undefined {
   // Nobody empties a file by mistake.
   if (after.trim() === "") return undefined;
-  const [old, present] = [before, after].map((text) => text.trimEnd().split("\n"));
+  const moved = new Set(elsewhere.split("\n").flatMap((line) => line.trim() || []));
+  const [all, present] = [before, after].map((text) => text.trimEnd().split("\n"));
+  const old = all!.filter((line) => !moved.has(line.trim()));
   const known = new Set(old);
-  const isShort = old!.length - present!.length >= manyLines && present!.length < old!.length / 2;
+  const isShort = old.length - present!.length >= manyLines && present!.length < old.length / 2;
   const written = present!.filter((line) => !known.has(line));
   return isShort && written.length < present!.length / 4
-    ? `It had ${old!.length} lines, and now has ${present!.length}. ${writeAll}`
-    : (describeLostPages(before, after, leaving) ?? describeLostRows(path, old!, present!));
+    ? `It had ${all!.length} lines, and now has ${present!.length}. ${writeAll}`
+    : (describeLostPages(before, `${after}\n${elsewhere}`, leaving) ??
+        describeLostRows(path, old, present!));
 }
 
 const writeAll = "If you have left out any that the user needs, write the whole file again.";
@@ -152,9 +159,10 @@ function describeLostPages(
   const [old, present] = [listRoutes(before), listRoutes(after)];
   const countOf = (routes: typeof old, page: string) =>
     routes.filter((route) => route.page === page).length;
-  /** The page has got another address, or goes with its file. */
+  /** The page has got another address or a tab, or goes with its file. */
   const isMeant = (page: string) =>
     countOf(present, page) >= countOf(old, page) ||
+    (present.length === 0 && new RegExp(`\\bimport\\b.*\\b${page}\\b`).test(after)) ||
     leaving.some((file) => parse(file).name === page);
   const lost = old.filter(
     ({ path, page }) =>
@@ -194,15 +202,17 @@ function kindOfRow(path: string, line: string): string | undefined {
 
 /** Rows of a table or a list have no comments: "... 48 more". */
 const missingRows = /^\W*(?:\.{3,}|…)\s*\(?(?:\p{L}+ )?\p{Nd}+(?:[.,]\p{Nd}{3})*(?:\s|\p{L}|\W*$)/u;
-/** "| ... | ... |", or a cell of such a row. */
+/** "| ... | ... |", or a cell of such a row. Dots that have a look of their own stand between the numbers of pages. */
 const dottedRow =
-  /^\W*(?:\.{3,}|…)(?:["\s]*[|,;]["\s]*(?:\.{3,}|…))+\W*$|^<(?:td|li)\b[^>]*>(?:\.{3,}|…)<\//;
+  /^\W*(?:\.{3,}|…)(?:["\s]*[|,;]["\s]*(?:\.{3,}|…))+\W*$|^<(?:td|li)>(?:\.{3,}|…)<\//;
 
-/** `{ id: 9, name: "...", phone: "..." }` */
-function isDottedRecord(line: string): boolean {
-  if (!/^(?:[[{(]|["']?\w+["']?:\s)/.test(line) || line.includes("=")) return false;
-  const texts = line.replaceAll(/(["']?)\w+\1:/g, "").match(/(["'`]).*?\1/g) ?? [];
-  return texts.length > 0 && texts.every((text) => /^.(?:\.{3,}|…).$/.test(text));
+/** `{ id: 9, name: "...", phone: "..." }`, also in several lines. A single text may be all that a page shows. */
+function isDottedRecord(line: string, next = ""): boolean {
+  const isWhole = /^[[{(]/.test(line);
+  const record = isWhole ? line : `${line} ${next}`;
+  if (!/^(?:[[{(]|["']?\w+["']?:\s)/.test(line) || record.includes("=")) return false;
+  const texts = record.replaceAll(/(["']?)\w+\1:/g, "").match(/(["'`]).*?\1/g) ?? [];
+  return texts.length > (isWhole ? 0 : 1) && texts.every((text) => /^.(?:\.{3,}|…).$/.test(text));
 }
 const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
 const code = /["'`{}[\]=;]/;
@@ -215,12 +225,12 @@ export function describeGap(path: string, before: string, after: string): string
   const lines = after.split("\n").flatMap((line) => line.trim() || []);
   const mark = lines.find((line, index) => {
     if (known.has(line)) return false;
-    if (missingRows.test(line) || dottedRow.test(line) || isDottedRecord(line)) return true;
+    const [former = "", next = ""] = [lines[index - 1], lines[index + 1]];
+    if (missingRows.test(line) || dottedRow.test(line) || isDottedRecord(line, next)) return true;
     // Beside code, or below another comment, it tells more of these.
-    if (!isComment(line) || isComment(lines[index - 1])) return false;
+    if (!isComment(line) || isComment(former)) return false;
     if (findOmissionMark(path, "", line) !== undefined) return true;
     // A list ends with a row, and not with "48 more" or "the other orders". So does an object.
-    const [former = "", next = ""] = [lines[index - 1], lines[index + 1]];
     const text = comment.exec(line)?.[1] ?? "";
     const isInList = endOfList.test(next);
     const isInObject = former.endsWith(",") && next.startsWith("}");
@@ -311,7 +321,7 @@ async function describeLostEntry(
   return `The new text does not load ${entry}, so all pages of the app would be gone. Make new pages as the others are made. If these are to go, delete ${entry} first.`;
 }
 
-interface WrittenText {
+export interface WrittenText {
   path: string;
   written: string;
   present?: string;
