@@ -37,11 +37,15 @@ export async function findAppAround(
   exceptAppId = 0,
 ): Promise<{ name: string; isSameFolder: boolean } | null> {
   const isOtherApp = and(eq(apps.type, "app"), ne(apps.id, exceptAppId), ne(apps.path, ""));
-  for (const app of db.select().from(apps).where(isOtherApp).all()) {
-    const folder = await realPlace(resolveAppDirectory(app));
-    if (isWithin(folder, path)) return { name: app.name, isSameFolder: folder === path };
-  }
-  return null;
+  const others = db.select().from(apps).where(isOtherApp).all();
+  const places = await Promise.all(
+    others.map(async (app) => ({
+      name: app.name,
+      folder: await realPlace(resolveAppDirectory(app)),
+    })),
+  );
+  const around = places.find(({ folder }) => isWithin(folder, path));
+  return around ? { name: around.name, isSameFolder: around.folder === path } : null;
 }
 
 /** Whether a chat project is in a folder of the user's, and not in one that was made for it. */
@@ -73,9 +77,12 @@ export async function assertHoldsNone(paths: readonly string[], folder: string):
   const places = [resolve(folder)];
   // What a link leads to stays when the link goes.
   if (!entry.isSymbolicLink()) places.push(await realpath(folder));
-  for (const path of paths) {
-    const neededPlaces = [resolve(path), await realPlace(path)];
-    if (places.some((place) => neededPlaces.some((needed) => isWithin(place, needed))))
+  // At once: one after the other, those of a thousand apps take a tenth of a second.
+  const needed = await Promise.all(
+    paths.map(async (path) => ({ path, neededPlaces: [resolve(path), await realPlace(path)] })),
+  );
+  for (const { path, neededPlaces } of needed) {
+    if (places.some((place) => neededPlaces.some((one) => isWithin(place, one))))
       throw new Error(`The folder ${folder} holds ${path}, which is still needed.`);
   }
 }
