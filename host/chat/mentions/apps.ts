@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -7,7 +6,6 @@ import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { applicationFolder } from "#host/core/project-files.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { getCodebaseRoom } from "#host/models/limits.ts";
 import { bytesPerToken } from "#host/models/local/window.ts";
@@ -59,7 +57,7 @@ export async function getMentionedAppCodebases(
     try {
       const { formattedOutput, files } = await extractCodebase({
         ...codebaseOf(app),
-        knownFolder: join(applicationFolder, "scaffold"),
+        knownFolder: resolveAppDirectory(currentApp),
         room,
       });
       codebases.push({ appName: app.name, codebaseInfo: formattedOutput, files });

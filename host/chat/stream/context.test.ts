@@ -181,15 +181,20 @@ test("the model reads the tags that the user writes of", async () => {
 });
 
 test("a mentioned app is inlined in build mode, and remembered in a tool mode", async () => {
+  const colours = { "src/globals.css": readFileSync("scaffold/src/globals.css", "utf8") };
+  const same = { "src/tax.ts": "export const tax = 19;" };
+  const prices = { "src/price.ts": "export const price = 7;" };
   // Longer than what the model can take.
-  const files = { "src/price.ts": "export const price = 7;", "src/cities.ts": "a".repeat(400_000) };
-  const other = host.addApp(files, { name: "Shop-Admin" });
+  const cities = { "src/cities.ts": "a".repeat(400_000) };
+  const other = host.addApp({ ...colours, ...same, ...prices, ...cities }, { name: "Shop-Admin" });
   host.addApp({}, { name: "Shop" });
-  const { chat } = await openChat({}, { name: "Own" });
+  const { chat } = await openChat({ ...same, "src/globals.css": "" }, { name: "Own" });
   await chat.send("Like @app:shop-admin. Not @app:Own or @app:Shopping");
   expect(sentText(3)).toMatch(
     /these other apps: Shop-Admin\..*=== Referenced App: Shop-Admin ===\n.*price = 7.*left out here:\nsrc\/: cities.ts\s+Like @app/s,
   );
+  expect(sentText(3)).toContain("--primary");
+  expect(sentText(3)).not.toContain("tax");
   expect((await chat.load()).referencedApps).toEqual([]);
 
   await chat.send("Compare @app:Shop-Admin", { requestedChatMode: "ask" });

@@ -226,7 +226,8 @@ export function maxEarlierTurns(settings: UserSettings, isDeepContext: boolean):
 function referencedAppsPrompt(apps: MentionedAppCodebase[], hasCodebases: boolean): string {
   const names = apps.map(({ appName }) => appName).join(", ");
   const note = `# Referenced Apps\n\nI've mentioned these other apps: ${names}. Their codebases are READ-ONLY, and only for reference.`;
-  return hasCodebases ? `${note}\n\n${formatMentionedApps(apps).trim()}` : note;
+  if (!hasCodebases) return note;
+  return `${note} Files that are the same in this app are left out.\n\n${formatMentionedApps(apps).trim()}`;
 }
 
 function codebaseExchange(codebase: string): ModelMessage[] {
