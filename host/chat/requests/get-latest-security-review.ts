@@ -15,6 +15,7 @@ import { fixChatsOf } from "../security/fix-chats.ts";
 import { streamsOfChat } from "../turns/running-streams.ts";
 
 const findingTag = "<velkrin-studio-security-finding";
+const pauseTag = "<velkrin-studio-step-limit";
 
 export function registerGetLatestSecurityReview(): void {
   registerContractHandler(securityContracts.getLatestSecurityReview, (_event, appId) => {
@@ -59,10 +60,11 @@ function findLatestReview(appId: number) {
     .find(({ chatId, content }) => content.includes(findingTag) || isWholeAnswer(chatId, content));
 }
 
-/** One that is still written, failed, was refused or was stopped has found nothing out. */
+/** One that is still written, failed, was refused, stopped or paused has found nothing out. */
 function isWholeAnswer(chatId: number, content: string): boolean {
   return (
     stripModelMarkup(content) !== "" &&
+    !content.includes(pauseTag) &&
     !endsWithCancellationMarker(content) &&
     readInterruption(content) === undefined &&
     streamsOfChat(chatId).length === 0

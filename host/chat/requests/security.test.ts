@@ -55,6 +55,7 @@ test("a clean review counts once it has ended, and its chat may go on", async ()
   const latest = async () => (await window.request(getLatestSecurityReview, appId)).findings;
   ask("/security-review", "Reading\n\n[Response interrupted]");
   ask("/security-review", "[No response] The key is wrong.");
+  ask("/security-review", `Reading${tag("step-limit", { steps: "50", limit: "50" })}`);
   ask("/security-review", tag("output", { type: "warning", message: "Model refused" }));
   expect(await latest()).toHaveLength(1);
   const chatId = ask("/security-review", "I found nothing.");
