@@ -1,5 +1,7 @@
+import { useQueryClient } from "@tanstack/react-query";
 import { useRouter } from "@tanstack/react-router";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { everyChatList } from "#ui/base/data/chat-cache.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
@@ -22,6 +24,7 @@ interface ImportedApp {
 export function useOpenFirstChat() {
   const { t } = useTranslator("home");
   const router = useRouter();
+  const queryClient = useQueryClient();
   const { selectChatFrom } = useSelectChat();
   const chatStreams = useChatStreamManager();
   return () => {
@@ -32,6 +35,7 @@ export function useOpenFirstChat() {
       // By this prompt, the first chats of all imported apps would have one title.
       const title = t("navigation.import.rulesOf", { name });
       await ipcClient.chat.updateChat({ chatId, title }).catch(console.error);
+      void queryClient.invalidateQueries(everyChatList);
       chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
     };
   };
