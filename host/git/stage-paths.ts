@@ -28,10 +28,15 @@ export async function gitStagePaths({
   path,
   filepaths,
   onlyTracked = false,
-}: PathsOfRepository & { onlyTracked?: boolean }): Promise<void> {
+  opensRepositories = false,
+}: PathsOfRepository & {
+  onlyTracked?: boolean;
+  /** Takes in the files of new repositories inside. Git would go on recording only where each stands. */
+  opensRepositories?: boolean;
+}): Promise<void> {
   await ensureRepoConfig({ path });
   const options = ["--modified", ...(onlyTracked ? [] : ["--others", "--exclude-standard"])];
-  const changed = await listFiles(path, options, filepaths);
+  const changed = await listFiles(path, options, filepaths, opensRepositories);
   // Git calls a file unchanged that only one side has, as where both have renamed it.
   const conflicted = (await gitConflictedFiles({ path })).filter(isBelow(filepaths));
   const outdated = await listOutdatedSubmodules(path);
@@ -93,6 +98,7 @@ async function listFiles(
   path: string,
   options: string[],
   filepaths: Iterable<string>,
+  opensAll = false,
 ): Promise<string[]> {
   const isWanted = isBelow(filepaths);
   const listed = await readGit(
@@ -100,7 +106,8 @@ async function listFiles(
     path,
     "Failed to list files",
   );
-  const files = await openEmptyRepositories(path, listed.split("\0").filter(Boolean));
+  const entries = listed.split("\0").filter(Boolean);
+  const files = await openEmptyRepositories(path, entries, { opensAll });
   return files.filter((file) => isWanted(withoutSlash(file)));
 }
 

@@ -82,7 +82,11 @@ async function listAddressed(path: string): Promise<string[]> {
  * One whose commits have names of another kind it cannot record at all: that is left out. So is a submodule
  * of another version, which git leaves there: without its address, nobody else could fetch this one.
  */
-export async function openEmptyRepositories(path: string, listed: string[]): Promise<string[]> {
+export async function openEmptyRepositories(
+  path: string,
+  listed: string[],
+  { opensAll = false } = {},
+): Promise<string[]> {
   const isFolder = (entry: string) => entry.endsWith("/");
   if (!listed.some(isFolder)) return listed;
   const isSubmodule = (entry: string) =>
@@ -93,6 +97,7 @@ export async function openEmptyRepositories(path: string, listed: string[]): Pro
   if (folders.length === 0) return untracked;
   const object = await anyObject(path);
   const heads = await mapConcurrently(folders, 8, async (folder) => {
+    if (opensAll) return "";
     const head = await runGit(["rev-parse", "--verify", "--quiet", "HEAD"], join(path, folder));
     return head.exitCode === 0 ? head.stdout.trim() : "";
   });
@@ -108,7 +113,7 @@ export async function openEmptyRepositories(path: string, listed: string[]): Pro
     const list = ["ls-files", "-z", "--others", "--exclude-standard", "--", ...empty];
     return (await readGit(["--literal-pathspecs", ...list], path, failure, { env })).split("\0");
   });
-  return [...others, ...(await openEmptyRepositories(path, files.filter(Boolean)))];
+  return [...others, ...(await openEmptyRepositories(path, files.filter(Boolean), { opensAll }))];
 }
 
 /** How the files of a version are to differ from it. */

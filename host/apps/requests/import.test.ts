@@ -165,6 +165,22 @@ test("a version of an imported project brings its files back byte for byte", asy
   ).toEqual(files);
 });
 
+test("versions hold the files of a repository inside the project", async () => {
+  const path = projects.folder("shop", { "server.js": "" });
+  const { git } = projects.add("shop/client", { "src/a.js": "" }, { withGit: true });
+  db.delete(apps).run();
+  for (const skipCopy of [false, true]) {
+    await window.request(importApp, { path, appName: `Shop ${skipCopy}`, skipCopy });
+    const app = allApps().at(-1)!.path;
+    const inApp = (...args: string[]) => git("-C", app, ...args);
+    expect(inApp("ls-files")).toBe("client/src/a.js\nserver.js");
+    writeFileSync(join(app, "client/b.js"), "");
+    inApp("add", ".");
+    expect(inApp("status", "--porcelain")).toBe("A  client/b.js");
+  }
+  expect(git("status", "--porcelain")).toBe("?? b.js");
+});
+
 test("a project that stands on no branch gets one", async () => {
   const { folder, git } = projects.add("detached", { a: "" }, { withGit: true });
   db.delete(apps).run();
