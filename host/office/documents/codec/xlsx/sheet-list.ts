@@ -59,7 +59,7 @@ export function changeFormulas(
 export const changePivotSources = (archive: OfficePackage, change: (source: string) => string) =>
   changeParts(archive, pivotPart, (content) => content.replace(pivotSource, change));
 
-function changeParts(
+export function changeParts(
   archive: OfficePackage,
   parts: RegExp,
   change: (content: string, path: string) => string,

@@ -8,9 +8,11 @@ import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { findArrayMark } from "./array-mark.ts";
 import { clearUnusedTexts, usedPivotCaches } from "./deleted-data.ts";
+import { chartPart, refreshChart } from "./chart-values.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
 import { moveSheetParts } from "./move-parts.ts";
 import {
+  changeParts,
   followColumnNames,
   followDeletedColumns,
   followSheetNames,
@@ -112,6 +114,8 @@ export function writeWorkbook(tree: WorkbookTree): Uint8Array {
     .filter(([name]) => !namesInUse.has(name));
   followSheetNames(archive, new Map(newNames));
   clearUnusedTexts(archive, workbook.path);
+  const shown = sheets.map(({ rows }, index) => ({ name: listed[index]?.name ?? "", rows }));
+  changeParts(archive, chartPart, (chart) => refreshChart(chart, shown, workbook.epoch));
   return archive.toBytes({ isSealed });
 }
 
