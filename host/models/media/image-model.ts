@@ -46,15 +46,8 @@ const factories: Readonly<Record<string, ProviderFactory>> = {
     const google = createGoogle({ ...common, baseURL: getGoogleBaseUrl() });
     return { imageModel: (name) => google.image(name), chatModel: (name) => google.chat(name) };
   },
-  async openrouter(common) {
-    const { createOpenRouter } = await import("@openrouter/ai-sdk-provider");
-    const options = { baseURL: getOpenRouterBaseUrl(), headers: openRouterHeaders() };
-    const openRouter = createOpenRouter({ ...common, ...options });
-    return {
-      imageModel: (name) => openRouter.imageModel(name),
-      chatModel: (name) => openRouter.chat(name, { extraBody: { modalities: ["image", "text"] } }),
-    };
-  },
+  openrouter: (common) =>
+    likeOpenRouter({ ...common, baseURL: getOpenRouterBaseUrl(), headers: openRouterHeaders() }),
   lmstudio: (_common, { id, apiBaseUrl }) =>
     compatible({ name: id, baseURL: apiBaseUrl ?? `${getLmStudioBaseUrl()}/v1` }),
   minimax: (common, { id }) => compatible({ ...common, name: id, baseURL: getMiniMaxBaseUrl() }),
@@ -65,12 +58,29 @@ const customFactory: ProviderFactory = async (common, { id, apiBaseUrl }) => {
   return compatible({ ...common, name: id, baseURL: apiBaseUrl });
 };
 
-async function compatible(options: {
-  name: string;
+interface Server {
   baseURL: string;
+  apiKey?: string | undefined;
   headers?: Record<string, string>;
-}): Promise<ImageProvider> {
-  return (await import("@ai-sdk/openai-compatible")).createOpenAICompatible(options);
+  fetch?: typeof fetch;
+}
+
+async function compatible({ name, ...server }: Server & { name: string }): Promise<ImageProvider> {
+  const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
+  const client = createOpenAICompatible({ name, ...server });
+  // OpenAI's protocol has no pictures in answers, and this client drops them. Servers send them like OpenRouter.
+  const { chatModel } = await likeOpenRouter(server);
+  return { imageModel: (model) => client.imageModel(model), chatModel };
+}
+
+/** Without a key the library would send the one that the environment has for OpenRouter. */
+async function likeOpenRouter({ apiKey = "", ...server }: Server): Promise<ImageProvider> {
+  const { createOpenRouter } = await import("@openrouter/ai-sdk-provider");
+  const client = createOpenRouter({ apiKey, ...server });
+  return {
+    imageModel: (name) => client.imageModel(name),
+    chatModel: (name) => client.chat(name, { extraBody: { modalities: ["image", "text"] } }),
+  };
 }
 
 const factoryOf = ({ id, type }: LanguageModelProvider) =>

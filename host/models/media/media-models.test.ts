@@ -61,17 +61,23 @@ describe("an image", () => {
     expect(posts()[1]?.body).toContain('"responseModalities":["TEXT","IMAGE"]');
   });
 
-  test("comes from OpenRouter's own images endpoint, or from its chat", async () => {
-    const image = { type: "image_url", image_url: { url: `data:image/png;base64,${base64}` } };
-    const message = { role: "assistant", content: "", images: [image] };
+  test("comes from OpenRouter's own images endpoint", async () => {
     server.script(/v1\/images$/, () => Response.json({ data: [{ b64_json: base64 }] }));
-    server.script(/v1\/images$/, refuse(404, "No such model"));
-    server.script(/chat/, () => Response.json({ choices: [{ message, finish_reason: "stop" }] }));
-    expect(await draw("openrouter")).toEqual({ base64 });
     expect(await draw("openrouter")).toEqual({ base64 });
     expect(posts()[0]?.headers.authorization).toBe(`Bearer ${key}`);
-    expect(posts()[2]?.body).toContain('"modalities":["image","text"]');
   });
+
+  test.each(["openrouter", "minimax", "lmstudio"])(
+    "comes from the chat of %s",
+    async (provider) => {
+      const image = { type: "image_url", image_url: { url: `data:image/png;base64,${base64}` } };
+      const message = { role: "assistant", content: "", images: [image] };
+      server.script(/images/, refuse(404, "No such endpoint"));
+      server.script(/chat/, () => Response.json({ choices: [{ message, finish_reason: "stop" }] }));
+      expect(await draw(provider)).toEqual({ base64 });
+      expect(posts()[1]?.body).toContain('"modalities":["image","text"]');
+    },
+  );
 
   test("is missing when the chat only talks", async () => {
     server.script(/images/, refuse(404, "No such endpoint"));
