@@ -70,6 +70,9 @@ function resumeTargetOf(state: GitHubOpsState): GitHubOpsResumeTarget | undefine
   return state.type === "rebase-paused" ? { type: "rebase-paused" } : undefined;
 }
 
+/** Some notices have no full stop, which they need before another sentence. */
+const toSentence = (notice: string) => notice.replace(/[^.!]$/, "$&.");
+
 export function onOpSucceeded(
   state: GitHubOpsState,
   { op, rebaseInProgress, note: newNote }: EventOf<"OP_SUCCEEDED">,
@@ -80,7 +83,7 @@ export function onOpSucceeded(
   const completed = completionBanner(op);
   const banner =
     completed && note
-      ? { ...completed, message: `${completed.message?.replace(/[^.!]$/, "$&.")} ${note}` }
+      ? { ...completed, message: `${toSentence(completed.message)} ${note}` }
       : completed;
   if (!state.next)
     return appliedTransition({ type: rebaseInProgress ? "rebase-paused" : "idle", banner }, [
@@ -99,7 +102,7 @@ export function onOpFailed(
   if (state.type !== "running" || !deepEqual(state.op, op))
     return ignoredTransition(state, "stale-op");
   const { code, message } = failure;
-  const succeeded = state.banner?.kind === "success" && state.banner.message;
+  const succeeded = state.banner?.kind === "success" && toSentence(state.banner.message);
   // Nothing is wrong: the user has to say something first.
   const isQuestion = code === GitErrorCode.NeedsReview;
   const banner: GitHubOpsBanner = {
