@@ -93,7 +93,14 @@ export const githubContracts = {
       /** The newest version that would be published; a push names it as `seen`. */
       commit: z.string(),
       /** The files in the versions that GitHub does not have, those with secrets first. */
-      files: z.array(z.object({ path: z.string(), hasSecrets: z.boolean() })),
+      files: z.array(
+        z.object({
+          path: z.string(),
+          hasSecrets: z.boolean(),
+          /** A document that only earlier versions have. */
+          isDeleted: z.boolean(),
+        }),
+      ),
       /** Other servers that would get the contents of large files. */
       fileServers: z.array(z.string()),
       /** What a forced push would replace. */

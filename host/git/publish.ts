@@ -1,4 +1,5 @@
 // The one way by which versions of a project leave this machine.
+import { posix } from "node:path";
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { safeRef } from "./arguments.ts";
 import { ownAuthor } from "./commit-author.ts";
@@ -13,7 +14,7 @@ interface Publication {
   /** The newest version that a push would publish; empty on a branch without any. */
   commit: string;
   /** The files in its versions, also those that a later one has deleted; first the ones with secrets. */
-  files: { path: string; hasSecrets: boolean }[];
+  files: { path: string; hasSecrets: boolean; isDeleted: boolean }[];
   /** Other servers that would get the contents of large files. */
   fileServers: string[];
   /** Whether the user has to see them before. */
@@ -27,8 +28,8 @@ export const importedSubject = "Import the project";
 
 /**
  * What a push of the branch would publish, as of the last fetch and beyond what the user has seen already.
- * In an app that was made here and changed only here, he is asked about secrets alone: all else is what
- * he has had built.
+ * In an app that was made here and changed only here, he is asked about secrets and deleted documents alone: all
+ * else is what he has had built.
  */
 export async function gitListUnpublished(
   { path, name, url, branch }: Branch,
@@ -52,16 +53,38 @@ export async function gitListUnpublished(
     listFileServers(path, url),
   ]);
   const names = [...new Set([...changed, ...merged])].toSorted();
-  const published = await listPublished(path, name, names.filter(isSecretPath));
+  const deleted = await selectDeletedDocuments(path, commit, names);
+  const delicate = names.filter((file) => isSecretPath(file) || deleted.has(file));
+  const published = await listPublished(path, name, delicate);
   const hasSecrets = (file: string) =>
     keys.has(file) || (isSecretPath(file) && !published.has(file));
   const files = names
-    .map((file) => ({ path: file, hasSecrets: hasSecrets(file) }))
+    .map((file) => ({
+      path: file,
+      hasSecrets: hasSecrets(file),
+      isDeleted: deleted.has(file) && !published.has(file),
+    }))
     .toSorted((a, b) => Number(b.hasSecrets) - Number(a.hasSecrets));
   const needsReview =
-    files.some((file) => file.hasSecrets) ||
+    files.some((file) => file.hasSecrets || file.isDeleted) ||
     (files.length > 0 && (fileServers.length > 0 || !(await isMadeHere(path, commit, range))));
   return { commit, files, fileServers, needsReview };
+}
+
+/** What people keep in files, other than what an app is built of. */
+const documentName = /\.(?:csv|tsv|xls[xm]?|docx?|pptx?|pdf|rtf|od[pst]|eml|msg|sqlite3?|db)$/i;
+
+/**
+ * Whoever deletes a list of his customers before he publishes does not know that the earlier versions go along. One
+ * that has only moved is still there.
+ */
+async function selectDeletedDocuments(path: string, commit: string, names: string[]) {
+  const documents = names.filter((name) => documentName.test(name));
+  if (documents.length === 0) return new Set<string>();
+  const list = ["ls-tree", "-r", "--name-only", "-z", commit];
+  const present = await readGit(list, path, "Failed to read what would be pushed");
+  const found = new Set(present.split("\0").map((name) => posix.basename(name)));
+  return new Set(documents.filter((name) => !found.has(posix.basename(name))));
 }
 
 /**

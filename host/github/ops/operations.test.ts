@@ -128,8 +128,8 @@ describe("linking", () => {
     expect(remote.git("for-each-ref")).toBe("");
     const { commit: seen, files } = await describePush(app);
     expect(files).toEqual([
-      { path: "server.key", hasSecrets: true },
-      { path: "a.txt", hasSecrets: false },
+      { path: "server.key", hasSecrets: true, isDeleted: false },
+      { path: "a.txt", hasSecrets: false, isDeleted: false },
     ]);
     expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
     expect(remote.git("show", "main:a.txt")).toBe("a");
@@ -230,14 +230,30 @@ test("a file for secrets is published only by a user who knows of it", async () 
   expect(remote.git("log", "--format=%s", "main")).not.toContain("\n");
   const { commit: seen, files } = await describePush(app);
   expect(files).toEqual([
-    { path: "web/.env", hasSecrets: true },
-    { path: "a.txt", hasSecrets: false },
+    { path: "web/.env", hasSecrets: true, isDeleted: false },
+    { path: "a.txt", hasSecrets: false, isDeleted: false },
   ]);
   expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
   commit(app, { "web/.env": "KEY=2" });
   expect(await ops.run(sync)).toMatchObject(pushed);
   commit(app, { "a.txt": "-----BEGIN PRIVATE KEY-----" });
   expect(await ops.run(sync)).toMatchObject(asked);
+});
+
+test("a deleted document is published only by a user who knows of it", async () => {
+  const { app, ops } = await linkedApp();
+  commit(app, { "public/team.csv": "Ann", "public/customers.csv": "Bob", "old.tsx": "" });
+  app.git("rm", "--quiet", "public/customers.csv", "old.tsx");
+  app.git("mv", "public/team.csv", "team.csv");
+  commit(app, { "a.txt": "ours" });
+  expect(await ops.run(sync)).toMatchObject(asked);
+  const { commit: seen, files } = await describePush(app);
+  expect(files.filter(({ isDeleted }) => isDeleted).map(({ path }) => path)).toEqual([
+    "public/customers.csv",
+  ]);
+  expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
+  commit(app, { "a.txt": "more" });
+  expect(await ops.run(sync)).toMatchObject(pushed);
 });
 
 test("large files go to another server than GitHub only when the user has seen which", async () => {

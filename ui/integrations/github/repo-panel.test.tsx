@@ -72,7 +72,7 @@ const failure = (message: string, code?: string) =>
 test("a rejected push is forced only after a confirmation, and not without the host", async () => {
   const commits = [{ oid: "b", author: "Bob", message: "Add prices" }];
   const replaced = { head: "b", commits };
-  const files = [{ path: "notes.txt", hasSecrets: false }];
+  const files = [{ path: "notes.txt", hasSecrets: false, isDeleted: false }];
   const answer = { commit: "c", files, fileServers: [], replaced };
   host.answer(githubContracts.describePush, () => answer);
   const { screen, machines, button, show, requestedOps } = await openPanel();
@@ -111,8 +111,8 @@ test("the list of branches stays open while they are loaded anew", async () => {
 
 test("what the host asks about is shown, and only that is published", async () => {
   const files = [
-    { path: "server.pem", hasSecrets: true },
-    { path: "notes\u202Etxt.exe", hasSecrets: false },
+    { path: "server.pem", hasSecrets: true, isDeleted: false },
+    { path: "notes\u202Etxt.exe", hasSecrets: false, isDeleted: true },
   ];
   const replaced = { head: "", commits: [] };
   const answer = { commit: "c", files, fileServers: ["https://files.example/lfs"], replaced };
@@ -122,7 +122,8 @@ test("what the host asks about is shown, and only that is published", async () =
   show({ type: "idle", banner });
   await expect.element(screen.getByText("1 file may hold passwords or keys")).toBeVisible();
   await expect.element(screen.getByText("server.pem").first()).toBeVisible();
-  await expect.element(screen.getByText(/notes⟨/)).toBeVisible();
+  await expect.element(screen.getByText(/notes⟨/).first()).toBeVisible();
+  await expect.element(screen.getByText("1 deleted document would be published")).toBeVisible();
   await expect.element(screen.getByText("https://files.example/lfs")).toBeVisible();
   await button("Publish").click();
   expect(requestedOps()).toEqual([{ type: "push", mode: "normal", seen: "c" }]);

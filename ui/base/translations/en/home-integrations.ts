@@ -96,6 +96,10 @@ export const integrations = {
     publishesSecrets_other: "{{count}} files may hold passwords or keys",
     secretsCanBeRead:
       "Everyone who may see the repository could read this, also after you delete it.",
+    publishesDeleted_one: "{{count}} deleted document would be published",
+    publishesDeleted_other: "{{count}} deleted documents would be published",
+    deletedCanBeRead:
+      "Earlier versions still have it, and everyone who may see the repository could read it there.",
     sendsLargeFiles: "Large files go to another server",
     projectNamesServer:
       "GitHub gets only references to them. The project itself names this server:",

@@ -96,6 +96,10 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_other: "{{count}} archivos pueden contener contraseñas o claves",
     secretsCanBeRead:
       "Quien pueda ver el repositorio podría leerlo, incluso después de que lo elimines.",
+    publishesDeleted_one: "Se publicaría {{count}} documento eliminado",
+    publishesDeleted_other: "Se publicarían {{count}} documentos eliminados",
+    deletedCanBeRead:
+      "Sigue en versiones anteriores, y quien pueda ver el repositorio podría leerlo allí.",
     sendsLargeFiles: "Los archivos grandes van a otro servidor",
     projectNamesServer:
       "GitHub solo recibe referencias a ellos. El propio proyecto indica este servidor:",

@@ -95,6 +95,10 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_other: "파일 {{count}}개에 비밀번호나 키가 있을 수 있습니다",
     secretsCanBeRead:
       "저장소를 볼 수 있는 사람은 누구나 읽을 수 있으며, 삭제한 뒤에도 마찬가지입니다.",
+    publishesDeleted_one: "삭제한 문서 {{count}}개가 게시됩니다",
+    publishesDeleted_other: "삭제한 문서 {{count}}개가 게시됩니다",
+    deletedCanBeRead:
+      "이전 버전에 아직 남아 있어, 저장소를 볼 수 있는 사람은 누구나 읽을 수 있습니다.",
     sendsLargeFiles: "큰 파일은 다른 서버로 전송됩니다",
     projectNamesServer: "GitHub에는 참조만 저장됩니다. 프로젝트 자체가 지정한 서버:",
     publishesFiles_one: "파일 {{count}}개가 게시됩니다.",

@@ -96,6 +96,10 @@ export const integrations: Translation<typeof english> = {
     publishesSecrets_other: "{{count}} arquivos podem conter senhas ou chaves",
     secretsCanBeRead:
       "Quem puder ver o repositório poderia ler isso, mesmo depois que você excluir.",
+    publishesDeleted_one: "{{count}} documento excluído seria publicado",
+    publishesDeleted_other: "{{count}} documentos excluídos seriam publicados",
+    deletedCanBeRead:
+      "Ele ainda está em versões anteriores, e quem puder ver o repositório poderia lê-lo ali.",
     sendsLargeFiles: "Os arquivos grandes vão para outro servidor",
     projectNamesServer:
       "O GitHub recebe apenas referências a eles. O próprio projeto indica este servidor:",

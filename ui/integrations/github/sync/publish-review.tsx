@@ -42,7 +42,7 @@ function Review({ ops }: { ops: GitHubOps }) {
 }
 
 interface PublishedFilesProps {
-  files: readonly { path: string; hasSecrets: boolean }[];
+  files: readonly { path: string; hasSecrets: boolean; isDeleted: boolean }[];
   fileServers: readonly string[];
 }
 
@@ -51,6 +51,7 @@ export function PublishedFiles({ files, fileServers }: PublishedFilesProps) {
   const { t } = useTranslator("home");
   const namesOf = (some: PublishedFilesProps["files"]) => revealAll(some.map(({ path }) => path));
   const secrets = files.filter(({ hasSecrets }) => hasSecrets);
+  const deleted = files.filter(({ isDeleted }) => isDeleted);
   return (
     <>
       {secrets.length > 0 && (
@@ -60,6 +61,15 @@ export function PublishedFiles({ files, fileServers }: PublishedFilesProps) {
         >
           {t("integrations.github.secretsCanBeRead")}
           <FileNames names={namesOf(secrets)} />
+        </Banner>
+      )}
+      {deleted.length > 0 && (
+        <Banner
+          variant="warn"
+          title={t("integrations.github.publishesDeleted", { count: deleted.length })}
+        >
+          {t("integrations.github.deletedCanBeRead")}
+          <FileNames names={namesOf(deleted)} />
         </Banner>
       )}
       {files.length > 0 && fileServers.length > 0 && (
