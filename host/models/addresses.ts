@@ -60,8 +60,8 @@ export function getVertexBaseUrl(project: string, location: string): string {
 
 /** Accepts what Ollama itself accepts in `OLLAMA_HOST`: a host, with or without scheme and port. */
 export function normalizeOllamaHost(setting: string | undefined): string {
-  // The server listens at every address then. On Windows nothing can connect to this one itself.
-  const host = setting?.replace(/(?<=^|\/\/)0\.0\.0\.0(?=[:/]|$)/, "127.0.0.1");
+  // The server listens at every address then, also with a port alone. Not every system can connect to these.
+  const host = setting?.replace(/(?<=^|\/\/)(?:0\.0\.0\.0(?=[:/]|$)|(?=:\d))/, "127.0.0.1");
   if (!host) return `http://localhost:${OLLAMA_PORT}`;
   if (/^https?:\/\//.test(host)) return host;
   const colons = host.split(":").length - 1;

@@ -312,6 +312,7 @@ test.each([
   ["[::1]:80", "http://[::1]:80"],
   ["0.0.0.0", "http://127.0.0.1:11434"],
   ["http://0.0.0.0:80", "http://127.0.0.1:80"],
+  [":80", "http://127.0.0.1:80"],
 ])('OLLAMA_HOST "%s" is %s', (value, address) => {
   expect(normalizeOllamaHost(value)).toBe(address);
 });
