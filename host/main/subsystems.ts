@@ -115,7 +115,8 @@ export function createSubsystems(shell: () => Shell) {
       runningApps: getRunningAppProcessPids,
       resolveSelectedModel,
       extractCodebase: async (appPath, chatContext) =>
-        (await extractCodebase({ appPath, chatContext })).formattedOutput,
+        // As much as the largest models read. The window could not take all data of some projects.
+        (await extractCodebase({ appPath, chatContext, room: 4_000_000 })).formattedOutput,
     },
   });
 
