@@ -1,17 +1,24 @@
 const blank = (text: string) => text.replace(/[^\r\n]+/g, (run) => " ".repeat(run.length));
 
+/** A slash where a value begins. In JSX, one follows `<`, `}` or a name, or ends a tag. */
+const regularExpression = String.raw`(?<=(?:[(,=:[!&|?;{]|=>|\breturn)[ \t]*|^\s*)\/(?!>)(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^\\/[\n])+\/`;
+
 /**
- * Replaces every comment, and what is between the quotes of a string, by blanks, keeping offsets and
- * line breaks. The code in a template literal's `${...}` stays.
+ * Replaces every comment and regular expression, and what is between the quotes of a string, by blanks,
+ * keeping offsets and line breaks. The code in a template literal's `${...}` stays.
  */
 export function blankCommentsAndStrings(source: string): string {
-  const token = /\/\/|\/\*|['"`{}]/g;
+  const token = new RegExp(`//|/\\*|${regularExpression}|['"\`{}]`, "gm");
   /** For each open brace, whether a template literal goes on where it closes. */
   const openBraces: boolean[] = [];
   let result = "";
 
   for (let match = token.exec(source); match; match = token.exec(source)) {
     const [opener] = match;
+    if (opener.length > 2) {
+      result += source.slice(result.length, match.index) + blank(opener);
+      continue;
+    }
     if (opener === "{") openBraces.push(false);
     if (opener === "{" || (opener === "}" && !openBraces.pop())) continue;
 

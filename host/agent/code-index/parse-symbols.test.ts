@@ -38,6 +38,11 @@ test.each([
     ["function a 1-3 b", "function d 4-4 "],
   ],
   [
+    "what follows the quotes and braces of regular expressions",
+    "function a(b) {\n  return b.split(/[`/]/).map(\n    /'{/g,\n  );\n}\nconst c = () => (\n  <p\n  /> / {d()} / 2\n);",
+    ["function a 1-5 map,split", "variable c 6-9 d"],
+  ],
+  [
     "all of a component whose parameters or result take several lines",
     "export function A({\n  b,\n}: Props): { c: D } {\n  e();\n}\nconst F = (g: (h: I) => J) => (\n  <p>\n    Don't\n    {k()}\n  </p>\n)\nfunction l() {}",
     ["function A 1-5 e", "variable F 6-11 k", "function l 12-12 "],
