@@ -94,9 +94,12 @@ function without(names: readonly string[]): Filter {
 }
 
 const everything = without([]);
-/** Those are at the original. Git would check none of their branches out in the copy. */
+/**
+ * Worktrees are at the original: git would check none of their branches out in the copy. And what locks the
+ * original for a moment would lock the copy for good.
+ */
 const withoutWorktrees: Filter = {
-  keeps: (name) => name !== "worktrees",
+  keeps: (name) => name !== "worktrees" && !name.endsWith(".lock"),
   enter: () => everything,
 };
 const withoutPackages = without(["node_modules"]);
