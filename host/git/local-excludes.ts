@@ -78,7 +78,7 @@ export function toExcludeRule(filepath: string): string {
 const ownTitle = "Packages and secrets";
 /** Packages, what the servers of apps store, such as their customers, and what they build while they run. */
 const generated = [
-  "node_modules .venv .data .wrangler",
+  "node_modules .venv venv .data .wrangler",
   ".next .nuxt .nitro .svelte-kit .astro .angular .react-router .tanstack .vinxi .expo",
   ".parcel-cache .turbo __pycache__",
 ].flatMap((names) => names.split(" ").map((name) => `${name}/`));
