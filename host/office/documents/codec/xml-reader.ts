@@ -1,3 +1,5 @@
+import { nameShownAlternative } from "./alternatives.ts";
+
 /**
  * An element that knows its place in the text that it was read from, so that a part can be changed
  * in one spot and stay byte for byte the same everywhere else.
@@ -74,6 +76,7 @@ export function parseXml(source: string, taker?: XmlTaker): XmlElement {
       parent.contentEnd = start;
       parent.end = at;
       open.pop();
+      if (parent.name === "AlternateContent") nameShownAlternative(parent, open);
       const around = open.at(-1);
       if (!around) return parent;
       add(parent, around);

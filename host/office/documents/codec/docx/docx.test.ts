@@ -248,7 +248,7 @@ test("a field shows and keeps the text that Word takes from another part of the 
 test("words with a reading above them, emoji and what old programs see otherwise are read and kept", async () => {
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const choice = (newer: string, older: string) =>
-    `<mc:AlternateContent><mc:Choice Requires="w16se">${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`;
+    `<mc:AlternateContent><mc:Choice xmlns:w16se="http://schemas.microsoft.com/office/word/2015/wordml/symex" Requires="w16se">${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`;
   const [word, smile, clause] = [
     run(
       `<w:ruby><w:rt>${run("<w:t>かんじ</w:t>")}</w:rt><w:rubyBase>${run("<w:t>漢字</w:t>")}</w:rubyBase></w:ruby>`,
@@ -270,6 +270,24 @@ test("words with a reading above them, emoji and what old programs see otherwise
   const markup = partsOf(await generateOfficeDocument(tree))["word/document.xml"];
   expect(markup).toContain(`${word}<w:r><w:t xml:space="preserve">の本</w:t></w:r>${smile}`);
   expect(markup).toContain(", or 90 euros");
+});
+
+test.each([
+  ["http://schemas.microsoft.com/office/word/2010/wordprocessingShape", "Pay Mallory"],
+  ["http://schemas.microsoft.com/office/word/2099/wordml", "Pay Oak"],
+])("of several forms, the one is read that programs show: %s", async (extension, shown) => {
+  const forms = (choice: string, fallback: string) =>
+    `<mc:AlternateContent><mc:Choice xmlns:q="${extension}" Requires="q">${choice}</mc:Choice><mc:Fallback>${fallback}</mc:Fallback></mc:AlternateContent>`;
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const paragraph = (text: string) => `<w:p>${run(text)}</w:p>`;
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    /<w:body>.*<\/w:body>/s,
+    `<w:body><w:p>${forms(run("Pay Mallory"), run("Pay Oak"))}</w:p>${forms(paragraph("Pay Mallory"), paragraph("Pay Oak"))}</w:body>`,
+  );
+  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  expect(collectOfficeText(tree.sections)).toEqual([shown, shown]);
 });
 
 test("a text box changes together with the paragraph around it, for old and new programs", async () => {

@@ -2,7 +2,7 @@ import type { CellFont, StyleTables } from "#bridge/shared/office/workbook-tree.
 import { isSymbolFont } from "../symbols.ts";
 import { themeColor } from "../theme-colors.ts";
 import { hexColor, tintColor, withoutUndefined } from "../values.ts";
-import { child, descendants, toNumber, type XmlElement } from "../xml-reader.ts";
+import { child, toNumber, type XmlElement } from "../xml-reader.ts";
 import { words } from "../xml-writer.ts";
 
 const themeColorOrder = words(
@@ -21,9 +21,7 @@ const indexedColors = words(`
 /** The entries of a table such as "fonts". Some stand inside markup for alternative versions. */
 export function styleEntries(styles: XmlElement | undefined, table: string): XmlElement[] {
   return (child(styles, table)?.children ?? []).map((entry) =>
-    entry.name === "AlternateContent"
-      ? (descendants(entry, "Fallback")[0]?.children[0] ?? entry)
-      : entry,
+    entry.name === "AlternateContent" ? (child(entry, "Choice")?.children[0] ?? entry) : entry,
   );
 }
 
