@@ -43,8 +43,9 @@ export function getThemePrompt(themeId: string | null | undefined): string {
     return "";
   }
   const theme = db.select().from(customThemes).where(eq(customThemes.id, rowId)).get();
-  if (!theme) themeLogger.warn(`Custom theme not found: ${themeId}`);
-  return theme?.prompt ?? "";
+  if (theme) return `<theme>\n${theme.prompt}\n</theme>`;
+  themeLogger.warn(`Custom theme not found: ${themeId}`);
+  return "";
 }
 
 /** Takes the place of the mode's prompt, and carries the app's own `SECURITY_RULES.md`. */

@@ -187,7 +187,7 @@ test("finds built-in and custom themes", () => {
   expect(prompts.getThemePrompt("default")).toContain("Default Theme");
   expect(
     [`custom:${id}`, "custom:99", "custom:abc", "other", null].map(prompts.getThemePrompt),
-  ).toEqual(["Pink", "", "", "", ""]);
+  ).toEqual(["<theme>\nPink\n</theme>", "", "", "", ""]);
 });
 
 test("a security review carries the app's own rules unless they are blank", async () => {
