@@ -45,6 +45,20 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
 const privateKey = /-----BEGIN ([A-Z\d ]*PRIVATE KEY[A-Z ]*)-----[^]*?(?:-----END \1-----|$)/g;
 export const privateKeyMark = "PRIVATE KEY-----";
 
+/**
+ * Keys that say by their first letters that nobody else may have them, as git searches. Those for the pages of a
+ * site, such as "pk_live_", are none.
+ */
+export const secretKeyPattern = [
+  "(sk|rk)_live_[A-Za-z0-9]{16}",
+  "sk-(ant|or|proj|svcacct)-[A-Za-z0-9_-]{16}",
+  "(gh[opsru]|github_pat)_[A-Za-z0-9_]{30}",
+  "(glpat|xox[abprs])-[A-Za-z0-9-]{16}",
+  "(sb_secret|whsec)_[A-Za-z0-9_-]{16}",
+  "AKIA[A-Z0-9]{16}",
+  "SG[.][A-Za-z0-9_-]{16,}[.][A-Za-z0-9_-]{16}",
+].join("|");
+
 const findMask = (path: string) => {
   const segments = path.replace(/^attachments:/, "").split(/[\\/]/);
   if (exampleName.test(segments.at(-1) ?? "")) return undefined;

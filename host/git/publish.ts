@@ -1,6 +1,6 @@
 // The one way by which versions of a project leave this machine.
 import { posix } from "node:path";
-import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
+import { isSecretPath, privateKeyMark, secretKeyPattern } from "#host/base/secret-files.ts";
 import { safeRef } from "./arguments.ts";
 import { ownAuthor } from "./commit-author.ts";
 import { classifyGitError, GitErrorCode, GitHookError, preconditionGitError } from "./errors.ts";
@@ -45,11 +45,12 @@ export async function gitListUnpublished(
 
   const range = [commit, "--not", `--remotes=${name}`];
   if (seen) range.push("--ignore-missing", safeRef(seen));
-  const [changed, merged, keys, fileServers] = await Promise.all([
+  const [changed, merged, privateKeys, otherKeys, fileServers] = await Promise.all([
     listFiles(path, ["--no-merges", "--diff-filter=AMT"], range),
     // What a merge brings is in the versions that it joins, except for what was added to it by hand.
     listFiles(path, ["--merges", "-c", "--diff-filter=A"], range),
     listFiles(path, [`-S${privateKeyMark}`, "--diff-filter=AMT"], range),
+    listFiles(path, [`-G${secretKeyPattern}`, "--diff-filter=AMT"], range),
     listFileServers(path, url),
   ]);
   const names = [...new Set([...changed, ...merged])].toSorted();
@@ -57,7 +58,7 @@ export async function gitListUnpublished(
   const delicate = names.filter((file) => isSecretPath(file) || deleted.has(file));
   const published = await listPublished(path, name, delicate);
   const hasSecrets = (file: string) =>
-    keys.has(file) || (isSecretPath(file) && !published.has(file));
+    privateKeys.has(file) || otherKeys.has(file) || (isSecretPath(file) && !published.has(file));
   const files = names
     .map((file) => ({
       path: file,

@@ -238,6 +238,12 @@ test("a file for secrets is published only by a user who knows of it", async () 
   expect(await ops.run(sync)).toMatchObject(pushed);
   commit(app, { "a.txt": "-----BEGIN PRIVATE KEY-----" });
   expect(await ops.run(sync)).toMatchObject(asked);
+  const { commit: known } = await describePush(app);
+  expect(await ops.run({ ...sync, seen: known })).toMatchObject(pushed);
+  commit(app, { "b.ts": 'const stripe = "pk_live_51H8xAbCdEfGhIjKlMnOp";' });
+  expect(await ops.run(sync)).toMatchObject(pushed);
+  commit(app, { "b.ts": `const stripe = "${["sk", "live", "51H8xAbCdEfGhIjKlMnOp"].join("_")}";` });
+  expect(await ops.run(sync)).toMatchObject(asked);
 });
 
 test("a deleted document is published only by a user who knows of it", async () => {
