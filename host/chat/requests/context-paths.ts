@@ -4,9 +4,9 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { estimateTokens } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
-import { extractCodebase } from "../codebase/extract-codebase.ts";
+import { measureCodebase } from "../codebase/extract-codebase.ts";
+import { collectCodebaseFiles } from "../codebase/select-files.ts";
 
 export function registerContextPaths(): void {
   registerContractHandler(contextContracts.getContextPaths, async (_event, { appId }) => {
@@ -30,6 +30,10 @@ export function registerContextPaths(): void {
 
 async function measure(appPath: string, entry: ContextPathEntry) {
   const chatContext = { contextPaths: [entry], smartContextAutoIncludes: [] };
-  const { files, formattedOutput } = await extractCodebase({ appPath, chatContext });
-  return { ...entry, files: files.length, tokens: estimateTokens(formattedOutput) };
+  const files = await collectCodebaseFiles(appPath, chatContext);
+  return {
+    ...entry,
+    files: files.filter(({ isIncluded }) => isIncluded).length,
+    tokens: await measureCodebase(appPath, chatContext),
+  };
 }
