@@ -211,15 +211,19 @@ test("a pivot table is named, since it does not follow its data", async () => {
   expect(readRemarks(file).at(-1)).toMatch(/^Kosten 2026!A5:E11 is a pivot table/);
 });
 
-test("a model is told what somebody has hidden in a workbook", async () => {
+test.each([
+  ["hidden", 'hidden="true"', 'width="9" hidden="1"'],
+  ["made as low or narrow as a line", 'ht="0.5"', 'width="0.1"'],
+])("a model is told what somebody has %s in a workbook", async (_, ofRow, ofColumn) => {
   const parts = partsOf(await readForeignFile("costs.xlsx"));
   const change = (path: string, from: string | RegExp, to: string) =>
     (parts[path] = parts[path]!.replace(from, to));
   change("xl/workbook.xml", /(?<="Hinweise".*)visible/, "hidden");
   const sheet = "xl/worksheets/sheet1.xml";
-  change(sheet, /(?<=r="2".*?)hidden="false"/, 'hidden="true"');
+  const [name] = ofRow.split("=");
+  change(sheet, new RegExp(`(?<=<row r="2"[^>]*?)\\b${name}="[^"]*"`), ofRow);
   change(sheet, "</sheetData>", '$&<mergeCells><mergeCell ref="A3:A4"/></mergeCells>');
-  change(sheet, "<sheetData>", '<cols><col min="3" max="4" width="9" hidden="1"/></cols>$&');
+  change(sheet, "<sheetData>", `<cols><col min="3" max="4" ${ofColumn}/></cols>$&`);
   const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const text = await readOfficeText("xlsx", zipSync(Object.fromEntries(entries)));
   expect(text.match(/(?<=^A)\d.*hidden row|^- .*is hidden/gm)).toEqual([

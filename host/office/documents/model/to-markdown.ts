@@ -182,6 +182,9 @@ function workbookToText(tree: WorkbookTree): string {
     .join("\n\n");
 }
 
+/** In points. In a lower one, nobody sees a text. */
+const lowestRow = 1.5;
+
 /**
  * One line for each row that is not empty, by its number. Every cell has its address, so that empty
  * ones can be left out. Who has filtered a list sees and means only some of its rows.
@@ -193,10 +196,12 @@ export function rowTexts(
   const unseen = new Set(covered);
   let number = 0;
   return new Map(
-    rows.flatMap(({ rowNumber, cells, hidden }) => {
+    rows.flatMap(({ rowNumber, cells, hidden, height = lowestRow }) => {
       number = rowNumber ?? number + 1;
       const text = cellsToText(cells, number, { tree, unseen, painted }).join(" | ");
-      return text ? [[number, text + (hidden ? " | (hidden row)" : "")] as const] : [];
+      return text
+        ? [[number, text + (hidden || height < lowestRow ? " | (hidden row)" : "")] as const]
+        : [];
     }),
   );
 }

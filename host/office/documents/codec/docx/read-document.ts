@@ -34,7 +34,7 @@ import {
 } from "./read-properties.ts";
 import { ListPlaces } from "./read-numbering.ts";
 import { readRuns } from "./read-runs.ts";
-import { type Behind, behindCell, UnseenText } from "./unseen-text.ts";
+import { type Behind, behindCell, behindRow, UnseenText } from "./unseen-text.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
 /** By the relationships to their parts. A part holds one header or footer, or all the notes. */
@@ -270,7 +270,9 @@ export class ParsedDocument {
       rows: descendants(element, "tr").map((row) =>
         this.#remember(row, {
           freeColumns: toNumber(valueAt(child(row, "trPr"), "gridBefore")),
-          cells: descendants(row, "tc").map((cell) => this.#readCell(cell, behindCells)),
+          cells: descendants(row, "tc").map((cell) =>
+            this.#readCell(cell, behindRow(row, behindCells)),
+          ),
         }),
       ),
     });

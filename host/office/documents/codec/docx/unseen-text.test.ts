@@ -10,6 +10,9 @@ const paragraph = (look: string, text = "words") =>
   `<w:p>${run("", "Pay ")}${run(look, text)}</w:p>`;
 const table = (look: string, cellLook: string, words: string) =>
   `<w:tbl><w:tblPr>${look}</w:tblPr><w:tr><w:tc><w:tcPr>${cellLook}</w:tcPr>${words}</w:tc></w:tr></w:tbl>`;
+const inPlace = (look: string) => paragraph("").replace("<w:p>", `<w:p><w:pPr>${look}</w:pPr>`);
+const flat = (markup: string) =>
+  markup.replace("<w:tr>", '<w:tr><w:trPr><w:trHeight w:val="10" w:hRule="exact"/></w:trPr>');
 const fill = (color: string) => `<w:shd w:val="clear" w:fill="${color}"/>`;
 const white = '<w:color w:val="FFFFFF"/>';
 const blue = '<w:color w:val="1F3864"/>';
@@ -31,6 +34,13 @@ test.each([
   ["blue on blue", table("", fill("1F3864"), paragraph(blue)), true],
   ["below a merged cell", table("", "<w:vMerge/>", paragraph("")), true],
   ["in a merged cell", table("", '<w:vMerge w:val="restart"/>', paragraph(""))],
+  ["without a width", paragraph('<w:w w:val="1"/>'), true],
+  ["far below its line", paragraph('<w:position w:val="-3000"/>'), true],
+  ["a little below its line", paragraph('<w:position w:val="-6"/>')],
+  ["on a line without a height", inPlace('<w:spacing w:line="10" w:lineRule="exact"/>'), true],
+  ["on a line of a height", inPlace('<w:spacing w:line="240" w:lineRule="exact"/>')],
+  ["beside the page", inPlace('<w:ind w:left="-15000" w:right="15000"/>'), true],
+  ["in a row without a height", flat(table("", fill("1F3864"), paragraph(white))), true],
   ["white on what a style may colour", table('<w:tblStyle w:val="Dark"/>', "", paragraph(white))],
 ])("a text that is %s reaches a model as what it is", async (_, markup, isHidden = false) => {
   const parts = partsOf(await readWordSample("tiny-picture"));

@@ -18,10 +18,18 @@ const ink = "000000";
 const highlights: Partial<Record<string, string>> = { black: ink, white: paper };
 /** In half points. */
 const smallestSize = 4;
+/** In twentieths of a point: lower lines and rows cut their text off. */
+const lowestLine = 40;
+/** In per cent of the usual width. */
+const narrowestLetters = 10;
+/** In half points, up or down: no page is higher. */
+const farthestMove = 1600;
+/** In twentieths of a point, to the left of the margin: no page has a wider one. */
+const besidePage = -7200;
 
 /** The colour behind a text; undefined where it can't be told, as on a picture. */
 export type Behind = string | undefined;
-/** In its place, for what lies below the merged cell above. */
+/** In its place, for what lies below the merged cell above, or in a row without a height. */
 const covered = "covered";
 
 export class UnseenText {
@@ -67,6 +75,10 @@ export class UnseenText {
     if (readSwitch(find("vanish"), "vanish")) return true;
     const size = toNumber(valueAt(find("sz"), "sz"));
     if (size !== undefined && size <= smallestSize) return true;
+    if (Number(valueAt(find("w"), "w") ?? 100) < narrowestLetters) return true;
+    if (Math.abs(Number(valueAt(find("position"), "position") ?? 0)) > farthestMove) return true;
+    const places = [ofParagraph, ...paragraphStyles.map((each) => child(each, "pPr"))];
+    if (places.some(hasNoHeight) || places.some(isBesidePage)) return true;
     const color = hexColor(valueAt(find("color"), "color"));
     const highlight = valueAt(find("highlight"), "highlight") ?? "none";
     const marker = highlights[highlight];
@@ -93,6 +105,24 @@ export class UnseenText {
   }
 }
 
+function hasNoHeight(paragraph: XmlElement | undefined): boolean {
+  const spacing = child(paragraph, "spacing");
+  const isExact = prefixedAttribute(spacing, "lineRule") === "exact";
+  return isExact && Number(prefixedAttribute(spacing, "line")) < lowestLine;
+}
+
+function isBesidePage(paragraph: XmlElement | undefined): boolean {
+  const indent = child(paragraph, "ind");
+  const left = prefixedAttribute(indent, "left") ?? prefixedAttribute(indent, "start");
+  return Number(left ?? 0) < besidePage;
+}
+
+export function behindRow(row: XmlElement, around: Behind): Behind {
+  const height = child(row, "trPr", "trHeight");
+  const isExact = prefixedAttribute(height, "hRule") === "exact";
+  return isExact && Number(prefixedAttribute(height, "val")) < lowestLine ? covered : around;
+}
+
 /** What lies behind the text of a cell with these properties. */
 export function behindCell(properties: XmlElement | undefined, around: Behind): Behind {
   const goesOn = child(properties, "vMerge") && valueAt(properties, "vMerge") !== "restart";
@@ -102,7 +132,7 @@ export function behindCell(properties: XmlElement | undefined, around: Behind): 
 /** What lies behind the text of an element with these properties. A pattern has two colours. */
 function behind(properties: XmlElement | undefined, around: Behind): Behind {
   const shading = child(properties, "shd");
-  if (!shading) return around;
+  if (!shading || around === covered) return around;
   const isPlain = /^(?:clear|nil)?$/.test(valueAt(properties, "shd") ?? "");
   return isPlain ? (readShading(properties)?.fill ?? around) : undefined;
 }

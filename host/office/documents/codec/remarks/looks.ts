@@ -33,6 +33,9 @@ export function unlikeTheRest(archive: OfficePackage, { path, name }: Place): st
   ];
 }
 
+/** In characters. In a narrower one, nobody sees any. */
+const narrowestColumn = 0.3;
+
 /** A price list for customers is not to hold what somebody has hidden in its source. */
 export function hiddenIn(
   archive: OfficePackage,
@@ -43,9 +46,11 @@ export function hiddenIn(
   if (/<(?:\w+:)?sld\s(?:[^>]*\s)?show="(?:0|false)"/.test(text)) return [`${name} is hidden`];
   const head = text.slice(0, text.search(/<(?:\w+:)?sheetData\b/));
   const [list] = /<(?:\w+:)?cols>.*<\/(?:\w+:)?cols>/s.exec(head) ?? [];
-  return (list ? parseXml(list).children : []).flatMap(({ attributes: { hidden, min, max } }) => {
+  return (list ? parseXml(list).children : []).flatMap(({ attributes }) => {
+    const { min, max, hidden, width = narrowestColumn } = attributes;
+    const isHidden = isTrue(hidden) || Number(width) < narrowestColumn;
     // Many hide all that is empty at the right.
-    if (!/^(?:1|true)$/.test(hidden ?? "") || Number(max) >= maxSheetColumns) return [];
+    if (!isHidden || Number(max) >= maxSheetColumns) return [];
     const [first, last] = [min, max].map((column) => columnLettersFromOne(Number(column)));
     return `${name}!${first}:${last} is hidden`;
   });
