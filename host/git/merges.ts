@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { type Repository, safeRef } from "./arguments.ts";
@@ -284,6 +285,8 @@ async function rebase(path: string, step: string, message: string): Promise<void
  * were rebased already.
  */
 export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string | null> {
+  // What lies there now was changed since, and is no part of it.
+  if (!isRebaseInProgress({ path })) throw preconditionError("The rebase is over already.");
   const failure = "Failed to abort rebase";
   await keepResolutions(path, keepFiles);
   // Not `rebase --abort`, which would also take back what was changed in other files.

@@ -403,6 +403,19 @@ describe("a conflict", () => {
     expect(remote.git("show", "main:b.txt")).toBe("adapted");
   });
 
+  test("of a rebase that was finished in a terminal can't be cancelled any more", async () => {
+    const { app, ops } = await divergedApp();
+    await ops.run({ type: "rebase" });
+    await ops.reaches({ type: "conflicted" });
+    app.write({ "a.txt": "both\n" });
+    app.git("add", ".");
+    app.git("-c", "core.editor=true", "rebase", "--continue");
+    app.write({ "a.txt": "newer\n" });
+    app.git("add", ".");
+    expect(await ops.run({ type: "rebase-abort" })).toMatchObject(failed("The rebase is over"));
+    expect(app.git("diff", "--cached")).toContain("+newer");
+  });
+
   test.each(["our", "another"])(
     "that was resolved in %s editor is concluded by the next sync, but not halfway",
     async (editor) => {
