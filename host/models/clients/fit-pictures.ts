@@ -77,7 +77,10 @@ async function fitPicture(data: Bytes): Promise<Picture> {
     const isPlain = !shown && !exif && !xmp && !iptc;
     const plain = isPlain
       ? bytes
-      : await image.clone().toFormat(format, { quality: 90 }).toBuffer();
+      : await image
+          .clone()
+          .toFormat(format, { quality: 90, palette: false, compressionLevel: 3 })
+          .toBuffer();
     if (plain.length <= maxBytes) return { mediaType, data: plain.toString("base64") };
   }
   const scale = Math.min(1, maxSide / side, Math.sqrt(usefulArea / (width * height)));

@@ -12,7 +12,8 @@ export async function drawAsShown(bytes: Buffer): Promise<Sharp | undefined> {
   const longest = loop === 0 ? delay.indexOf(Math.max(...delay)) : delay.length - 1;
   const page = Math.max(0, longest);
   const gamma = readGamma(bytes);
-  const isTransparent = hasAlpha && !(await sharp(bytes, { page }).stats()).isOpaque;
+  const alpha = hasAlpha && (await sharp(bytes, { page }).extractChannel("alpha").raw().toBuffer());
+  const isTransparent = alpha && !alpha.equals(Buffer.alloc(alpha.length, 255));
   const image = sharp(bytes, { autoOrient: true, page });
   if (isTransparent) image.flatten({ background: await findGround(image) });
   else if (page === 0 && !icc && gamma === undefined) return undefined;
