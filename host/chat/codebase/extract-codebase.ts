@@ -219,7 +219,8 @@ function withoutLargest(
   const sum = (lengths: number[]) => lengths.reduce((all, length) => all + length, 0);
   const lengthOf = (file: ShownFile) =>
     isOmitted(file) ? nameLengthOf(file.path) : roomOf(formatFile(file));
-  if (sum(files.map(lengthOf)) <= wholeRoom) return files;
+  const lengths = new Map(files.map((file) => [file, lengthOf(file)]));
+  if (sum([...lengths.values()]) <= wholeRoom) return files;
 
   // The names of 10,000 pictures would leave no room for any text.
   const roomForNames = wholeRoom * shareOfNames;
@@ -228,7 +229,7 @@ function withoutLargest(
   const nameLength = ({ path }: ShownFile) => (hasTooManyNames ? 0 : nameLengthOf(path));
   const all = files.map((file) => ({
     file,
-    length: isOmitted(file) ? nameLength(file) : lengthOf(file),
+    length: isOmitted(file) ? nameLength(file) : lengths.get(file)!,
     place: prompts.lastIndexOf(posix.basename(file.path)),
     isWritten: !dataFile.test(file.path) && !generatedMark.test(file.content.slice(0, 500)),
   }));
