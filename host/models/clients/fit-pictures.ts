@@ -73,15 +73,17 @@ async function fitPicture(data: Bytes): Promise<Picture> {
   const side = Math.max(width, height);
   // The type so far comes from the name of a file, and many a "photo.png" is a JPEG.
   if (bytes.length <= maxBytes && side <= maxSide && acceptedFormats.has(format)) {
-    const mediaType = `image/${format}`;
     const isPlain = !shown && !exif && !xmp && !iptc;
+    // A GIF would take the transparent colour of its palette again.
+    const type = isPlain || format !== "gif" ? format : "png";
     const plain = isPlain
       ? bytes
       : await image
           .clone()
-          .toFormat(format, { quality: 90, palette: false, compressionLevel: 3 })
+          .toFormat(type, { quality: 90, palette: false, compressionLevel: 3 })
           .toBuffer();
-    if (plain.length <= maxBytes) return { mediaType, data: plain.toString("base64") };
+    if (plain.length <= maxBytes)
+      return { mediaType: `image/${type}`, data: plain.toString("base64") };
   }
   const scale = Math.min(1, maxSide / side, Math.sqrt(usefulArea / (width * height)));
   const small = image.resize({ width: Math.max(1, Math.floor(width * scale)) }).jpeg();
