@@ -19,14 +19,41 @@ const animate = (loop: number, delay: number[]): Sharp =>
     raw: { width: 1, height: 3, channels: 3, pageHeight: 1 },
   }).gif({ loop, delay });
 
+function chunk(type: string, ...words: (number | Buffer)[]): Buffer {
+  const parts = words.map((word) => {
+    if (typeof word !== "number") return word;
+    const bytes = Buffer.alloc(4);
+    bytes.writeUInt32BE(word);
+    return bytes;
+  });
+  const data = Buffer.concat(parts);
+  const bytes = Buffer.concat([Buffer.alloc(4), Buffer.from(type), data, Buffer.alloc(4)]);
+  bytes.writeUInt32BE(data.length);
+  bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), bytes.length - 4);
+  return bytes;
+}
+
+const endOfHeader = 33;
+
 async function withGamma(picture: Sharp, gamma: number): Promise<Buffer> {
   const png = await picture.png().toBuffer();
-  const chunk = Buffer.from("    gAMA        ");
-  chunk.writeUInt32BE(4);
-  chunk.writeUInt32BE(gamma * 100_000, 8);
-  chunk.writeUInt32BE(crc32(chunk.subarray(4, 12)), 12);
-  const endOfHeader = 33;
-  return Buffer.concat([png.subarray(0, endOfHeader), chunk, png.subarray(endOfHeader)]);
+  const words = chunk("gAMA", gamma * 100_000);
+  return Buffer.concat([png.subarray(0, endOfHeader), words, png.subarray(endOfHeader)]);
+}
+
+/** The first is for programs that show no animations. */
+async function animatePng(first: Sharp, shown: Sharp): Promise<Buffer> {
+  const [still, frame] = await Promise.all([first, shown].map((each) => each.png().toBuffer()));
+  const pixels = frame!.subarray(frame!.indexOf("IDAT") + 4, frame!.indexOf("IEND") - 8);
+  const end = still!.indexOf("IEND") - 4;
+  return Buffer.concat([
+    still!.subarray(0, endOfHeader),
+    chunk("acTL", 1, 0),
+    still!.subarray(endOfHeader, end),
+    chunk("fcTL", 0, 1, 1, 0, 0, 0x10001, Buffer.alloc(2)),
+    chunk("fdAT", 1, pixels),
+    still!.subarray(end),
+  ]);
 }
 
 test.each([
@@ -35,6 +62,11 @@ test.each([
   ["a white logo on white", draw([255, 255, 255, 255], [0, 0, 0, 0]).png(), [white, black]],
   ["a first picture that passes at once", animate(0, [20, 9000, 20]), [white]],
   ["a beginning that does not come again", animate(1, [20, 9000, 20]), [black]],
+  [
+    "a picture for programs without animations",
+    { toBuffer: () => animatePng(draw(black), draw(white)) },
+    [white],
+  ],
   ["colours without their profile", draw(red).withIccProfile("p3").png(), [red]],
   [
     "colours without their gamma",
