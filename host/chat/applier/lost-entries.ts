@@ -61,7 +61,7 @@ export async function describeLostEntries(
   const known = before.flatMap(listDeletions);
   const deleting = after.flatMap(listDeletions).find((statement) => !known.includes(statement));
   if (deleting)
-    return `"${deleting}" runs each time the page loads, so it would also delete what the user enters from now on. Let the function that loads the entries do it, and only once: it notes in the browser's storage that it has, and looks for that before.`;
+    return `"${deleting}" runs each time the page loads, so it would also delete what the user enters from now on. Let the function that loads the entries do it, and only once: it notes in the browser's storage that it has, and looks for that before. If the user has not asked for a deletion, take it out, and tell them that "Undo" below your answer brings their entries back.`;
   const [dropped] = after.flatMap((text) => text.match(dropOfStore) ?? []);
   const hadStores = before.some((text) => text.includes("createObjectStore("));
   if (dropped && hadStores && !before.some((text) => text.includes(dropped)))

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { addBroughtAlong, losesEntries } from "./list-loss.ts";
+import { addBroughtAlong, followChanges, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -18,7 +18,8 @@ test.each([
   ["an empty list as text in a store", { todos: JSON.stringify(items) }, { todos: "[]" }, true],
   ["a list of numbers that is emptied", [80, 81.5], [], true],
   ["presets without the days that were ticked", [{ days: ["Mon", "Tue"] }], [{ days: [] }], true],
-  ["what is left without the examples", [...examples, ...items.slice(1)], items.slice(1), false],
+  ["only the entries that have a newer field", [...examples, ...items], items, true],
+  ["a few chosen to stay", examples, examples.slice(1), false],
   [
     "names in two parts, and dates as numbers",
     items,
@@ -46,3 +47,19 @@ test("adds what the code has brought into its form, and neither what other code 
     ]),
   ).toEqual([anna, ben]);
 });
+
+test.each([
+  ["another number", { id: 1, name: "Emil", kg: 5 }, { id: 3, name: "Emil", kg: 5 }],
+  ["its own fields", { id: 7, name: "Emil", pounds: 5 }, { id: 7, name: "Emil", pounds: 5 }],
+])(
+  "what is entered in an emptied list has %s beside the entries that return",
+  (_, entry, added) => {
+    const former = [
+      { id: 1, name: "Anna", kg: 80 },
+      { id: 2, name: "Ben", kg: 81.5 },
+    ];
+    expect(
+      JSON.parse(followChanges(JSON.stringify(former), "[]", JSON.stringify([entry]), "present")),
+    ).toEqual([...former, added]);
+  },
+);

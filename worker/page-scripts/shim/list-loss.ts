@@ -44,11 +44,15 @@ export function hasEntriesOf(former: string, value: string): boolean {
   return entriesIn(former).every((entry) => known.has(JSON.stringify(entry)));
 }
 
-/** Whether most texts of the stored entries are gone, and not only brought into another form, or a few chosen to stay. */
+/**
+ * Whether most texts of the stored entries are gone, and not only brought into another form, or a few chosen to stay.
+ * Code that wants a field which only the newer entries have takes the others for broken ones.
+ */
 export function losesEntries(former: string, value: string): boolean {
   const [entries, others] = [entriesIn(former), entriesIn(value)];
   const known = new Set(entries.map((entry) => JSON.stringify(entry)));
-  if (others.length > 0 && others.every((entry) => known.has(JSON.stringify(entry)))) return false;
+  if (others.length > 0 && others.every((entry) => known.has(JSON.stringify(entry))))
+    return !entries.every((entry) => hasFieldsOf(others, entry));
   const isText = findEntries(former)
     ? (leaf: unknown) => typeof leaf === "string" && leaf
     : isProse;
@@ -61,11 +65,23 @@ export function losesEntries(former: string, value: string): boolean {
 
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
-  entriesIn(value).length === 1 && entriesIn(former).length > 1;
+  entriesIn(value).length === 1 && entriesIn(former).length > 1 && !hasEntriesOf(value, former);
 
 const textOf = (value: unknown) => JSON.stringify(value);
 
 const idOf = (entry: unknown) => textOf(isRecord(entry) && "id" in entry ? entry.id : entry);
+
+const numberOf = (entry: unknown) =>
+  isRecord(entry) && "id" in entry && typeof entry.id === "number" ? entry.id : 0;
+
+/** Code that numbers the entries begins at 1 again in a list that it has emptied. */
+function numberAnew(added: unknown[], others: unknown[]): unknown[] {
+  const taken = new Set(others.map(numberOf));
+  let last = Math.max(...[...others, ...added].map(numberOf));
+  return added.map((entry) =>
+    numberOf(entry) && taken.has(numberOf(entry)) ? { ...(entry as object), id: ++last } : entry,
+  );
+}
 
 /** Code that draws these entries can draw the other one. It takes a missing tick for one that is not set. */
 const hasFieldsOf = (entries: unknown[], other: unknown) =>
@@ -77,19 +93,30 @@ const hasFieldsOf = (entries: unknown[], other: unknown) =>
       name in (other as object),
   );
 
+type Form = "former" | "present";
+
 /** Does to the former value what has been done to the other one since the page has put that in its place. */
-function follow(former: unknown, by: unknown, current: unknown): unknown {
+function follow(former: unknown, by: unknown, current: unknown, form: Form): unknown {
   if (former === undefined || textOf(by) === textOf(current)) return former ?? current;
   if (Array.isArray(former) && Array.isArray(current)) {
     const before = new Map((Array.isArray(by) ? by : []).map((entry) => [idOf(entry), entry]));
     const now = new Map(current.map((entry) => [idOf(entry), entry]));
-    const known = new Set(former.map(idOf));
-    const isAdded = (entry: unknown) => !known.has(idOf(entry)) && !before.has(idOf(entry));
+    const own = new Map(former.map((entry) => [idOf(entry), textOf(entry)]));
+    const added = current.filter(
+      (entry) =>
+        !before.has(idOf(entry)) &&
+        own.get(idOf(entry)) !== textOf(entry) &&
+        (form === "present" || hasFieldsOf(former, entry)),
+    );
     return [
       ...former
         .filter((entry) => now.has(idOf(entry)) || !before.has(idOf(entry)))
-        .map((entry) => follow(entry, before.get(idOf(entry)), now.get(idOf(entry)) ?? entry)),
-      ...current.filter((entry) => isAdded(entry) && hasFieldsOf(former, entry)),
+        .map((entry) =>
+          before.has(idOf(entry))
+            ? follow(entry, before.get(idOf(entry)), now.get(idOf(entry)), form)
+            : entry,
+        ),
+      ...numberAnew(added, former),
     ];
   }
   if (!isRecord(former) || !isRecord(current) || Array.isArray(former) !== Array.isArray(current))
@@ -103,7 +130,7 @@ function follow(former: unknown, by: unknown, current: unknown): unknown {
       .filter((name) => !isOwn(name))
       .map((name) => [
         name,
-        name in now! ? follow(all![name], old![name], now![name]) : all![name],
+        name in now! ? follow(all![name], old![name], now![name], form) : all![name],
       ]),
   );
 }
@@ -153,16 +180,16 @@ export function followChanges(
   former: string,
   by: string | null,
   current: string,
-  form: "former" | "present",
+  form: Form,
 ): string {
   const [old, now] = [findEntries(former), findEntries(current)];
   if (!old || !now || textOf(old.path) === textOf(now.path)) {
     const [notes, more] = [open(former), open(current)];
     const isBegunAnew = typeof notes === "string" && typeof more === "string" && !open(by);
-    const result = isBegunAnew ? `${notes}\n${more}` : follow(notes, open(by), more);
+    const result = isBegunAnew ? `${notes}\n${more}` : follow(notes, open(by), more, form);
     return typeof result === "string" && !former.startsWith('"') ? result : textOf(result);
   }
-  const entries = follow(old.entries, entriesIn(by), now.entries);
+  const entries = follow(old.entries, entriesIn(by), now.entries, form);
   return textOf(
     form === "former"
       ? withEntries(former, old.path, entries)
