@@ -11,6 +11,10 @@ test.each([
     '<b>20</b><i style="font-size:0">8</i><i style="font-size:0.8em">21</i>',
     "20 [hidden at first: 8] 21",
   ],
+  [
+    '<p>20</p><p style="max-height:0px">8</p><p style="left: -9999px">9</p><p style="margin-left:-100px">21',
+    "20 [hidden at first: 8] [hidden at first: 9] 21",
+  ],
   ["<p>20</p><script>if (a<b) '<!--'</script>21<script>'<p hidden>'", "20 21"],
 ])("%s reads %j", (markup, words) => expect(wordsOfPage(markup)).toBe(words));
 

@@ -2,8 +2,20 @@ const tag = /<[^<>]*>/g;
 /** Of an element that can hold words. */
 const opening = /<(?!(?:embed|img|input|link|meta|source)\s)([a-z][\w-]*)(\s[^<>]*)>/gi;
 const quoted = /"[^"]*"|'[^']*'/g;
-const unseenStyle =
-  /\sstyle\s*=\s*(["'])(?:(?!\1).)*\b(?:display\s*:\s*none|font-size\s*:\s*0(?![.\d]))/is;
+/**
+ * A letter or a box without a size, and what stands far beside the page. What is only transparent mostly appears as soon
+ * as somebody scrolls there.
+ */
+const unseenLooks = [
+  "display\\s*:\\s*none",
+  "(?:font-size|max-height)\\s*:\\s*0(?![.\\d])",
+  "font-size\\s*:\\s*1px",
+  "(?:left|text-indent)\\s*:\\s*-\\d{3}",
+].join("|");
+const unseenStyle = new RegExp(
+  `\\sstyle\\s*=\\s*(["'])(?:(?!\\1).)*(?<![\\w-])(?:${unseenLooks})`,
+  "is",
+);
 
 /** A page may have been cut inside of any. */
 const unread = /<!--.*?(?:-->|$)|<(script|style)\b.*?(?:<\/\1\s*>|$)/gis;
