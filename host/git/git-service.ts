@@ -1,7 +1,6 @@
 import { createLogger } from "#host/base/logging.ts";
 import { gitConflictMarkers } from "./conflict-markers.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
-import { gitStagePaths } from "./stage-paths.ts";
 import {
   gitCommit,
   gitHasStagedChanges,
@@ -37,8 +36,7 @@ class GitService {
     isMadeHere?: boolean;
   }): Promise<string> {
     await gitInit({ path, branch: ref });
-    // Such as a client that its tool made a repository: versions, undo and GitHub would lack its files.
-    if (!isMadeHere) await gitStagePaths({ path, filepaths: ["."], opensRepositories: true });
+    if (!isMadeHere) await gitStageAll({ path });
     // An empty folder has no files whose line endings could change, and a commit needs one.
     const isNew = isMadeHere || !(await gitHasStagedChanges({ path }));
     if (isNew) await ensureRepoConfig({ path, isNew });

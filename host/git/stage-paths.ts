@@ -13,7 +13,7 @@ import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { listStaged, whileUnstaged } from "./staged.ts";
 import { listOutdatedSubmodules } from "./submodules.ts";
-import { openEmptyRepositories } from "./temporary-index.ts";
+import { openRepositories } from "./temporary-index.ts";
 
 interface PathsOfRepository {
   path: string;
@@ -28,15 +28,10 @@ export async function gitStagePaths({
   path,
   filepaths,
   onlyTracked = false,
-  opensRepositories = false,
-}: PathsOfRepository & {
-  onlyTracked?: boolean;
-  /** Takes in the files of new repositories inside. Git would go on recording only where each stands. */
-  opensRepositories?: boolean;
-}): Promise<void> {
+}: PathsOfRepository & { onlyTracked?: boolean }): Promise<void> {
   await ensureRepoConfig({ path });
   const options = ["--modified", ...(onlyTracked ? [] : ["--others", "--exclude-standard"])];
-  const changed = await listFiles(path, options, filepaths, opensRepositories);
+  const changed = await listFiles(path, options, filepaths);
   // Git calls a file unchanged that only one side has, as where both have renamed it.
   const conflicted = (await gitConflictedFiles({ path })).filter(isBelow(filepaths));
   const outdated = await listOutdatedSubmodules(path);
@@ -98,7 +93,6 @@ async function listFiles(
   path: string,
   options: string[],
   filepaths: Iterable<string>,
-  opensAll = false,
 ): Promise<string[]> {
   const isWanted = isBelow(filepaths);
   const listed = await readGit(
@@ -106,8 +100,7 @@ async function listFiles(
     path,
     "Failed to list files",
   );
-  const entries = listed.split("\0").filter(Boolean);
-  const files = await openEmptyRepositories(path, entries, { opensAll });
+  const files = await openRepositories(path, listed.split("\0").filter(Boolean));
   return files.filter((file) => isWanted(withoutSlash(file)));
 }
 

@@ -77,43 +77,39 @@ async function listAddressed(path: string): Promise<string[]> {
 }
 
 /**
- * Git lists a repository inside of another as one entry, and refuses to stage one without a commit:
- * no version would hold its files. This puts them in place of such entries, as files like all others.
- * One whose commits have names of another kind it cannot record at all: that is left out. So is a submodule
- * of another version, which git leaves there: without its address, nobody else could fetch this one.
+ * Git lists a repository inside of another as one entry, and would record no more than where that stands: no
+ * version would hold its files, and nobody else could fetch them. This puts them in place of such entries, as
+ * files like all others, but for submodules, whose addresses the project has. A submodule of another version,
+ * which git leaves there, is left out.
  */
-export async function openEmptyRepositories(
-  path: string,
-  listed: string[],
-  { opensAll = false } = {},
-): Promise<string[]> {
+export async function openRepositories(path: string, listed: string[]): Promise<string[]> {
   const isFolder = (entry: string) => entry.endsWith("/");
   if (!listed.some(isFolder)) return listed;
-  const isSubmodule = (entry: string) =>
-    isFolder(entry) && isWithin(submodulesFolderOf(path), gitFolderOf(join(path, entry)));
-  const known = listed.some(isSubmodule) ? await listAddressed(path) : [];
-  const untracked = listed.filter((entry) => !isSubmodule(entry) || known.includes(entry));
-  const folders = untracked.filter(isFolder);
-  if (folders.length === 0) return untracked;
+  const addressed = await listAddressed(path);
+  const isLeftBehind = (entry: string) =>
+    isFolder(entry) &&
+    !addressed.includes(entry) &&
+    isWithin(submodulesFolderOf(path), gitFolderOf(join(path, entry)));
+  const untracked = listed.filter((entry) => !isLeftBehind(entry));
+  // Git refuses to stage one without a commit.
+  const hasCommit = async (folder: string) =>
+    (await runGit(["rev-parse", "--verify", "--quiet", "HEAD"], join(path, folder))).exitCode === 0;
+  const submodules = untracked.filter((entry) => addressed.includes(entry));
+  const areWhole = await mapConcurrently(submodules, 8, hasCommit);
+  const kept = submodules.filter((_, index) => areWhole[index]);
+  const opened = untracked.filter((entry) => isFolder(entry) && !kept.includes(entry));
+  const others = untracked.filter((entry) => !opened.includes(entry));
+  if (opened.length === 0) return others;
   const object = await anyObject(path);
-  const heads = await mapConcurrently(folders, 8, async (folder) => {
-    if (opensAll) return "";
-    const head = await runGit(["rev-parse", "--verify", "--quiet", "HEAD"], join(path, folder));
-    return head.exitCode === 0 ? head.stdout.trim() : "";
-  });
-  const empty = folders.filter((_, index) => !heads[index]);
-  const recordable = folders.filter((_, index) => heads[index]?.length === object.length);
-  const others = untracked.filter((entry) => !entry.endsWith("/") || recordable.includes(entry));
-  if (empty.length === 0) return others;
   const files = await withTemporaryIndex(path, null, async (env) => {
     // Git looks into a folder in which the index has a file.
-    const stdin = empty.map((folder) => `100644 ${object}\t${folder}.git-keep\0`).join("");
+    const stdin = opened.map((folder) => `100644 ${object}\t${folder}.git-keep\0`).join("");
     const update = ["update-index", "-z", "--index-info"];
     await runGitChecked(update, path, failure, { env, stdin });
-    const list = ["ls-files", "-z", "--others", "--exclude-standard", "--", ...empty];
+    const list = ["ls-files", "-z", "--others", "--exclude-standard", "--", ...opened];
     return (await readGit(["--literal-pathspecs", ...list], path, failure, { env })).split("\0");
   });
-  return [...others, ...(await openEmptyRepositories(path, files.filter(Boolean), { opensAll }))];
+  return [...others, ...(await openRepositories(path, files.filter(Boolean)))];
 }
 
 /** How the files of a version are to differ from it. */

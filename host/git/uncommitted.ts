@@ -5,7 +5,7 @@ import { noLines, readNewFileLineStats, readTrackedLineStats } from "./line-stat
 import { untilChanged } from "./repository-stamp.ts";
 import { readGit } from "./run.ts";
 import { isUserVisiblePath, statusOf } from "./status-entries.ts";
-import { openEmptyRepositories } from "./temporary-index.ts";
+import { openRepositories } from "./temporary-index.ts";
 import { readStatus } from "./working-tree.ts";
 
 type ChangedFile = Pick<UncommittedFile, "path" | "oldPath" | "status">;
@@ -60,7 +60,7 @@ async function expandNewFolders(path: string, entries: ChangedFile[]): Promise<C
   if (folders.length === 0) return entries;
   const args = ["ls-files", "-z", "--others", "--exclude-standard"];
   const listed = (await readGit(args, path, listFailure)).split("\0");
-  const untracked = await openEmptyRepositories(path, listed);
+  const untracked = await openRepositories(path, listed);
   const filesByFolder = new Map(folders.map((folder) => [folder, [] as string[]]));
   for (const file of untracked)
     for (let end = file.indexOf("/"); end !== -1; end = file.indexOf("/", end + 1))

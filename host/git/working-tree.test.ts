@@ -29,7 +29,11 @@ const app = temporaryRepository({
   "a.txt": "one\n",
 });
 const kept = keptFiles(app);
-const staged = () => app.git("diff", "--cached", "--name-only").split("\n").filter(Boolean);
+const staged = () =>
+  app
+    .git("-c", "core.quotePath=false", "diff", "--cached", "--name-only")
+    .split("\n")
+    .filter(Boolean);
 
 test("one file is staged, unstaged and removed, never those that its name would match", async () => {
   const { path } = app;
@@ -124,27 +128,26 @@ test("the files of a new repository inside of the app are in its versions", asyn
   }
 });
 
-test("a repository whose commits git cannot name here stays out of the versions", async () => {
-  const { path } = app;
-  app.git("init", "--quiet", "--object-format=sha256", "inner");
-  app.write({ "a.txt": "two\n", "inner/b.txt": "b" });
-  app.git("-C", "inner", "add", "--all");
-  app.git(
-    "-C",
-    "inner",
-    "-c",
-    "user.name=A",
-    "-c",
-    "user.email=a@example.com",
-    "commit",
-    "-qm",
-    "B",
-  );
-  await gitStageAll({ path });
-  expect(staged()).toEqual(["a.txt"]);
-  await gitCommit({ path, message: "Two" });
-  expect(await gitIsClean({ path })).toBe(true);
-});
+test.each(["sha1", "sha256"])(
+  "the files of a repository inside of the app that has %s commits are in its versions",
+  async (format) => {
+    const { path } = app;
+    app.git("init", "--quiet", `--object-format=${format}`, "größe [1]");
+    app.write({ "a.txt": "two\n", "größe [1]/b.txt": "b", "größe [1]/c/d.txt": "d" });
+    const inner = ["-C", "größe [1]", "-c", "user.name=A", "-c", "user.email=a@example.com"];
+    app.git(...inner, "add", "--all");
+    app.git(...inner, "commit", "-qm", "B");
+    const all = ["a.txt", "größe [1]/b.txt", "größe [1]/c/d.txt"];
+    expect((await listUncommittedFiles({ path })).map((file) => file.path).toSorted()).toEqual(all);
+    await gitStageAll({ path });
+    expect(staged()).toEqual(all);
+    await gitCommit({ path, message: "Two" });
+    expect(await gitIsClean({ path })).toBe(true);
+    app.write({ "größe [1]/b.txt": "c", "größe [1]/e.txt": "e" });
+    await gitStageAll({ path });
+    expect(staged()).toEqual(["größe [1]/b.txt", "größe [1]/e.txt"]);
+  },
+);
 
 test("who signs without naming a key has his own found, whoever the author is", async () => {
   const { path } = app;

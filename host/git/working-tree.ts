@@ -23,10 +23,10 @@ import {
   runGit,
   runGitChecked,
 } from "./run.ts";
-import { gitStagePaths } from "./stage-paths.ts";
+import { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 import { isUserVisiblePath, parseStatus, type StatusEntry } from "./status-entries.ts";
 import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
-import { openEmptyRepositories, submodulesFolderOf } from "./temporary-index.ts";
+import { openRepositories, submodulesFolderOf } from "./temporary-index.ts";
 
 const log = createLogger("git_utils");
 
@@ -56,12 +56,20 @@ export async function gitInit({
   await flushFile(join(path, ".git", "HEAD"));
 }
 
+/** Of these git has staged no files. */
+const embeddedRepository = /^warning: adding embedded git repository: (.+)$/gm;
+
 export async function gitStageAll({ path }: Repository): Promise<void> {
   await ensureRepoConfig({ path });
   const leavesSubmodules =
     existsSync(submodulesFolderOf(path)) || (await listMovedSubmodules(path)).size > 0;
-  if (!leavesSubmodules && (await runGit(["add", "."], path)).exitCode === 0) return;
-  // Slower, but it can also stage what is in a repository without a commit.
+  if (!leavesSubmodules) {
+    const { exitCode, stderr } = await runGit(["add", "."], path);
+    const recorded = Array.from(stderr.matchAll(embeddedRepository), ([, folder = ""]) => folder);
+    if (exitCode === 0 && recorded.length === 0) return;
+    await gitUntrackPaths({ path, filepaths: recorded });
+  }
+  // Slower, but it also stages what is in a repository inside.
   await gitStagePaths({ path, filepaths: ["."] });
 }
 
@@ -248,7 +256,7 @@ async function withoutEmptyFolders(path: string, entries: StatusEntry[]): Promis
     // A submodule of another version may lie deeper.
     if (!isRepository && !hadSubmodules) return false;
     const listed = isRepository ? [folder] : await listNewFiles(path, folder);
-    return (await openEmptyRepositories(path, listed)).length === 0;
+    return (await openRepositories(path, listed)).length === 0;
   };
   const empty = await mapConcurrently(entries, 8, isEmpty);
   return entries.filter((_, index) => !empty[index]);
