@@ -168,16 +168,18 @@ const numberKinds = new Set<FormatKind>(["number", "grouped", "currency", "perce
 /** For amounts and the like: a date would be a number in it. */
 export const isNumberFormat = (code: string): boolean => numberKinds.has(formatKind(code));
 
-/** None for a date, a time, and a number without a format. */
+/** Those that it always shows, if any. None for a date, a time, and a number without a format. */
 export const decimalsOf = (code = ""): number =>
-  numberKinds.has(formatKind(code)) ? getFormatInfo(code).maxDecimals : 0;
+  numberKinds.has(formatKind(code))
+    ? (/\.(0+)#/.exec(code)?.[1]?.length ?? getFormatInfo(code).maxDecimals)
+    : 0;
 
 /** A format that shows at least so many decimals, in each of its sections. */
 export function withDecimals(code: string, decimals: number): string {
   if (!numberKinds.has(formatKind(code)) || decimalsOf(code) >= decimals) return code;
   return code.replaceAll(
-    /((?:^|[^."\\\w])[#,]*0)(?:\.0+)?(?![.0#])/g,
-    `$1.${"0".repeat(decimals)}`,
+    /((?:^|[^."\\\w])[#,]*0)(?:\.0+(#*))?(?![.0#])/g,
+    `$1.${"0".repeat(decimals)}$2`,
   );
 }
 

@@ -91,8 +91,9 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
         return formatKind(divided) === "time" ? divided : undefined;
       }
       const format = formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
-      // The mean of whole numbers is mostly none.
-      if (format && isMean.test(node.name)) return withDecimals(format, 2);
+      // The mean of whole numbers is mostly none, and many a mean has no end.
+      if (format && isMean.test(node.name))
+        return withDecimals(format.replace(/(\.0+)#+$/, "$1"), 2);
       return node.name.startsWith("SUM") ? formatOfSum(format) : format;
     }
     default:

@@ -5,7 +5,6 @@ import {
   isDateOrTime,
   isNumberFormat,
   textFormat,
-  withDecimals,
 } from "../formula/number-formats.ts";
 import { areOthers, codesOfSign, currenciesOf, signsIn } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
@@ -134,7 +133,8 @@ function formatIn(cell: SheetCell): string | undefined {
   if (isDateOrTime(format)) return format;
   const [, typed = ""] = text.split(userForms.decimalSign);
   const decimals = isFormula(cell) ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
-  if (decimals > 0) return withDecimals("0", decimals);
+  // The next figure that is typed there may have more of them.
+  if (decimals > 0) return `0.${"0".repeat(decimals)}${"#".repeat(6 - decimals)}`;
   return Number.isInteger(value) ? undefined : general;
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SheetRow, WorkbookTree } from "../workbook-tree.ts";
 import { parseCellAddress } from "../formula/addresses.ts";
-import { constantOf } from "../formula/cell-values.ts";
+import { constantOf, shownText } from "../formula/cell-values.ts";
 import { cellAt, placeCells, type SheetCell } from "../formula/sheet.ts";
 import { computeWorkbook, openWorkbook } from "../formula/recalculate.ts";
 import { withTypedText } from "./typed-cell.ts";
@@ -138,9 +138,15 @@ test.each([
   expect([constantOf(cell), cell.style?.numberFormat]).toEqual([value, numberFormat]);
 });
 
-test("the sum of amounts that a file has as texts shows cents when they become numbers", () => {
-  const grid = [[{ text: "'1250.50" }, { text: "'12", style: { numberFormat: "@" } }]];
-  expect(withTypedText({ text: "" }, "=SUM(A1:B1)", grid).style?.numberFormat).toBe("0.00");
+test.each([
+  ["that a file has as texts", "'1250.50", "=SUM(A1:B1)", 1262.5, "1262.50"],
+  ["of which one gets more decimals later", "7.5", "=SUM(A1:B1)", 19.25, "19.25"],
+  ["beside a price", "7.5", "=A1+C1", 12.25, "$12.25"],
+  ["whose mean has no end", "7.5", "=AVERAGE(A1:B1)", 9.666_666_7, "9.67"],
+])("the total of figures %s shows all of its decimals", (_, text, formula, result, shown) => {
+  const price = { text: "4.5", style: { numberFormat: "$#,##0.00" } };
+  const grid = [[{ text }, { text: "'12", style: { numberFormat: "@" } }, price]];
+  expect(shownText(withTypedText({ text: "" }, formula, grid), result)).toBe(shown);
 });
 
 test("the time between two clocks is no time of day", () => {
