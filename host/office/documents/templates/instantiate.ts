@@ -43,6 +43,15 @@ export interface FillableTemplate {
 const describeOpen = (placeholders: string[]) =>
   placeholders.length > 0 ? [`Not filled in: ${placeholders.join(", ")}`] : [];
 
+/** Those that stand in several rows of a table, such as a price, where one value would be in each. */
+function placeholdersInRows(tree: unknown): string[] {
+  if (typeof tree !== "object" || tree === null) return [];
+  const rows = "rows" in tree && Array.isArray(tree.rows) ? tree.rows : [];
+  const found = rows.flatMap(collectBracketPlaceholders);
+  const repeated = found.filter((each, index) => found.indexOf(each) < index);
+  return [...repeated, ...Object.values(tree).flatMap(placeholdersInRows)];
+}
+
 /** Recolours the template before it is filled, so that a value that looks like a colour stays as it is. */
 export function instantiateOfficeTemplate(
   template: OfficeTemplate,
@@ -64,11 +73,17 @@ export function instantiateOfficeTemplate(
       const hasNumbers = body.worksheets?.some(({ rows }) =>
         rows.some(({ cells }) => cells.some(({ value }) => typeof value === "number")),
       );
+      const repeated = new Set(placeholdersInRows(body).filter((each) => !open.has(each)));
       const samples =
         "All its numbers are samples of the template. For real ones, write the file from `sheets`.";
       return [
         ...describeOpen(placeholders.filter((placeholder) => open.has(placeholder))),
         ...(hasNumbers ? [samples] : []),
+        ...(repeated.size > 0
+          ? [
+              `One value stands in several rows now: ${[...repeated].join(", ")}. Correct them by "changes".`,
+            ]
+          : []),
       ].join("\n");
     },
   };

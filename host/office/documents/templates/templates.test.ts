@@ -137,6 +137,13 @@ test.each([
   expect(openPlaceholders(placeholders, (each) => filled.includes(each))).toEqual(open);
 });
 
+test("the model learns that two items of an invoice have got the same price", () => {
+  const { describeLeftovers } = instantiateOfficeTemplate(docxTemplates.invoice_template, {});
+  const values = ["[Your Company Name]", "[$ rate]"].map((each) => [each, "5"] as const);
+  expect(describeLeftovers(new Map(values))).toContain("several rows now: [$ rate]. ");
+  expect(describeLeftovers(new Map())).not.toContain("rows");
+});
+
 test("the merge fields of an own document are filled, and no longer fields", async () => {
   const parts = partsOf(await readForeignFile("contract.docx"));
   const run = (content: string) => `<w:r><w:rPr><w:b/></w:rPr>${content}</w:r>`;
