@@ -235,24 +235,30 @@ test("a module that does not compile stays reported when another one changes", a
   await hears("morvint-page-takes-updates");
 });
 
-/** Changes a module twice, so that the server still prepares the first text when the second one comes. */
-async function changeComponentTwice(first: string, second: string): Promise<void> {
-  const asked = new Promise<() => void>((isAsked) => {
-    prepare = () => new Promise((goOn) => isAsked(() => goOn(null)));
-  });
-  await changeComponent(first);
-  const goOn = await asked;
-  prepare = undefined;
-  await changeComponent(second);
-  goOn();
+/** Changes a module several times, so that the server still prepares each text when the next one comes. */
+async function changeComponentAtOnce(...texts: string[]): Promise<void> {
+  let goOn = () => {};
+  for (const text of texts) {
+    const asked = new Promise<() => void>((isAsked) => {
+      prepare = () => new Promise((prepared) => isAsked(() => prepared(null)));
+    });
+    const isLast = text === texts.at(-1);
+    if (isLast) prepare = undefined;
+    await changeComponent(text);
+    goOn();
+    if (!isLast) goOn = await asked;
+  }
 }
 
-test("a page does not stay with a text that has changed before it ran", async () => {
+test.each([
+  ["once", ["Older", "Newer"]],
+  ["twice", ["Oldest", "Older", "Newer"]],
+])("a page does not stay with a text that has changed %s before it ran", async (_often, texts) => {
   await open();
   await hears("morvint-page-takes-updates");
   // More than a browser remembers by default.
   await page().evaluate(`Promise.all(Array.from({ length: 250 }, () => fetch("/title.js")))`);
-  await changeComponentTwice("Older", "Newer");
+  await changeComponentAtOnce(...texts);
   await page().getByText("Newer").waitFor();
   await page().waitForLoadState();
 });
@@ -266,7 +272,7 @@ test("a page keeps its state where one more edit follows such a text", async () 
     const start = setTimeout;
     setTimeout = (run, ms) => (ms === 1000 ? (endWait = run) : start(run, ms));
   }`);
-  await changeComponentTwice("Second", "Third");
+  await changeComponentAtOnce("Second", "Third");
   await page().waitForFunction("window.endWait");
   await changeComponent("Fourth");
   await page().getByText("Fourth").waitFor();
@@ -281,7 +287,7 @@ test("a page keeps its state where an edit is noticed twice", async () => {
   await hears("morvint-page-takes-updates");
   await page().locator("input").first().fill("Ada");
   await panel.evaluate("received.length = 0");
-  await changeComponentTwice("Once", "Once");
+  await changeComponentAtOnce("Once", "Once");
   await page().getByText("Once").waitFor();
   await hears("morvint-page-takes-updates");
   expect(await page().locator("input").first().inputValue()).toBe("Ada");

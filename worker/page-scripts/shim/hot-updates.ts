@@ -111,7 +111,7 @@ const checkedUpdates = new Set<string>();
 /**
  * With React, a module imports itself. If its file changes again while the server still prepares the
  * text, that import names the newer text. So the older one runs last, and the page would stay with it,
- * unless a third text follows: an agent often makes several edits within a second. Some edits are also
+ * unless another text follows: an agent often makes several edits within a second. Some edits are also
  * noticed twice, and then both texts are the same.
  */
 async function checkUpdates(): Promise<void> {
@@ -121,22 +121,26 @@ async function checkUpdates(): Promise<void> {
   await Promise.all(
     updates.map(async (url) => {
       checkedUpdates.add(url);
-      const module = withoutTime(url);
       const text = await readModule(url);
       if (await changesEntries(url, text)) location.reload();
-      const itself = `"${module.slice(location.origin.length)}?t=`;
-      if (!text.includes(itself)) return;
-      const newer = timeOf(text.slice(text.indexOf(itself)));
-      if (newer === timeOf(url)) return;
-      const newerText = await readModule(`${module}?t=${newer}`);
-      if (newerText.replaceAll(times, "") === text.replaceAll(times, "")) return;
+      const newest = await findImported(url, text);
+      if (newest.text.replaceAll(times, "") === text.replaceAll(times, "")) return;
       await new Promise((resolve) => setTimeout(resolve, nextEditMs));
       const isReplaced = loadedModules().some(
-        (other) => withoutTime(other) === module && timeOf(other) > newer,
+        (other) => withoutTime(other) === withoutTime(url) && timeOf(other) > timeOf(newest.url),
       );
       if (!isReplaced) noteFailure();
     }),
   );
+}
+
+/** The newest text that has run before this one, which may import it by way of others. */
+async function findImported(url: string, text: string): Promise<{ url: string; text: string }> {
+  const itself = `"${withoutTime(url).slice(location.origin.length)}?t=`;
+  const time = text.includes(itself) ? timeOf(text.slice(text.indexOf(itself))) : 0;
+  if (time <= timeOf(url)) return { url, text };
+  const newer = `${withoutTime(url)}?t=${time}`;
+  return findImported(newer, await readModule(newer));
 }
 
 const callsOfStorage = /Storage\.\w+\(.*?\)/g;
