@@ -449,6 +449,21 @@ test("each call of a tool that is only text is asked for", async () => {
   expect(await chat.answer()).toMatch(/Done\.$/);
 });
 
+test("a change whose tool has failed is asked for, unless the model has made it since", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  const edit = (search: string, replace: string) => ({
+    tools: { search_replace: { file_path: "a.ts", search, replace } },
+  });
+  model.reply(edit("no such line", "1"), "It is written.", edit("one", "1"), "Now it is.");
+  await chat.send("Write", { requestedChatMode: "local-agent" });
+  expect(sentText(-3)).toMatch(/have failed.*search_replace.*no such line/s);
+  expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
+
+  model.reply(edit("no such line", "2"), edit("1", "2"), "Done.", "Never asked for");
+  await chat.send("Count", { requestedChatMode: "local-agent" });
+  expect(await chat.answer()).toMatch(/Done\.$/);
+});
+
 test("a model that shows code, and then a call as text, is asked for the call", async () => {
   const { app, chat } = await openChat();
   const input = { file_path: "src/a.ts", content: "export const price = 7000;\n" };

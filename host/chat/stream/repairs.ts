@@ -29,6 +29,7 @@ import {
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
 import { parseSecurityFindings } from "../security/findings.ts";
+import { listFailedChanges } from "./failed-changes.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import { showsUnwrittenCode } from "./shown-code.ts";
 import { isSecurityReviewPrompt, onlyReads } from "./system-prompt.ts";
@@ -125,6 +126,9 @@ const unreadInstructions: Record<Turn["mode"], string> = {
   plan: "Call the tools that you have, if you meant one. Nothing can be built in Plan mode: put changes into the plan with `write_plan`. If the user has accepted the plan, call `exit_plan`. Else tell them that nothing was changed.",
 };
 
+const howToRepeat = ({ app, mode }: Turn) =>
+  unreadInstructions[mode === "plan" && app.type === "chat" ? "ask" : mode];
+
 /** A model that has to be asked for one call may write its next one as text, too. */
 const repeatUnreadTags: Repair = async (answering, end) => {
   const { answer } = answering.turn;
@@ -140,7 +144,7 @@ const repeatUnreadTags: Repair = async (answering, end) => {
 /** Asks once for the tags that say nothing as they are, and for those in a code block. */
 const repeatUnread: Repair = async (answering, end) => {
   const { turn, markup } = answering;
-  const { answer, app, mode } = turn;
+  const { answer } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   unwrapFindings(turn);
   const isMissed = ({ text }: UnreadTag) =>
@@ -159,7 +163,7 @@ const repeatUnread: Repair = async (answering, end) => {
     : [
         "These parts of your answer could not be carried out, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
-        unreadInstructions[mode === "plan" && app.type === "chat" ? "ask" : mode],
+        howToRepeat(turn),
       ].join("\n\n");
   const conversation = [...answered(turn), user(instruction)];
   answer.append("\n\n");
@@ -280,13 +284,14 @@ async function findMissing({ turn, shown }: Answering): Promise<string | undefin
   );
 }
 
-const askForMissing: Repair = async (answering, end) => {
-  const { turn, markup } = answering;
+/** Asks for the rest of an answer. One that is complete stays as it is. */
+async function askForRest(
+  answering: Answering,
+  end: CallEnd,
+  instruction: string,
+): Promise<CallEnd> {
+  const { turn } = answering;
   const { answer } = turn;
-  const missing = canGoOn(end) && !markup.isCut && (await findMissing(answering));
-  if (!missing) return end;
-  logger.warn("Asking for what the app may lack");
-  const instruction = `${missing} If nothing is missing, answer only with the word: complete.`;
   const conversation = [...answered(turn), user(instruction)];
   const { length } = answer.text;
   answer.append("\n\n");
@@ -295,6 +300,31 @@ const askForMissing: Repair = async (answering, end) => {
   if (!saysComplete(answer.text.slice(start))) return next;
   answer.truncate(length);
   return end;
+}
+
+/** Weak models tell the user that all is done, whatever has failed. */
+const askForFailed: Repair = async (answering, end) => {
+  const { turn, markup } = answering;
+  const { answer, mode } = turn;
+  if (!isToolCallingMode(mode) || !canGoOn(end) || markup.isCut) return end;
+  const failed = endsWithQuestion(answer.text) ? [] : listFailedChanges(answer.text);
+  if (failed.length === 0) return end;
+  logger.warn(`Asking about ${failed.length} changes that have failed`);
+  const instruction = [
+    "These calls have failed, so nothing of them was done:",
+    ...failed,
+    howToRepeat(turn),
+    "Tell the user what stays undone. If your answer says so already, or you have done it in another way, answer only with the word: complete.",
+  ].join("\n\n");
+  return askForRest(answering, end, instruction);
+};
+
+const askForMissing: Repair = async (answering, end) => {
+  const missing = canGoOn(end) && !answering.markup.isCut && (await findMissing(answering));
+  if (!missing) return end;
+  logger.warn("Asking for what the app may lack");
+  const instruction = `${missing} If nothing is missing, answer only with the word: complete.`;
+  return askForRest(answering, end, instruction);
 };
 
 const searchReplaceInstructions = [
@@ -503,6 +533,7 @@ export const repairs: readonly Repair[] = [
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
+  askForFailed,
   // What is still to be done is not missing.
   continueTodos,
   askForMissing,

@@ -64,11 +64,12 @@ test("calls that a local model writes into its text are carried out, or answered
   model.reply(
     `I begin.\n${call(write("yes"))}\n${call(element)}\n${call('{"name": "write_file", "arguments": {"file')}`,
     example,
+    "complete",
   );
   await chat.send("Write");
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("yes");
   expect(readFileSync(join(app.folder, "b.ts"), "utf8")).toBe("{}");
-  expect(model.requests).toHaveLength(2);
+  expect(model.requests).toHaveLength(3);
   expect(JSON.stringify(model.requests[1])).toMatch(/Wrote a.ts.*has done nothing/);
   const answer = await chat.answer();
   expect(answer).toMatch(/^I begin.\n<velkrin-studio-mcp-tool-call[^>]* tool="write_file"/);

@@ -23,7 +23,7 @@ import {
 import { takeBegunTexts } from "#host/chat/records/drafts.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { db, messages } from "#host/core/database/index.ts";
-import { type AgentTool, defineTool, skipped, ToolFailure } from "../../tool-set/tool.ts";
+import { type AgentTool, defineTool, skipped } from "../../tool-set/tool.ts";
 
 const log = createLogger("plan_tools");
 
@@ -142,7 +142,7 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
         );
       // Also while it is still being written: models call both tools at once.
       if (isPlanNew())
-        throw new ToolFailure(
+        throw skipped(
           "You have only just presented this plan. End your answer, and call exit_plan once the user has accepted it.",
         );
       const saved =
