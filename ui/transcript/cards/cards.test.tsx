@@ -232,6 +232,13 @@ test.each([
   await expect.poll(() => chat.submitted()).toMatchObject([{ chatId: chat.chatId, prompt }]);
 });
 
+test("a security review that has paused goes on as one", async () => {
+  const { screen, chat } = await show(samples.stepLimit);
+  chat.setMessages({ role: "user", content: "/security-review" }, samples.stepLimit);
+  await screen.getByRole("button", { name: "Continue" }).click();
+  await expect.poll(() => chat.submitted()[0]?.prompt).toMatch(/^\/security-review Go on/);
+});
+
 test("in an Ask chat, a fix first offers Agent mode", async () => {
   const chat = new TestChat();
   chat.host.settings.defaultChatMode = "ask";

@@ -1,4 +1,4 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import {
   CircleCheck,
   CirclePause,
@@ -16,6 +16,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
@@ -112,18 +113,26 @@ export function StepLimitCard({ properties: { steps = "50" }, content, state }: 
   );
 }
 
+// Not translated: the model reads it.
+const continuePrompt = "Continue";
+/** By its command, a security review keeps its task, and the form in which the panel reads its findings. */
+const continueReviewPrompt = "/security-review Go on, and write all findings in your answer.";
+
 function ContinueButton() {
   const { t } = useTranslator("chat");
   const chatId = useAtomValue(selectedChatIdAtom);
+  const store = useStore();
   const { streamMessage } = useChatStream();
   const manager = useChatStreamManager();
   const [isSending, setSending] = useState(false);
   const goOn = () => {
     if (chatId === null) return;
     setSending(true);
+    const messages = store.get(chatMessagesAtom).get(chatId);
+    const lastPrompt = messages?.findLast(({ role }) => role === "user")?.content;
     streamMessage({
       chatId,
-      prompt: "Continue",
+      prompt: lastPrompt?.startsWith("/security-review") ? continueReviewPrompt : continuePrompt,
       onSettled: ({ success, pausedByStepLimit }) => {
         setSending(false);
         // The queue has moved on since this render, so its state is read again.
