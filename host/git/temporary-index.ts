@@ -4,7 +4,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
-import { gitFolderOf } from "./git-folder.ts";
+import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
 import { gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
@@ -62,6 +62,12 @@ export async function checkOutInto(
 /** Where git keeps the repositories of all submodules that the project has ever had here. */
 export const submodulesFolderOf = (path: string): string => join(gitFolderOf(path), "modules");
 
+/** Where it keeps what may lie in the project and is no part of it: former submodules, and other worktrees. */
+export const foldersOfOthers = (path: string): string[] => [
+  submodulesFolderOf(path),
+  join(sharedGitFolderOf(path), "worktrees"),
+];
+
 /** The folders of the submodules whose addresses the files of the project hold. */
 async function listAddressed(path: string): Promise<string[]> {
   const query = [
@@ -79,8 +85,8 @@ async function listAddressed(path: string): Promise<string[]> {
 /**
  * Git lists a repository inside of another as one entry, and would record no more than where that stands: no
  * version would hold its files, and nobody else could fetch them. This puts them in place of such entries, as
- * files like all others, but for submodules, whose addresses the project has. A submodule of another version,
- * which git leaves there, is left out.
+ * files like all others, but for submodules, whose addresses the project has. Left out are a submodule of
+ * another version, which git leaves there, and another worktree: it would hold all files twice.
  */
 export async function openRepositories(path: string, listed: string[]): Promise<string[]> {
   const isFolder = (entry: string) => entry.endsWith("/");
@@ -89,7 +95,7 @@ export async function openRepositories(path: string, listed: string[]): Promise<
   const isLeftBehind = (entry: string) =>
     isFolder(entry) &&
     !addressed.includes(entry) &&
-    isWithin(submodulesFolderOf(path), gitFolderOf(join(path, entry)));
+    foldersOfOthers(path).some((folder) => isWithin(folder, gitFolderOf(join(path, entry))));
   const untracked = listed.filter((entry) => !isLeftBehind(entry));
   // Git refuses to stage one without a commit.
   const hasCommit = async (folder: string) =>

@@ -149,6 +149,15 @@ test.each(["sha1", "sha256"])(
   },
 );
 
+test("another worktree inside of the app is no part of its versions", async () => {
+  const { path } = app;
+  app.git("worktree", "add", "--quiet", "trees/next");
+  expect(await gitIsClean({ path })).toBe(true);
+  app.write({ "a.txt": "two\n" });
+  await gitStageAll({ path });
+  expect(staged()).toEqual(["a.txt"]);
+});
+
 test("who signs without naming a key has his own found, whoever the author is", async () => {
   const { path } = app;
   const program = join(app.home, "sign");

@@ -26,7 +26,7 @@ import {
 import { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 import { isUserVisiblePath, parseStatus, type StatusEntry } from "./status-entries.ts";
 import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
-import { openRepositories, submodulesFolderOf } from "./temporary-index.ts";
+import { foldersOfOthers, openRepositories, submodulesFolderOf } from "./temporary-index.ts";
 
 const log = createLogger("git_utils");
 
@@ -249,12 +249,12 @@ async function withoutOutdatedSubmodules(path: string, entries: StatusEntry[]) {
 
 /** Git also names a new repository in which there is nothing to save. */
 async function withoutEmptyFolders(path: string, entries: StatusEntry[]): Promise<StatusEntry[]> {
-  const hadSubmodules = existsSync(submodulesFolderOf(path));
+  const mayHoldOthers = foldersOfOthers(path).some((folder) => existsSync(folder));
   const isEmpty = async ({ code, path: folder }: StatusEntry) => {
     if (code !== "??" || !folder.endsWith("/")) return false;
     const isRepository = existsSync(join(path, folder, ".git"));
     // A submodule of another version may lie deeper.
-    if (!isRepository && !hadSubmodules) return false;
+    if (!isRepository && !mayHoldOthers) return false;
     const listed = isRepository ? [folder] : await listNewFiles(path, folder);
     return (await openRepositories(path, listed)).length === 0;
   };
