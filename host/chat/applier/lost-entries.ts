@@ -45,12 +45,17 @@ function listDeletions(text: string): string[] {
   ].map(([, statement]) => statement!);
 }
 
+/** Where a page holds a list that it does not load from elsewhere. */
+const holdsList = /\b(?:useState|useReducer|ref|reactive|let)\b/;
+const loads = /\bawait\b|\.then\(|\buse\w*Query\b/;
+
 /** Models make a store of a database anew to change its form. */
 const dropOfStore = /\bdeleteObjectStore\(.*?\)/;
 
 /**
  * Models take a new name for stored entries when their form changes, or when they move to a file of their
- * own, and the user finds the page empty. What he wants deleted now, they let the page delete at each start.
+ * own, or forget to store them in a page that they write anew, and the user finds it empty. What he wants
+ * deleted now, they let the page delete at each start.
  */
 export async function describeLostEntries(
   folder: string,
@@ -66,7 +71,8 @@ export async function describeLostEntries(
   const hadStores = before.some((text) => text.includes("createObjectStore("));
   if (dropped && hadStores && !before.some((text) => text.includes(dropped)))
     return `"${dropped}" deletes what the user has entered. Keep the store, unless they want all of it gone.`;
-  const lost = before.flatMap(listStoredNames).find((name) => !quotes(after, name));
+  const isLost = (name: string) => !quotes(after, name);
+  const lost = before.flatMap(listStoredNames).find(isLost);
   if (lost === undefined) return undefined;
   const names = [...new Set(after.flatMap(listStoredNames))].filter(
     (name) => !quotes(before, name),
@@ -76,7 +82,14 @@ export async function describeLostEntries(
     quotes(await findOtherLines(folder, name, texts), name),
   );
   const added = names.filter((_, index) => !areKnown[index]).map((name) => `"${name}"`);
-  return added.length > 0
-    ? `The app now reads ${added.join(", ")} from the browser's storage, and no longer "${lost}". If that has only got a new name, the user would find none of their entries: go on with "${lost}", and read the former form, too.`
+  if (added.length > 0)
+    return `The app now reads ${added.join(", ")} from the browser's storage, and no longer "${lost}". If that has only got a new name, the user would find none of their entries: go on with "${lost}", and read the former form, too.`;
+  const forgotten = texts
+    .filter((text) => holdsList.test(text.after) && !loads.test(text.after))
+    .flatMap((text) => listStoredNames(text.before))
+    .find(isLost);
+  return forgotten !== undefined &&
+    !quotes(await findOtherLines(folder, forgotten, texts), forgotten)
+    ? `The app no longer reads "${forgotten}" from the browser's storage, so the user finds none of their entries there, and loses new ones with the next reload. Go on with "${forgotten}", unless the list has to go.`
     : undefined;
 }
