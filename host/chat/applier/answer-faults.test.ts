@@ -10,6 +10,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 writeFiles(folder, {
   "vite.config.ts": "",
   "public/settings.js": "",
+  "src/hooks/use-local-storage.ts": "",
   "src/App.tsx": 'import Index from "./pages/Index";',
   "src/pages/Index.tsx": 'import Chart from "./Chart";\nlocalStorage.getItem("guests")',
 });
@@ -60,6 +61,19 @@ test.each([
   ],
 ])("%j becomes %j: the user's entries are lost: %s", async (before, after, isLost) => {
   expect((await faultsOf(["src/a.ts", before, after])) !== "").toBe(isLost);
+});
+
+const form = "<input />; const [orders, setOrders] = ";
+test.each([
+  ["useState<Order[]>([]); setOrders([...orders, order])", true],
+  ["useState(examples); setOrders((former: Order[]) => [order, ...former])", true],
+  ["useState([]); const all = [...orders, order]; setOrders(all)", true],
+  ['useLocalStorage("orders", []); setOrders([...orders, order])', false],
+  ["useState([]); setOrders([...orders, await save(order)])", false],
+  ["useState([]); setOrders([...orders].reverse())", false],
+])("%j forgets what the user enters: %s", async (code, isForgotten) => {
+  expect((await faultsOf(["src/a.tsx", "", form + code])) !== "").toBe(isForgotten);
+  expect(await faultsOf(["src/a.tsx", form + code, `\n${form + code}`])).toBe("");
 });
 
 const read = 'localStorage.getItem("orders");\n';

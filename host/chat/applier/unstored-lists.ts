@@ -1,0 +1,39 @@
+import { join } from "node:path";
+import { findEntrySync } from "#host/base/safe-paths.ts";
+import type { ChangedText } from "./changed-texts.ts";
+
+/** Our own apps have it. */
+const hook = "src/hooks/use-local-storage.ts";
+
+const state = /\bconst \[(\w+), (set\w+)\] = (?:React\.)?useState\b/g;
+const storesOrSends = /Storage\b|\bindexedDB\b|\bawait\b|\.then\(|\buse\w*(?:Query|Mutation)\b/;
+const hasField = /<(?:input|textarea|form)\b/i;
+
+/** Lists that grow by one entry at a time. */
+function listGrown(text: string): string[] {
+  if (storesOrSends.test(text)) return [];
+  const isGrown = (name: string, set: string) =>
+    new RegExp(
+      String.raw`\[\s*\.{3}${name}\s*,|,\s*\.{3}${name}\s*\]|\b${set}\([^()]*(?:\([^()]*\)\s*)?=>\s*\[[^\]]*\.{3}`,
+    ).test(text);
+  return Array.from(text.matchAll(state))
+    .filter(([, name, set]) => isGrown(name!, set!))
+    .map(([, name]) => name!);
+}
+
+/** Weak models keep a list in the page alone: all that the user enters is gone with the next reload. */
+export function describeUnstored(
+  folder: string,
+  texts: readonly ChangedText[],
+): string | undefined {
+  if (!texts.some(({ after }) => hasField.test(after))) return undefined;
+  const name = texts
+    .flatMap(({ before, after }) => {
+      const known = listGrown(before);
+      return listGrown(after).filter((list) => !known.includes(list));
+    })
+    .at(0);
+  return name !== undefined && findEntrySync(join(folder, hook))
+    ? `What the user enters in "${name}" is stored nowhere, so it is gone with the next reload. Keep it with \`useLocalStorage\` of ${hook}.`
+    : undefined;
+}
