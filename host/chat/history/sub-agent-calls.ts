@@ -123,6 +123,8 @@ function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {
   return [...ofAnswers, ...ofSubAgents];
 }
 
+const sqlTool = "execute-sql";
+
 /** A database that has gone back lacks it, and so does the list of what has run. */
 const listLastingSql = ({ content, executedSql, sqlRun }: MessageRow): SubAgentCall[] =>
   parseExecuteSqlTags(content)
@@ -130,7 +132,7 @@ const listLastingSql = ({ content, executedSql, sqlRun }: MessageRow): SubAgentC
     .map((tag) => {
       const isLost = content.includes(escapeXmlAttribute(mayHaveRun(tag.content)));
       const outputPreview = isLost ? "may have run, so check" : "has run";
-      return { tool: "execute-sql", input: tag.content, outputPreview };
+      return { tool: sqlTool, input: tag.content, outputPreview };
     });
 
 /** The command lines that these answers have run. */
@@ -141,6 +143,12 @@ export const listCommands = (answers: MessageRow[]): string[] =>
       const { command, args } = input as { command: string; args?: string[] };
       return cutOutcome([command, ...(args ?? [])].join(" "));
     });
+
+/** What plugins and sites were told for these answers. */
+export const listToldOutside = (answers: MessageRow[]): string[] =>
+  findLastingCalls(answers)
+    .filter((call) => !isCommand(call) && call.tool !== sqlTool)
+    .map(({ tool, input }) => cutOutcome(`${tool} ${JSON.stringify(input)}`));
 
 function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
   const calls = findLastingCalls(takenBack);

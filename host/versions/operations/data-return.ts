@@ -6,7 +6,7 @@ import {
   type SqlPlace,
 } from "#bridge/shared/data-return.ts";
 import { conflictError, notFoundError } from "#bridge/shared/errors.ts";
-import { listCommands } from "#host/chat/history/sub-agent-calls.ts";
+import { listCommands, listToldOutside } from "#host/chat/history/sub-agent-calls.ts";
 import { canTakeBack, changedPlaceOf, hasDatabase } from "#host/cloud/sql-place.ts";
 import { type AppRecord, chats, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import { gitLog } from "#host/git/history.ts";
@@ -155,9 +155,20 @@ export function describeStayingData({ staying, isMissing }: ReturnPlan): string[
 
 /** Nobody has noted what a command has changed beside the files. */
 export async function describeLeftByCommands(app: AppRecord, answers: MessageRow[]) {
-  const commands = [...new Set(listCommands(answers))];
+  const commands = listCommands(answers);
   if (commands.length === 0 || !(await hasDatabase(app))) return null;
-  const others = commands.length > 5 ? [`… (+${commands.length - 5})`] : [];
-  const shown = [...commands.slice(0, 5), ...others].join("; ");
-  return `If a command has changed the database, that stays: ${shown}`;
+  return `If a command has changed the database, that stays: ${showSome(commands)}`;
+}
+
+/** An order or a booking still counts, though the chat no longer tells of it. */
+export function describeToldOutside(answers: MessageRow[]): string | null {
+  const calls = listToldOutside(answers);
+  if (calls.length === 0) return null;
+  return `If a plugin or website has changed something, that stays: ${showSome(calls)}`;
+}
+
+function showSome(calls: string[]): string {
+  const all = [...new Set(calls)];
+  const others = all.length > 5 ? [`… (+${all.length - 5})`] : [];
+  return [...all.slice(0, 5), ...others].join("; ");
 }

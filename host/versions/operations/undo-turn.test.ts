@@ -162,7 +162,7 @@ test("the sub-agents of an undone answer are listed only after a redo", async ()
   expect(await listed()).toEqual(["Second", "First"]);
 });
 
-test("a prompt after an undo tells what plugins and sites have done for the answer that is gone", async () => {
+test("an undo and the prompt after it tell what plugins and sites have done for the answer that is gone", async () => {
   const { chat, undo, send, preview } = await setUp();
   model.reply({ tools: { spawn_subagent: { description: "Book" } } }, "Booked.", "Done.");
   await send("Book", "local-agent");
@@ -198,7 +198,9 @@ test("a prompt after an undo tells what plugins and sites have done for the answ
   await fork.send("Book", { requestedChatMode: "local-agent" });
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*button Order now/);
 
-  await undo();
+  const { message } = await undo();
+  expect(message).toMatch(/that stays: [^\n]*button Order now[^\n]*box_office__book[^\n]*4/);
+  expect(message).not.toContain("write_file");
   for (const prompt of ["Book", "Thanks"]) {
     model.reply("Yes.");
     await send(prompt, "local-agent");

@@ -14,6 +14,7 @@ import { listMessages } from "./chat-fork.ts";
 import {
   assertKnownLoss,
   describeLeftByCommands,
+  describeToldOutside,
   describeReturn,
   describeStayingData,
   planUndo,
@@ -105,6 +106,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         warnings.push(
           ...describeStayingData(plan),
           await describeLeftByCommands(app, turn.messages),
+          describeToldOutside(turn.messages),
         );
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
