@@ -93,10 +93,9 @@ export function withTypedText(
   if (isFormulaText(typed)) {
     const format = code
       ? formatUnder(labels, code)
-      : resultFormat(
+      : formatOfFormula(
           typed,
-          (sheet, at) =>
-            sheet === null ? formatIn(cellAt(grid, at)) : formatInSheet(workbook, sheet, at),
+          (sheet, at) => cellAt(sheet === null ? grid : gridOf(workbook, sheet), at),
           labels,
         );
     if (format === code) return { ...cell, text: typed };
@@ -113,9 +112,29 @@ export function withTypedText(
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
 
-export function formatInSheet(workbook: Workbook, name: string, position: CellPosition) {
-  const sheet = workbook[sheetIndexes(workbook).get(name.toLowerCase()) ?? -1];
-  return formatIn(cellAt(sheet?.grid ?? [], position));
+const gridOf = (workbook: Workbook, name: string): Grid =>
+  workbook[sheetIndexes(workbook).get(name.toLowerCase()) ?? -1]?.grid ?? [];
+
+export const formatInSheet = (workbook: Workbook, name: string, position: CellPosition) =>
+  formatIn(cellAt(gridOf(workbook, name), position));
+
+/** Once 250 has become 250.75, the total of 1,000 and it would show 1,251 in the format of the first. */
+function formatOfFormula(
+  formula: string,
+  readCell: (sheet: string | null, position: CellPosition) => SheetCell,
+  labels: readonly string[],
+): string | undefined {
+  let readsPlain = false;
+  const format = resultFormat(
+    formula,
+    (sheet, position) => {
+      const cell = readCell(sheet, position);
+      readsPlain ||= !cell.style?.numberFormat && typeof constantOf(cell) === "number";
+      return formatIn(cell);
+    },
+    labels,
+  );
+  return readsPlain && format === "#,##0" ? undefined : format;
 }
 
 /**

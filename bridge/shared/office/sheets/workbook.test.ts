@@ -142,10 +142,15 @@ test.each([
   ["that a file has as texts", "'1250.50", "=SUM(A1:B1)", 1262.5, "1262.50"],
   ["of which one gets more decimals later", "7.5", "=SUM(A1:B1)", 19.25, "19.25"],
   ["beside a price", "7.5", "=A1+C1", 12.25, "$12.25"],
+  ["that were whole", "250", "=A1+D1", 1250.75, "1250.75"],
   ["whose mean has no end", "7.5", "=AVERAGE(A1:B1)", 9.666_666_7, "9.67"],
 ])("the total of figures %s shows all of its decimals", (_, text, formula, result, shown) => {
-  const price = { text: "4.5", style: { numberFormat: "$#,##0.00" } };
-  const grid = [[{ text }, { text: "'12", style: { numberFormat: "@" } }, price]];
+  const others = [
+    ["'12", "@"],
+    ["4.5", "$#,##0.00"],
+    ["1,000", "#,##0"],
+  ].map(([typed = "", numberFormat]) => ({ text: typed, style: { numberFormat } }));
+  const grid = [[{ text }, ...others]];
   expect(shownText(withTypedText({ text: "" }, formula, grid), result)).toBe(shown);
 });
 
