@@ -310,6 +310,21 @@ test("a table takes in a row that is written right below it, and new formulas kn
   expect([data?.rows[3]?.cells[1]?.value, sum?.rows[0]?.cells[0]?.value]).toEqual([950, 950]);
 });
 
+test.each([
+  ["the balance of a cash book", ["B2", "C2+B3", "C3+B4", "C4+B5"], 1, [1, 2, 4, 7, 11]],
+  ["one with the newest on top", ["C3+B2", "C4+B3", "C5+B4", "B5"], 2, [11, 10, 8, 7, 4]],
+  ["the use between two readings", ["0", "B3-B2", "B4-B3", "B5-B4"], 2, [0, 1, -1, 2, 1]],
+])("%s goes on through a new row", async (_, formulas, at, results) => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Cash");
+  const rows = formulas.map((formula, index) => [`${index}`, index + 1, { formula }]);
+  sheet.addRows([["No.", "Amount", "Balance"], ...rows]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: at + 1, cells: ["new", 1] }]);
+  const [, ...values] = tree.worksheets[0]!.rows.map(({ cells }) => cells[2]?.value);
+  expect(values).toEqual(results);
+});
+
 test("all rows of a table are replaced by new ones below its header, and none is left empty", async () => {
   const workbook = new ExcelJS.Workbook();
   const columns = [{ name: "Branch" }, { name: "Cost" }];

@@ -4,7 +4,11 @@ import {
   isInRange,
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  changeReferences,
+  constantOf,
+  shiftCell,
+} from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -311,15 +315,54 @@ const changeCell = (
       )
     : withValue(cell, value, sheet, at.col);
 
+/** Whether the row above or below has the same formula. */
+function isRepeated(grid: Grid, { row, col }: CellPosition): boolean {
+  const { text } = cellAt(grid, { row, col });
+  const isLike = (distance: number) =>
+    shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
+  return isFormulaText(text) && (isLike(-1) || isLike(1));
+}
+
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
 function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
   const { text } = cellAt(grid, { row, col });
   const readsOwnRow = findInputs(text).references.some(
     ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
   );
-  const isLike = (distance: number) =>
-    shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
-  return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
+  return isFormulaText(text) && (readsOwnRow || isRepeated(grid, { row, col }));
+}
+
+/**
+ * In a cash book, each balance goes on from that of the row above, or below where the newest comes first. Where a
+ * formula would now pass over the new row, returns its cell with one that reads this row. `before` is the grid
+ * without the row, and `after` has it.
+ */
+function readNewRow(
+  before: Grid,
+  after: Grid,
+  { row: added, col }: CellPosition,
+): PlacedCell | undefined {
+  const now = (row: number) => (row < added ? row : row + 1);
+  const goOn = (formula: string, from: number, to: number) =>
+    rewriteReferences(formula, (reference) => {
+      const { prefix, from: cell, to: end } = reference;
+      const isRead = !prefix && !end && cell.row?.at === from && !cell.row.mark;
+      return isRead ? { ...reference, from: { ...cell, row: { at: to, mark: "" } } } : reference;
+    });
+  for (const [row, read] of [
+    [added, added - 1],
+    [added - 1, added],
+  ] as const) {
+    const { text } = cellAt(before, { row, col });
+    if (goOn(text, read, -1) === text || !isRepeated(before, { row, col })) continue;
+    const cell = cellAt(after, { row: now(row), col });
+    return {
+      row: now(row),
+      col,
+      cell: changeReferences(cell, (formula) => goOn(formula, now(read), added)),
+    };
+  }
+  return undefined;
 }
 
 /** A cell that is left out goes on with the formula above it, or below a header with the one below. */
@@ -353,18 +396,24 @@ function insertRow(
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
-    const isContinued =
-      value === null &&
-      isInRange(list, { row: model, col }) &&
-      isOfColumn(sheet.grid, { row: model, col });
-    const formula = cellAt(grid, { row: isFirst ? row + 1 : above, col });
-    if (isContinued)
-      return [
-        { row, col, cell: { ...shiftCell(formula, isFirst ? -1 : 1, 0), style: cell.style } },
-      ];
-    if (value === null) return [];
     const at = { row, col };
-    return [{ ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) }];
+    const joined = value === "" ? undefined : readNewRow(sheet.grid, grid, at);
+    const beside = joined ? [joined] : [];
+    if (value !== null)
+      return [
+        ...beside,
+        { ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) },
+      ];
+    const isContinued =
+      isInRange(list, { row: model, col }) &&
+      (joined !== undefined || isOfColumn(sheet.grid, { row: model, col }));
+    if (!isContinued) return [];
+    const copied = joined?.row ?? (isFirst ? row + 1 : above);
+    const formula = joined?.cell ?? cellAt(grid, { row: copied, col });
+    return [
+      ...beside,
+      { ...at, cell: { ...shiftCell(formula, row - copied, 0), style: cell.style } },
+    ];
   });
   return place(moved, index, placed);
 }
