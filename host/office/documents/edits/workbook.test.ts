@@ -325,6 +325,19 @@ test.each([
   expect(values).toEqual(results);
 });
 
+test("the model learns that the closing balance leaves out a new last row", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const formulas = ["B1", "C1+B2", "C2+B3"].map((formula, row) => ["", row, { formula }]);
+  workbook.addWorksheet("Cash").addRows([...formulas, [], ["", "", { formula: "C3" }]]);
+  workbook.addWorksheet("Sum").addRow([{ formula: "Cash!$C$3" }, { formula: "Cash!C2" }]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { replaced } = changeWorkbook(original, [{ after_row: 3, cells: [null, 5] }]);
+  expect(replaced).toEqual([
+    'C6 of "Cash" is still =C3, the balance before the new row.',
+    'A1 of "Sum" is still =Cash!$C$3, the balance before the new row.',
+  ]);
+});
+
 test("all rows of a table are replaced by new ones below its header, and none is left empty", async () => {
   const workbook = new ExcelJS.Workbook();
   const columns = [{ name: "Branch" }, { name: "Cost" }];

@@ -1,5 +1,6 @@
 // Single changes of a workbook, as its editor makes them. All else stays as the file has it.
 import {
+  cellAddress,
   type CellPosition,
   isInRange,
   parseCellAddress,
@@ -96,6 +97,7 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const replaced = [
     ...findLostResults(opened, changed),
     ...findUncountedTexts(changed),
+    ...findClosingBalances(steps, workbook),
     ...describeReplaced(steps, tree),
   ];
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
@@ -363,6 +365,36 @@ function readNewRow(
     };
   }
   return undefined;
+}
+
+/** A closing balance, as =F9, goes on reading the row that was the last one. Only the model knows what it has to be. */
+function findClosingBalances(steps: Step[], workbook: Workbook): string[] {
+  const indexes = sheetIndexes(workbook);
+  return steps.flatMap(({ kind, sheet: changed, row }) => {
+    const { grid = [], moves = [] } = workbook[changed] ?? {};
+    const [last] = (kind === "add" && moveSpan([row - 1, row - 1], "row", moves)) || [];
+    if (last === undefined) return [];
+    const isBalance = (col: number) =>
+      isRepeated(grid, { row: last, col }) &&
+      findInputs(cellAt(grid, { row: last, col }).text).references.some(
+        ({ range }) => range.minRow === last - 1 && range.minCol === col,
+      );
+    return workbook.flatMap(({ name, grid: cells }, own) =>
+      cells.flatMap((line, at) =>
+        line.flatMap(({ text }, col) => {
+          const [, read] = /^=(?:.+!)?(\$?[A-Z]+\$?\d+)$/i.exec(text) ?? [];
+          const { row: from, col: column } =
+            parseCellAddress(read?.replaceAll("$", "") ?? "") ?? {};
+          if (from !== last || column === undefined || !isBalance(column)) return [];
+          const [sheet = null] = findInputs(text).references.map((each) => each.sheet);
+          const index = sheet === null ? own : indexes.get(sheet.toLowerCase());
+          return index === changed
+            ? `${cellAddress({ row: at, col })} of ${JSON.stringify(name)} is still ${text}, the balance before the new row.`
+            : [];
+        }),
+      ),
+    );
+  });
 }
 
 /** A cell that is left out goes on with the formula above it, or below a header with the one below. */
