@@ -85,6 +85,22 @@ test.each([
   [`${read}localStorage.removeItem("orders");`, false],
   [`${read}useEffect(() => localStorage.removeItem("orders"), []);`, false],
   [`${save}if (!localStorage.getItem("emptied")) localStorage.removeItem("orders");`, false],
+  [
+    `${read}useEffect(() => {\n  // Anna has left\n  setAll(all.filter((one) => one.name !== "Anna"));\n}, []);`,
+    true,
+  ],
+  [`${read}JSON.parse(saved).filter((one) => ![3, 7].includes(one.id));`, true],
+  [
+    `${read}useEffect(() => setAll((former) => former.map((one) => (one.name === "Anna" ? { ...one, price: 9 } : one))), []);`,
+    true,
+  ],
+  [
+    `${read}JSON.parse(saved).map((one) => (typeof one.price === "number" ? one : { ...one, price: 0 }));`,
+    false,
+  ],
+  [`${read}useEffect(() => setAll(all.filter((one) => one.day >= today)), []);`, false],
+  [`${read}useEffect(() => setShown(all.filter((one) => one.day !== "")), [all]);`, false],
+  [`${read}const remove = () => setAll(all.filter((one) => one.name !== "Anna"));`, false],
   [`${save}const empty = () => {\n  localStorage.removeItem("orders");\n};`, false],
 ])("%j deletes the user's entries at each start: %s", async (after, isLost) => {
   expect((await faultsOf(["src/a.ts", "", after])) !== "").toBe(isLost);
