@@ -69,6 +69,23 @@ test("what stands beside a table is no part of it, and stays where it is", () =>
   ]);
 });
 
+test("a late entry of a cash book is sorted in, and the balance goes on from row to row", () => {
+  const sheet = sheetOf([
+    ["Day", "Amount", "Balance"],
+    ["1", "50", "=B2"],
+    ["3", "20", "=C2+B3"],
+    ["2", "-5", "=C3+B4"],
+  ]);
+  const rows = findTableRows(sheet.grid, { row: 1, col: 0 });
+  const values = openWorkbook([sheet]).values.get(sheet.id)!;
+  const sorted = sortRows(sheet.grid, rows, orderOfRows(values, rows, 0, 1));
+  expect(textsOf(sorted, 4, 3).slice(1)).toEqual([
+    ["1", "50", "=B2"],
+    ["2", "-5", "=C2+B3"],
+    ["3", "20", "=C3+B4"],
+  ]);
+});
+
 test("years may be the headings, and all data texts", () => {
   const years = sheetOf([
     ["", "2025", "2026"],

@@ -43,7 +43,7 @@ function isTotal(grid: Grid, row: number, firstRow: number): boolean {
         sheet === null &&
         range.maxRow < row &&
         range.minRow <= firstRow &&
-        range.maxRow >= firstRow &&
+        range.maxRow > firstRow &&
         range.minCol === range.maxCol,
     );
   return isTotalLabel(cells.find(isFilled)?.text ?? "") || cells.some(readsAbove);
