@@ -76,6 +76,19 @@ test.each([
   expect(await faultsOf(["src/a.tsx", form + code, `\n${form + code}`])).toBe("");
 });
 
+test.each([
+  ["[]", '[{ name: "Anna" }]', true],
+  ["[]", "customers", true],
+  ["customers", "[]", false],
+])(
+  "entries that a list begins with in place of %s are not seen: %s",
+  async (before, after, isUnseen) => {
+    const list = (initial: string) => `useLocalStorage<Order[]>("orders", ${initial})`;
+    expect((await faultsOf(["src/a.tsx", list(before), list(after)])) !== "").toBe(isUnseen);
+    expect(await faultsOf(["src/a.tsx", "", list(after)])).toBe("");
+  },
+);
+
 const read = 'localStorage.getItem("orders");\n';
 const save = 'localStorage.setItem("orders", all);\n';
 test.each([

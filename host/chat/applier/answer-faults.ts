@@ -2,9 +2,15 @@ import { type ChangedText, isCode } from "./changed-texts.ts";
 import { describeHiddenPage } from "./hidden-pages.ts";
 import { describeLostEntries } from "./lost-entries.ts";
 import { describeUnbuilt } from "./unbuilt-files.ts";
-import { describeUnstored } from "./unstored-lists.ts";
+import { describeUnseen, describeUnstored } from "./unstored-lists.ts";
 
-const checks = [describeLostEntries, describeUnstored, describeHiddenPage, describeUnbuilt];
+const checks = [
+  describeLostEntries,
+  describeUnstored,
+  describeUnseen,
+  describeHiddenPage,
+  describeUnbuilt,
+];
 
 /**
  * What the user would miss, although each change is sound by itself. Only all that an answer has changed

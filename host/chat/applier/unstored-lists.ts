@@ -21,6 +21,29 @@ function listGrown(text: string): string[] {
     .map(([, name]) => name!);
 }
 
+const initialValue =
+  /\buse\w*Storage\w*(?:<[^()]*?>)?\(\s*(["'`])([^"'`$]+)\1,\s*(\[[^]*?\]|[\w.]+)\s*,?\s*\)/g;
+
+const readInitialValues = (texts: readonly string[]) =>
+  new Map(
+    texts.flatMap((text) =>
+      Array.from(text.matchAll(initialValue), ([, , name, value]) => [name!, value!] as const),
+    ),
+  );
+
+/** What a list begins with is seen only by one who has entered nothing. */
+export function describeUnseen(_: string, texts: readonly ChangedText[]): string | undefined {
+  const known = readInitialValues(texts.map(({ before }) => before));
+  const values = readInitialValues(texts.map(({ after }) => after));
+  const unseen = [...values].find(
+    ([name, value]) => !/^\[\s*\]$/.test(value) && (known.get(name) ?? value) !== value,
+  );
+  return (
+    unseen &&
+    `If the user has already entered something in "${unseen[0]}", they see nothing of what it begins with now. Let new code bring that into what is stored, only once: it notes in the browser's storage that it has, and looks for that before.`
+  );
+}
+
 /** Weak models keep a list in the page alone: all that the user enters is gone with the next reload. */
 export function describeUnstored(
   folder: string,
