@@ -314,6 +314,7 @@ test.each([
   ["the balance of a cash book", ["B2", "C2+B3", "C3+B4", "C4+B5"], 1, [1, 2, 4, 7, 11]],
   ["one with the newest on top", ["C3+B2", "C4+B3", "C5+B4", "B5"], 2, [11, 10, 8, 7, 4]],
   ["the use between two readings", ["0", "B3-B2", "B4-B3", "B5-B4"], 2, [0, 1, -1, 2, 1]],
+  ["a count", ["1", "C2+1", "C3+1", "C4+1"], 2, [1, 2, 3, 4, 5]],
 ])("%s goes on through a new row", async (_, formulas, at, results) => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Cash");
@@ -325,6 +326,15 @@ test.each([
   expect(values).toEqual(results);
 });
 
+test("months go on from each other when a day is put between them", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const months = ["DATE(2027,1,31)", "EOMONTH(A1,1)", "EOMONTH(A2,1)", "EOMONTH(A3,1)"];
+  workbook.addWorksheet("Loan").addRows(months.map((formula) => [{ formula }, 350]));
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 2, cells: ["2027-03-15", 1000] }]);
+  expect(tree.worksheets[0]?.rows[3]?.cells[0]?.formula).toBe("EOMONTH(A2,1)");
+});
+
 test("the model learns that the closing balance leaves out a new last row", async () => {
   const workbook = new ExcelJS.Workbook();
   const formulas = ["B1", "C1+B2", "C2+B3"].map((formula, row) => ["", row, { formula }]);
@@ -333,8 +343,8 @@ test("the model learns that the closing balance leaves out a new last row", asyn
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const { replaced } = changeWorkbook(original, [{ after_row: 3, cells: [null, 5] }]);
   expect(replaced).toEqual([
-    'C6 of "Cash" is still =C3, the balance before the new row.',
-    'A1 of "Sum" is still =Cash!$C$3, the balance before the new row.',
+    'C6 of "Cash" is still =C3, from the row above the new one.',
+    'A1 of "Sum" is still =Cash!$C$3, from the row above the new one.',
   ]);
 });
 

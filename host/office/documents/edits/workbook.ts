@@ -374,22 +374,22 @@ function findClosingBalances(steps: Step[], workbook: Workbook): string[] {
     const { grid = [], moves = [] } = workbook[changed] ?? {};
     const [last] = (kind === "add" && moveSpan([row - 1, row - 1], "row", moves)) || [];
     if (last === undefined) return [];
-    const isBalance = (col: number) =>
-      isRepeated(grid, { row: last, col }) &&
-      findInputs(cellAt(grid, { row: last, col }).text).references.some(
-        ({ range }) => range.minRow === last - 1 && range.minCol === col,
-      );
     return workbook.flatMap(({ name, grid: cells }, own) =>
       cells.flatMap((line, at) =>
         line.flatMap(({ text }, col) => {
           const [, read] = /^=(?:.+!)?(\$?[A-Z]+\$?\d+)$/i.exec(text) ?? [];
           const { row: from, col: column } =
             parseCellAddress(read?.replaceAll("$", "") ?? "") ?? {};
-          if (from !== last || column === undefined || !isBalance(column)) return [];
+          const isClosing =
+            from === last &&
+            column !== undefined &&
+            isRepeated(grid, { row: last, col: column }) &&
+            !isRepeated(cells, { row: at, col });
+          if (!isClosing) return [];
           const [sheet = null] = findInputs(text).references.map((each) => each.sheet);
           const index = sheet === null ? own : indexes.get(sheet.toLowerCase());
           return index === changed
-            ? `${cellAddress({ row: at, col })} of ${JSON.stringify(name)} is still ${text}, the balance before the new row.`
+            ? `${cellAddress({ row: at, col })} of ${JSON.stringify(name)} is still ${text}, from the row above the new one.`
             : [];
         }),
       ),
@@ -429,7 +429,9 @@ function insertRow(
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
     const at = { row, col };
-    const joined = value === "" ? undefined : readNewRow(sheet.grid, grid, at);
+    // The day of a payment between two months is no month from which the next ones count.
+    const isOwn = typeof value === "string" && !isFormulaText(value);
+    const joined = isOwn ? undefined : readNewRow(sheet.grid, grid, at);
     const beside = joined ? [joined] : [];
     if (value !== null)
       return [
