@@ -1,4 +1,5 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   generateOfficeDocument,
@@ -16,6 +17,18 @@ import { buildXlsxFromToolInput, describeUnshownCells } from "./xlsx.ts";
 import { describeFormulaTexts, readTable, typedColumns } from "./xlsx-table.ts";
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
+
+test("figures in tables and slides have the decimal sign of the user's country", () => {
+  const { locale } = userForms;
+  setUserCountry("lv-LV");
+  onTestFinished(() => setUserCountry(locale));
+  const table = { headers: ["2026"], rows: [[8.125], [2027]] };
+  const document = buildDocxFromToolInput({ blocks: [{ type: "table", ...table }] });
+  const stats = [{ value: 4.5, label: "t" }];
+  const { slides } = buildPptxFromToolInput({ slides: [{ layout: "stats", title: "A", stats }] });
+  expect(texts(document.sections)).toMatch(/^2026\|8,125\|2027/);
+  expect(texts(slides)).toContain("4,5");
+});
 
 describe("documents", () => {
   const blocksOf = (input: DocumentInput) =>

@@ -1,5 +1,7 @@
 // The builders take what a model wrote, where any field may be missing or of another type.
+import { valueToLocalText } from "#bridge/shared/office/formula/values.ts";
 import { isRecord } from "#bridge/shared/json.ts";
+import "../user-country.ts";
 
 export type LooseRecord = Partial<Record<string, unknown>>;
 
@@ -12,9 +14,10 @@ export const isFilledList = (value: unknown): value is unknown[] => listOf(value
 export const isFilledText = (value: unknown): value is string =>
   typeof value === "string" && value.trim() !== "";
 
-/** Empty for an absent value, JSON for a list or a record. */
+/** Empty for an absent value, JSON for a list or a record. In many countries, 8.125 would be thousands. */
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
+  if (typeof value === "number") return valueToLocalText(value);
   return value === undefined || value === null ? "" : JSON.stringify(value);
 }
 
