@@ -170,6 +170,16 @@ test("git does not wait for an editor that nobody can close", async () => {
   expect(result).toBe("Command exited with code 0.");
 });
 
+test("git commits for a user who has never told it his address", async () => {
+  trustCommands();
+  const app = host.addApp({ "a.txt": "a" });
+  app.git("config", "--unset", "user.email");
+  const commit = ["git", "commit", "--quiet", "--allow-empty", "-m", "Prices"];
+  const input = { command: "env", args: [`HOME=${host.home}`, ...commit] };
+  const result = await startTestTurn(host, app).call("execute_command", input);
+  expect(result).toBe("Command exited with code 0.");
+});
+
 test("npm is not told of pnpm's settings, of each of which it warns", async () => {
   trustCommands();
   const turn = startTestTurn(host, host.addApp({ "package-lock.json": "{}" }));
