@@ -315,15 +315,17 @@ test.each([
   ["one with the newest on top", ["C3+B2", "C4+B3", "C5+B4", "B5"], 2, [11, 10, 8, 7, 4]],
   ["the use between two readings", ["0", "B3-B2", "B4-B3", "B5-B4"], 2, [0, 1, -1, 2, 1]],
   ["a count", ["1", "C2+1", "C3+1", "C4+1"], 2, [1, 2, 3, 4, 5]],
-])("%s goes on through a new row", async (_, formulas, at, results) => {
+])("%s goes on through a new row, and after it is deleted", async (_, formulas, at, results) => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Cash");
   const rows = formulas.map((formula, index) => [`${index}`, index + 1, { formula }]);
   sheet.addRows([["No.", "Amount", "Balance"], ...rows]);
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const { tree } = changeWorkbook(original, [{ after_row: at + 1, cells: ["new", 1] }]);
-  const [, ...values] = tree.worksheets[0]!.rows.map(({ cells }) => cells[2]?.value);
-  expect(values).toEqual(results);
+  const [, ...balances] = tree.worksheets[0]!.rows.map(({ cells }) => cells[2]);
+  expect(balances.map((cell) => cell?.value)).toEqual(results);
+  const [, ...left] = changeWorkbook(tree, [{ delete_row: at + 2 }]).tree.worksheets[0]!.rows;
+  expect(left.map(({ cells }) => cells[2]?.formula)).toEqual(formulas);
 });
 
 test("months go on from each other when a day is put between them", async () => {

@@ -186,8 +186,11 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const { sheet: index, row } = step;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
-  if (step.kind === "delete")
-    return moveWorkbook(computed, index, { axis: "row", at: row - 1, count: -1 }, row - 1);
+  if (step.kind === "delete") {
+    const at = row - 1;
+    const joined = place(computed, index, passOver(sheet.grid, at));
+    return moveWorkbook(joined, index, { axis: "row", at, count: -1 }, at);
+  }
   if (step.kind === "add") {
     const added = [row, row + step.rows.length - 1] as const;
     return step.rows.reduce(
@@ -317,12 +320,34 @@ const changeCell = (
       )
     : withValue(cell, value, sheet, at.col);
 
-/** Whether the row above or below has the same formula. */
-function isRepeated(grid: Grid, { row, col }: CellPosition): boolean {
+/** Whether both rows have the same formula in a column. */
+function areLike(grid: Grid, col: number, row: number, other: number): boolean {
   const { text } = cellAt(grid, { row, col });
-  const isLike = (distance: number) =>
-    shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
-  return isFormulaText(text) && (isLike(-1) || isLike(1));
+  const copied = shiftCell(cellAt(grid, { row: other, col }), row - other, 0);
+  return isFormulaText(text) && copied.text === text;
+}
+
+const isRepeated = (grid: Grid, { row, col }: CellPosition): boolean =>
+  areLike(grid, col, row, row - 1) || areLike(grid, col, row, row + 1);
+
+/** The formula with the cells of another row in place of those of one. */
+const readOtherRow = (formula: string, from: number, to: number): string =>
+  rewriteReferences(formula, (reference) => {
+    const { prefix, from: cell, to: end } = reference;
+    const isRead = !prefix && !end && cell.row?.at === from && !cell.row.mark;
+    return isRead ? { ...reference, from: { ...cell, row: { at: to, mark: "" } } } : reference;
+  });
+
+/** Before a row is deleted: the balances that have gone on from its one go on from that of the next row. */
+function passOver(grid: Grid, deleted: number): PlacedCell[] {
+  const neighbours = [deleted - 1, deleted + 1].filter((row) => grid[row]);
+  return neighbours.flatMap((row) =>
+    (grid[row] ?? []).flatMap((cell, col) => {
+      const read = (formula: string) => readOtherRow(formula, deleted, 2 * deleted - row);
+      const isBalance = read(cell.text) !== cell.text && areLike(grid, col, row, deleted);
+      return isBalance ? { row, col, cell: changeReferences(cell, read) } : [];
+    }),
+  );
 }
 
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
@@ -345,23 +370,17 @@ function readNewRow(
   { row: added, col }: CellPosition,
 ): PlacedCell | undefined {
   const now = (row: number) => (row < added ? row : row + 1);
-  const goOn = (formula: string, from: number, to: number) =>
-    rewriteReferences(formula, (reference) => {
-      const { prefix, from: cell, to: end } = reference;
-      const isRead = !prefix && !end && cell.row?.at === from && !cell.row.mark;
-      return isRead ? { ...reference, from: { ...cell, row: { at: to, mark: "" } } } : reference;
-    });
   for (const [row, read] of [
     [added, added - 1],
     [added - 1, added],
   ] as const) {
     const { text } = cellAt(before, { row, col });
-    if (goOn(text, read, -1) === text || !isRepeated(before, { row, col })) continue;
+    if (readOtherRow(text, read, -1) === text || !isRepeated(before, { row, col })) continue;
     const cell = cellAt(after, { row: now(row), col });
     return {
       row: now(row),
       col,
-      cell: changeReferences(cell, (formula) => goOn(formula, now(read), added)),
+      cell: changeReferences(cell, (formula) => readOtherRow(formula, now(read), added)),
     };
   }
   return undefined;
