@@ -89,6 +89,15 @@ test.each([
   },
 );
 
+const remove = "orders.filter((one) => one.id !== id)";
+test.each([
+  ["{ id: orders.length + 1 }", remove, true],
+  ["{ id: Date.now() }", remove, false],
+  ["{ id: orders.length + 1 }", "orders.filter(isOpen)", false],
+])("where %s is new and %s deletes, entries share an id: %s", async (entry, code, isShared) => {
+  expect((await faultsOf(["src/a.tsx", entry, `${entry}; ${code}`])) !== "").toBe(isShared);
+});
+
 const read = 'localStorage.getItem("orders");\n';
 const save = 'localStorage.setItem("orders", all);\n';
 test.each([

@@ -1,13 +1,14 @@
 import { type ChangedText, isCode } from "./changed-texts.ts";
+import { describeSharedIds, describeUnseen, describeUnstored } from "./entry-faults.ts";
 import { describeHiddenPage } from "./hidden-pages.ts";
 import { describeLostEntries } from "./lost-entries.ts";
 import { describeUnbuilt } from "./unbuilt-files.ts";
-import { describeUnseen, describeUnstored } from "./unstored-lists.ts";
 
 const checks = [
   describeLostEntries,
   describeUnstored,
   describeUnseen,
+  describeSharedIds,
   describeHiddenPage,
   describeUnbuilt,
 ];

@@ -51,6 +51,8 @@ export function describeUnstored(
 ): string | undefined {
   if (!texts.some(({ after }) => hasField.test(after))) return undefined;
   const name = texts
+    // What a page no longer stores is asked for by its name there.
+    .filter(({ before }) => !before.includes("Storage"))
     .flatMap(({ before, after }) => {
       const known = listGrown(before);
       return listGrown(after).filter((list) => !known.includes(list));
@@ -59,4 +61,17 @@ export function describeUnstored(
   return name !== undefined && findEntrySync(join(folder, hook))
     ? `What the user enters in "${name}" is stored nowhere, so it is gone with the next reload. Keep it with \`useLocalStorage\` of ${hook}.`
     : undefined;
+}
+
+const countedId = /\bid: *[\w.]+\.length\b/;
+const deletesById = /\.filter\([^;]*?\.id *!==?/;
+
+/** After a deletion, the next entry gets a number that another one has. */
+export function describeSharedIds(_: string, texts: readonly ChangedText[]): string | undefined {
+  const isShared = (text: string) => countedId.test(text) && deletesById.test(text);
+  const text = texts.find(({ before, after }) => isShared(after) && !isShared(before));
+  return (
+    text &&
+    `${text.path}: "${countedId.exec(text.after)![0]}" gives a new entry the id of another one after a deletion, so that the user then deletes both. Take \`Date.now()\`.`
+  );
 }
