@@ -54,11 +54,15 @@ export const textToEdit = (cell: SheetCell): string =>
 
 /**
  * Where amounts stand, a date brings its own format: it would be a number in theirs. So does an amount in
- * another currency.
+ * another currency, and plain amounts are mostly in the user's.
  */
-export const fitsFormat = ({ format }: TypedText, code: string): boolean =>
-  !(isNumberFormat(code) && isDateOrTime(format)) &&
-  !areOthers(currenciesOf(format), currenciesOf(code));
+export function fitsFormat({ format }: TypedText, code: string): boolean {
+  const shown = currenciesOf(code);
+  return (
+    !(isNumberFormat(code) && isDateOrTime(format)) &&
+    !areOthers(currenciesOf(format), shown.length > 0 ? shown : [userForms.currencyCode])
+  );
+}
 
 /** The number 12, typed where a date was before, does not mean 12 January 1900. */
 const isTooSmallForDate = ({ value, format }: TypedText, code: string): boolean =>

@@ -182,6 +182,15 @@ test("a price in another currency shows it, and one converted to it does not sho
   ]);
 });
 
+test.each([
+  ["£3.95", "£#,##0.00"],
+  ["$3.95", "#,##0.00"],
+])("among plain prices of an American, %s has the format %s", (price, format) => {
+  const cell = { text: "1", style: { numberFormat: "#,##0.00" } };
+  const written = withValue(cell, price, { id: "1", name: "A", grid: [[cell]] }, 0);
+  expect([written.text, written.style?.numberFormat]).toEqual(["3.95", format]);
+});
+
 test("a model hears which cells are struck out, and a new row below them is not", async () => {
   const tree = {
     fonts: [{}, { strike: true }],
