@@ -98,6 +98,16 @@ test.each([
   expect((await faultsOf(["src/a.tsx", entry, `${entry}; ${code}`])) !== "").toBe(isShared);
 });
 
+test.each([
+  ["<Input onChange={(e) => setKg(e.target.value)} value={kg} />", "parseFloat(kg)", true],
+  ['<Input type="number" value={kg} />', "parseFloat(kg)", false],
+  ["<Input value={kg} /><Input value={name} />", 'Number(kg.replace(",", ""))', false],
+])("%s with %s takes 1,250 for another number: %s", async (field, code, isLoose) => {
+  const text = `${field}; ${code}`;
+  expect((await faultsOf(["src/a.tsx", "", text])) !== "").toBe(isLoose);
+  expect(await faultsOf(["src/a.tsx", text, `\n${text}`])).toBe("");
+});
+
 const read = 'localStorage.getItem("orders");\n';
 const save = 'localStorage.setItem("orders", all);\n';
 test.each([

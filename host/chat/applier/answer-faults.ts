@@ -1,5 +1,10 @@
 import { type ChangedText, isCode } from "./changed-texts.ts";
-import { describeSharedIds, describeUnseen, describeUnstored } from "./entry-faults.ts";
+import {
+  describeLooseNumbers,
+  describeSharedIds,
+  describeUnseen,
+  describeUnstored,
+} from "./entry-faults.ts";
 import { describeHiddenPage } from "./hidden-pages.ts";
 import { describeLostEntries } from "./lost-entries.ts";
 import { describeUnbuilt } from "./unbuilt-files.ts";
@@ -9,6 +14,7 @@ const checks = [
   describeUnstored,
   describeUnseen,
   describeSharedIds,
+  describeLooseNumbers,
   describeHiddenPage,
   describeUnbuilt,
 ];

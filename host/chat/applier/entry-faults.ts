@@ -75,3 +75,25 @@ export function describeSharedIds(_: string, texts: readonly ChangedText[]): str
     `${text.path}: "${countedId.exec(text.after)![0]}" gives a new entry the id of another one after a deletion, so that the user then deletes both. Take \`Date.now()\`.`
   );
 }
+
+const readNumber = /\b(?:parseFloat|parseInt|Number)\((\w+)[,)]/g;
+
+/** What the page reads as a number, from a field that takes any text. */
+const listLooseNumbers = (text: string) => {
+  const fields = Array.from(text.matchAll(/<input\b((?:(?!\/>)[^])*)\/>/gi), ([, field]) => field!);
+  const isLoose = (name: string) =>
+    fields.some((field) => field.includes(`value={${name}}`) && !/\btype=/.test(field));
+  return Array.from(text.matchAll(readNumber), ([, name]) => name!).filter(isLoose);
+};
+
+/** Users write "1,250" or "12,5" into such a field, and nobody notices in a long list what came of it. */
+export function describeLooseNumbers(_: string, texts: readonly ChangedText[]): string | undefined {
+  const known = texts.flatMap(({ before }) => listLooseNumbers(before));
+  const name = texts
+    .flatMap(({ after }) => listLooseNumbers(after))
+    .find((field) => !known.includes(field));
+  return (
+    name &&
+    `The field of "${name}" takes any text, so that an amount of 1,250 becomes 1 or none. Give each field of a number type="number", and step="any" where it may have decimals.`
+  );
+}
