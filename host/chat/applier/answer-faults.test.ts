@@ -10,7 +10,6 @@ afterAll(() => rmSync(folder, { recursive: true }));
 writeFiles(folder, {
   "vite.config.ts": "",
   "public/settings.js": "",
-  "src/hooks/use-local-storage.ts": "",
   "src/App.tsx": 'import Index from "./pages/Index";',
   "src/pages/Index.tsx": 'import Chart from "./Chart";\nlocalStorage.getItem("guests")',
 });
@@ -63,51 +62,6 @@ test.each([
   expect((await faultsOf(["src/a.ts", before, after])) !== "").toBe(isLost);
 });
 
-const form = "<input />; const [orders, setOrders] = ";
-test.each([
-  ["useState<Order[]>([]); setOrders([...orders, order])", true],
-  ["useState(examples); setOrders((former: Order[]) => [order, ...former])", true],
-  ["useState([]); const all = [...orders, order]; setOrders(all)", true],
-  ['useLocalStorage("orders", []); setOrders([...orders, order])', false],
-  ["useState([]); setOrders([...orders, await save(order)])", false],
-  ["useState([]); setOrders([...orders].reverse())", false],
-])("%j forgets what the user enters: %s", async (code, isForgotten) => {
-  expect((await faultsOf(["src/a.tsx", "", form + code])) !== "").toBe(isForgotten);
-  expect(await faultsOf(["src/a.tsx", form + code, `\n${form + code}`])).toBe("");
-});
-
-test.each([
-  ["[]", '[{ name: "Anna" }]', true],
-  ["[]", "customers", true],
-  ["customers", "[]", false],
-])(
-  "entries that a list begins with in place of %s are not seen: %s",
-  async (before, after, isUnseen) => {
-    const list = (initial: string) => `useLocalStorage<Order[]>("orders", ${initial})`;
-    expect((await faultsOf(["src/a.tsx", list(before), list(after)])) !== "").toBe(isUnseen);
-    expect(await faultsOf(["src/a.tsx", "", list(after)])).toBe("");
-  },
-);
-
-const remove = "orders.filter((one) => one.id !== id)";
-test.each([
-  ["{ id: orders.length + 1 }", remove, true],
-  ["{ id: Date.now() }", remove, false],
-  ["{ id: orders.length + 1 }", "orders.filter(isOpen)", false],
-])("where %s is new and %s deletes, entries share an id: %s", async (entry, code, isShared) => {
-  expect((await faultsOf(["src/a.tsx", entry, `${entry}; ${code}`])) !== "").toBe(isShared);
-});
-
-test.each([
-  ["<Input onChange={(e) => setKg(e.target.value)} value={kg} />", "parseFloat(kg)", true],
-  ['<Input type="number" value={kg} />', "parseFloat(kg)", false],
-  ["<Input value={kg} /><Input value={name} />", 'Number(kg.replace(",", ""))', false],
-])("%s with %s takes 1,250 for another number: %s", async (field, code, isLoose) => {
-  const text = `${field}; ${code}`;
-  expect((await faultsOf(["src/a.tsx", "", text])) !== "").toBe(isLoose);
-  expect(await faultsOf(["src/a.tsx", text, `\n${text}`])).toBe("");
-});
-
 const read = 'localStorage.getItem("orders");\n';
 const save = 'localStorage.setItem("orders", all);\n';
 test.each([
@@ -117,22 +71,6 @@ test.each([
   [`${read}localStorage.removeItem("orders");`, false],
   [`${read}useEffect(() => localStorage.removeItem("orders"), []);`, false],
   [`${save}if (!localStorage.getItem("emptied")) localStorage.removeItem("orders");`, false],
-  [
-    `${read}useEffect(() => {\n  // Anna has left\n  setAll(all.filter((one) => one.name !== "Anna"));\n}, []);`,
-    true,
-  ],
-  [`${read}JSON.parse(saved).filter((one) => ![3, 7].includes(one.id));`, true],
-  [
-    `${read}useEffect(() => setAll((former) => former.map((one) => (one.name === "Anna" ? { ...one, price: 9 } : one))), []);`,
-    true,
-  ],
-  [
-    `${read}JSON.parse(saved).map((one) => (typeof one.price === "number" ? one : { ...one, price: 0 }));`,
-    false,
-  ],
-  [`${read}useEffect(() => setAll(all.filter((one) => one.day >= today)), []);`, false],
-  [`${read}useEffect(() => setShown(all.filter((one) => one.day !== "")), [all]);`, false],
-  [`${read}const remove = () => setAll(all.filter((one) => one.name !== "Anna"));`, false],
   [`${save}const empty = () => {\n  localStorage.removeItem("orders");\n};`, false],
 ])("%j deletes the user's entries at each start: %s", async (after, isLost) => {
   expect((await faultsOf(["src/a.ts", "", after])) !== "").toBe(isLost);

@@ -1,27 +1,16 @@
 import { type ChangedText, isCode } from "./changed-texts.ts";
-import {
-  describeLooseNumbers,
-  describeSharedIds,
-  describeUnseen,
-  describeUnstored,
-} from "./entry-faults.ts";
 import { describeHiddenPage } from "./hidden-pages.ts";
 import { describeLostEntries } from "./lost-entries.ts";
 import { describeUnbuilt } from "./unbuilt-files.ts";
 
-const checks = [
-  describeLostEntries,
-  describeUnstored,
-  describeUnseen,
-  describeSharedIds,
-  describeLooseNumbers,
-  describeHiddenPage,
-  describeUnbuilt,
-];
+const checks = [describeLostEntries, describeHiddenPage, describeUnbuilt];
 
 /**
- * What the user would miss, although each change is sound by itself. Only all that an answer has changed
- * tells that, as one change may still have, or already, what the next one replaces.
+ * What the user has and would miss, although each change is sound by itself. Only all that an answer has
+ * changed tells that, as one change may still have, or already, what the next one replaces.
+ *
+ * Here is no place for other bugs in a model's code: patterns for them never end, are often wrong, and each
+ * question costs the user a request. What models should do, the rules of new apps say.
  */
 export async function describeFaults(
   folder: string,

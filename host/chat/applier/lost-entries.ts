@@ -32,29 +32,16 @@ const deletion = String.raw`((?:window\.)?localStorage\.(?:removeItem|clear)\((.
 const atStart = new RegExp(`^${deletion}`, "gm");
 const inEffect = new RegExp(String.raw`\buseEffect\(\s*\(\)\s*=>\s*\{?\s*${deletion}`, "g");
 
-/** "Delete Anna" takes away each later Anna, too, and a corrected price replaces each later one. */
-const ofName = String.raw`\.(?:filter\([^;]*?!(?:==?\s*|\s*\[\s*)|map\([^;]*?(?<![!=]|\btypeof [\w.]+ )===?\s*)["'\`\d][^;\n]*`;
-
-/** The list itself, and not one of those that are shown. */
-const changedInEffect = new RegExp(
-  String.raw`\buseEffect\(\s*\(\)\s*=>\s*\{?(?:\s*//.*)*\s*(set(\w+)\((?:\2|\(?(\w+)\)?\s*=>\s*\3)${ofName})`,
-  "gi",
-);
-const changedAsLoaded = new RegExp(String.raw`\bJSON\.parse\([^()]*\)\s*(${ofName})`, "g");
-
-/** What a page deletes or changes each time it starts. A list that it reads and never saves has moved, or was sent. */
+/** What a page deletes each time it starts. A list that it reads and never saves has moved, or was sent. */
 function listDeletions(text: string): string[] {
   const isIn = (call: string, name: string) =>
     new RegExp(String.raw`\b${call}(?:<.*?>)?\(\s*${escapeRegExp(name)}`).test(text);
   const saves = (name: string) => isIn(String.raw`(?:setItem|use\w*Storage\w*)`, name);
-  const isStored = text.includes("Storage");
   return [
     ...Array.from(text.matchAll(atStart)).filter(
       ([, , name]) => saves(name!) || !isIn("getItem", name!),
     ),
     ...Array.from(text.matchAll(inEffect)).filter(([, , name]) => saves(name!)),
-    ...(isStored ? text.matchAll(changedInEffect) : []),
-    ...(isStored ? text.matchAll(changedAsLoaded) : []),
   ].map(([, statement]) => statement!);
 }
 
@@ -79,7 +66,7 @@ export async function describeLostEntries(
   const known = before.flatMap(listDeletions);
   const deleting = after.flatMap(listDeletions).find((statement) => !known.includes(statement));
   if (deleting)
-    return `"${deleting}" runs each time the page loads, so it would also delete or change what the user enters from now on. Let the function that loads the entries do it, and only once: it notes in the browser's storage that it has, and looks for that before. If the user has not asked for that, take it out, and tell them that "Undo" below your answer brings their entries back.`;
+    return `"${deleting}" runs each time the page loads, so it would also delete what the user enters from now on. Let the function that loads the entries do it, and only once: it notes in the browser's storage that it has, and looks for that before. If the user has not asked for a deletion, take it out, and tell them that "Undo" below your answer brings their entries back.`;
   const [dropped] = after.flatMap((text) => text.match(dropOfStore) ?? []);
   const hadStores = before.some((text) => text.includes("createObjectStore("));
   if (dropped && hadStores && !before.some((text) => text.includes(dropped)))
