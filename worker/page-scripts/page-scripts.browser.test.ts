@@ -396,6 +396,7 @@ const readOrders = () => page.evaluate("localStorage.orders");
 
 /** Enters a list as a user does, and runs code that has come since. */
 async function enterAndChange(script: string, isNewCode = true): Promise<void> {
+  await page.evaluate(`sessionStorage.clear(), caches.delete("morvint-kept")`);
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${people}')`);
   if (isNewCode) await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
@@ -414,74 +415,63 @@ async function enterAndChange(script: string, isNewCode = true): Promise<void> {
 }
 
 const changeCode = () => page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
-const isLossTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
+const isErrorTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
+const waitForQuestion = (isLacking: boolean) =>
+  panel.waitForFunction(
+    `received.some((one) => one.type === "morvint-page-lacks-entries" && one.isLacking === ${isLacking})`,
+  );
 
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]", people],
-  [
-    "saves an example with their name",
-    "save([{ name: 'Ben', kg: 5 }])",
-    '[{"name":"Ben","kg":5}]',
-    people,
-  ],
   [
     "takes them for another form, and the user adds one",
     "read(); onclick = () => save([{ name: 'Emil' }])",
     '[{"name":"Emil"}]',
     people.replace("]", ',{"name":"Emil"}]'),
   ],
-])(
-  "the user's entries return with the next change from code that %s",
-  async (_, script, saved, later) => {
-    await enterAndChange(script);
-    expect(await readOrders()).toBe(saved);
-    await panel.waitForFunction(isLossTold);
-    await changeCode();
-    await expect.poll(readOrders).toBe(later);
-  },
-);
+])("the user may have his entries back from code that %s", async (_, script, saved, later) => {
+  await enterAndChange(script);
+  expect(await readOrders()).toBe(saved);
+  await waitForQuestion(true);
+  const reloaded = page.waitForNavigation();
+  await post({ type: "morvint-bring-entries-back", isWanted: true });
+  await reloaded;
+  expect(await readOrders()).toBe(later);
+  expect(await panel.evaluate(isErrorTold)).toBe(false);
+  await changeCode();
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  await panel.waitForFunction(isErrorTold);
+});
 
 test.each([
-  [
-    "new code saves them a moment after it has begun",
-    true,
-    "const all = read(); save([]); save(all)",
-    people,
-  ],
-  [
-    "React runs the effects twice",
-    false,
-    "read(); save([]); commitDoubleInvokeEffectsInDEV()",
-    people,
-  ],
-  ["they want them deleted", true, "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
+  ["new code saves them a moment after it has begun", "const all = read(); save([]); save(all)"],
+  ["new code deletes them", "localStorage.removeItem('orders'); save(['Emil'])", '["Emil"]'],
   [
     "he deletes all but one in a page that has kept its state",
-    true,
     "onclick = () => save([{ name: 'Ben' }])",
     '[{"name":"Ben"}]',
   ],
   [
     "he begins a new list in a page that has saved the former one",
-    true,
-    `onclick = eval("save(read()); () => save([{ name: 'Emil' }]) //# sourceURL=" + origin + "/src/list.js")`,
+    "save(read()); onclick = () => save([{ name: 'Emil' }])",
     '[{"name":"Emil"}]',
   ],
-  ["each day begins with a new list", false, "read(); save([])", "[]"],
-])(
-  "the user's entries are as the page leaves them, when %s",
-  async (_, isNewCode, script, saved) => {
-    await enterAndChange(script, isNewCode);
-    await changeCode();
-    await new Promise((resolve) => setTimeout(resolve, 1_000));
-    expect(await readOrders()).toBe(saved);
-    expect(await panel.evaluate(isLossTold)).toBe(false);
-  },
-);
+])("the user is not asked about his entries when %s", async (_, script, saved = people) => {
+  await enterAndChange(script);
+  expect(await readOrders()).toBe(saved);
+  await panel.evaluate("received.splice(0)");
+  await page.goto(page.url());
+  await waitForQuestion(false);
+});
+
+test("what React's second run of the effects reads is what the page began with", async () => {
+  await enterAndChange("read(); save([]); commitDoubleInvokeEffectsInDEV()", false);
+  expect(await readOrders()).toBe(people);
+});
 
 test("a page that fails to show the user's entries has not replaced them", async () => {
   await enterAndChange("save([]); setTimeout(() => { throw new Error() })", false);
-  await panel.waitForFunction(isLossTold);
+  await panel.waitForFunction(isErrorTold);
   await expect.poll(readOrders).toBe(people);
 });
 
@@ -511,26 +501,26 @@ test("entries follow the code from one form into another, through a change, an u
   const save = (value: unknown) =>
     page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(value)}')`);
   const [anna, ben, emil, eva] = ["Anna", "Ben", "Emil", "Eva"].map((name) => ({ name }));
-  const expectOrders = (value: unknown) => expect.poll(readOrders).toBe(JSON.stringify(value));
+  // A page that is just being loaded anew hears nothing.
+  const expectOrders = (value: unknown, message: PanelMessage) =>
+    expect
+      .poll(async () => {
+        await post(message);
+        return readOrders();
+      })
+      .toBe(JSON.stringify(value));
+  const wentBack = { type: "morvint-code-went-back", since, at: Date.now() + 60_000 } as const;
   await enterAndChange(`save({ orders: [], prices: {} })`);
   await page.click("text=First");
   await save({ orders: [emil], prices: {} });
-  await changeCode();
   const all = { orders: [anna, ben, emil], prices: {} };
-  await expectOrders(all);
-  await page.waitForLoadState();
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-  await expectOrders([anna, ben, emil]);
+  await expectOrders(all, { type: "morvint-bring-entries-back", isWanted: true });
+  await expectOrders([anna, ben, emil], { ...wentBack, isRedo: false });
   await page.waitForLoadState();
   await page.click("text=First");
   await save([ben, emil, eva]);
-  await changeCode();
-  await expect
-    .poll(async () => {
-      await post({ type: "morvint-code-went-back", since, isRedo: true, at: Date.now() });
-      return readOrders();
-    })
-    .toBe(JSON.stringify({ orders: [ben, emil, eva], prices: {} }));
+  const later = { orders: [ben, emil, eva], prices: {} };
+  await expectOrders(later, { ...wentBack, isRedo: true, at: wentBack.at + 1 });
 });
 
 test("the code to which a look at another version returns finds the entries in its own form", async () => {
@@ -546,27 +536,14 @@ test("the code to which a look at another version returns finds the entries in i
   await expect.poll(readOrders).toBe(people);
 });
 
-test("what code loses that an undo or a redo has brought back returns with the next change", async () => {
-  const at = Date.now();
-  await enterAndChange("save([])");
-  await post({ type: "morvint-code-went-back", since: at, isRedo: true, at });
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  await changeCode();
-  await expect.poll(readOrders).toBe(people);
-});
-
-test("the user's entries return from code that Next brings into the page", async () => {
+test("the user is asked about the entries that code has replaced which Next brings into the page", async () => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,
   );
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
   await page.evaluate(`$RefreshHelpers$.scheduleUpdate(); localStorage.setItem("orders", "[]")`);
-  expect(await readOrders()).toBe("[]");
-  await page.evaluate(
-    "new Promise((resolve) => setTimeout(resolve, 5)).then(() => $RefreshHelpers$.scheduleUpdate())",
-  );
-  await expect.poll(readOrders).toBe('["Anna","Ben"]');
+  await waitForQuestion(true);
 });
 
 test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {

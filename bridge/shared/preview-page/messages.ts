@@ -107,6 +107,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
+  /** The app's code has replaced what the user has entered there, and he may miss it. */
+  message(["morvint-page-lacks-entries"], { isLacking: z.boolean() }),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {
@@ -195,6 +197,7 @@ export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
   | ({ type: "morvint-code-went-back" } & CodeReturn)
+  | { type: "morvint-bring-entries-back"; isWanted: boolean }
   | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }

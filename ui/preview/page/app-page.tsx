@@ -16,6 +16,7 @@ import {
 } from "#ui/shared/preview/state.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
+import { useLostEntries } from "./use-lost-entries.ts";
 import { usePageReports } from "./use-page-reports.ts";
 import { noteFocusOf } from "./use-typed-fields.ts";
 
@@ -119,6 +120,7 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
+  useLostEntries();
 
   useLayoutEffect(() => {
     const shownAt = performance.now();

@@ -37,9 +37,7 @@ const wordsOf = (text: unknown) => String(text).split(/[\s,]+/);
 const isProse = (leaf: unknown) =>
   typeof leaf === "string" && /\S\s+\S/.test(leaf) && Number.isNaN(Date.parse(leaf));
 
-export const hasEntries = (value: string): boolean => entriesIn(value).length > 0;
-
-export function hasEntriesOf(former: string, value: string): boolean {
+function hasEntriesOf(former: string, value: string): boolean {
   const known = new Set(entriesIn(value).map((entry) => JSON.stringify(entry)));
   return entriesIn(former).every((entry) => known.has(JSON.stringify(entry)));
 }

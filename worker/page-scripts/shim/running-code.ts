@@ -6,6 +6,10 @@
  */
 export const isSecondRun = () => readStack().includes("DoubleInvokeEffects");
 
+/** Whether changed code runs as it is loaded, and not a function of it. */
+export const isModuleRun = () =>
+  /^ +at http[^ ]+\?t=\d+:\d+:\d+$/.test(readStack().split("\n").at(-1) ?? "");
+
 function readStack(): string {
   const { stackTraceLimit } = Error;
   Error.stackTraceLimit = Infinity;
@@ -13,14 +17,3 @@ function readStack(): string {
   Error.stackTraceLimit = stackTraceLimit;
   return stack;
 }
-
-/** The app's own module that now runs, with the time of its last change. */
-export const findModule = () =>
-  readStack()
-    .split("\n")
-    .find((line) => line.includes(`${location.origin}/src/`))
-    ?.match(/\/src\/[^:]+/)?.[0];
-
-/** Whether changed code runs as it is loaded, and not a function of it. */
-export const isModuleRun = () =>
-  /^ +at http[^ ]+\?t=\d+:\d+:\d+$/.test(readStack().split("\n").at(-1) ?? "");

@@ -1,73 +1,39 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
-import { onPanelMessages } from "../panel.ts";
+import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import {
-  isMissing,
-  isMistake,
-  keepEntries,
-  keptEntries,
-  recall,
-  replaceKept,
-  whenSaved,
-} from "./kept-entries.ts";
-import { addBroughtAlong, beginsAnew, hasEntries, losesEntries } from "./list-loss.ts";
-import { findModule, isModuleRun, isSecondRun } from "./running-code.ts";
+import { addKept, changeKept, isMissing, type KeptEntries, recall } from "./kept-entries.ts";
+import { addBroughtAlong, beginsAnew, losesEntries } from "./list-loss.ts";
+import { isModuleRun, isSecondRun } from "./running-code.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
 
-/** The scripts of one change come one after another. */
-const updateMs = 300;
-
-/** In the storage of the session, before a list's name: when the user has last changed it. */
-const enteredPrefix = "morvint-entered:";
-
 /** In the storage of the session: the change of the code for which the page was loaded anew. */
 const followedName = "morvint-followed";
 
-/** Has this for later sessions: one ends with the window, and the next day's code may be new. */
-const openEntered = () => caches.open("morvint-entered");
+/** In the storage of the session, before the name of what the user has told to bring back. */
+const wantedPrefix = "morvint-wanted:";
 
-async function noteForLater(key: string, time?: number): Promise<void> {
-  const all = await openEntered();
-  const address = `/${encodeURIComponent(key)}`;
-  await (time === undefined ? all.delete(address) : all.put(address, new Response(`${time}`)));
-}
-
-async function recallEntered(): Promise<void> {
-  const all = await openEntered();
-  for (const request of await all.keys()) {
-    const name = enteredPrefix + decodeURIComponent(new URL(request.url).pathname.slice(1));
-    const time = await (await all.match(request))?.text();
-    if (time && sessionStorage.getItem(name) === null) sessionStorage.setItem(name, time);
-  }
-}
+/** Stands in the browser's storage for a moment, to tell the app's other windows. */
+const returnedName = "morvint-returned";
 
 /**
  * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
- * user has entered, or take that for another form than it has. Nobody can always tell this from a page that empties a
- * list with good reason. So the page may save what it wants, and what the user had entered is kept beside it. Once the
- * code has changed again, lost entries are there again, with those that he has added since. After an undo or a redo,
- * the entries have the form in which that code has left them.
+ * user has entered, or take that for another form than it has. Nobody can tell this from what the user wants. So the
+ * page saves what it wants, and what stood there is kept beside it: an undo brings that back, and where the user may
+ * miss entries, the panel asks him.
  */
 export function keepStoredLists(): void {
   const { getItem, setItem, removeItem, clear } = Storage.prototype;
   const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   /** What the page has replaced as it began. */
   const replaced = new Map<string, string>();
-  const readAt = new Map<string, number>();
-  /** What the page saves on and on while nobody uses it, such as a game, from a state that outlasts an update. */
-  const savesItself = new Set<string>();
-  /** The module that has last saved a list. */
-  const savedBy = new Map<string, string | undefined>();
-  /** The user has come here by a link. */
-  const isFollowed =
-    load?.type === "navigate" && document.referrer.startsWith(`${location.origin}/`);
-  const losses = new Map<string, ReturnType<typeof setTimeout>>();
+  /** What the page has saved as it was, or the user has changed there: from then on, he sees what he replaces. */
+  const knownAt = new Map<string, number>();
+  /** What the user has told to bring back, and the page has replaced again. */
+  const lostAgain = new Map<string, Error>();
   let usedAt = 0;
-  let usedPath = location.pathname;
-  let failedAt = 0;
   let isLeaving = false;
 
   // Next brings changed code into the page without an address that tells so.
@@ -80,7 +46,6 @@ export function keepStoredLists(): void {
     helpers.scheduleUpdate = () => {
       window.name = frameNameOf(Date.now());
       scheduleUpdate();
-      noteUpdate();
     };
   });
 
@@ -99,158 +64,99 @@ export function keepStoredLists(): void {
     usedAt <= updatedAt() &&
     performance.now() - Math.max(load?.loadEventEnd || performance.now(), updatedAt()) < drawMs;
 
-  const enteredAt = (key: string) => getItem.call(sessionStorage, enteredPrefix + key);
-  const setEntered = (key: string, time: number) => {
-    if (Math.min(time, Number(enteredAt(key) ?? -1)) < 0) noteForLater(key, time).catch(() => {});
-    setItem.call(sessionStorage, enteredPrefix + key, `${time}`);
-  };
-  const isOfFormerCode = (key: string) => Number(enteredAt(key) ?? Infinity) < changedAt();
-
-  /** Keeps what new code replaces by itself, and returns whether it does. */
-  const keepReplaced = (
-    key: string,
-    former: string,
-    value: string | null,
-    { isKnown = false, isOnce = false } = {},
-  ): boolean => {
-    if (!former && keptEntries(key).length === 0) return false;
-    const isDeletedAtEachStart = value === null && isBeginning() && enteredAt(key) !== null;
-    if (!isOfFormerCode(key) && !isDeletedAtEachStart) return false;
-    const isRead = (readAt.get(key) ?? -1) >= updatedAt();
-    // Later, a page still has what it read before an update, and the user may have deleted some of that.
-    const isUnread = isBeginning() && !isRead && !savesItself.has(key) && hasEntries(former);
-    const isLost = isUnread || losesEntries(former, value ?? "");
-    // The user may also have opened another part of the app, which begins then.
-    const isOwn = isBeginning() || (isLost && location.pathname !== usedPath);
-    // Code that has saved the entries knows them, so it is the user who begins a new list there.
-    if (!isOwn && (!isLost || isKnown || !beginsAnew(former, value ?? ""))) return false;
-    const isMeant =
-      value === null ||
-      // It has changed each entry, such as into another language.
-      (isOnce && isRead && hasEntries(value)) ||
-      // Some apps begin a new list each day.
-      changedAt() < new Date().setHours(0, 0) ||
-      // As the page that thanks for an order empties the cart.
-      (isFollowed && !isRead) ||
-      (location.pathname !== usedPath && isKnown);
-    const by = isOwn ? value : "";
-    keepEntries({ key, value: former, by, isMeant, isUnread, at: Date.now() }, changedAt());
-    if (isLost && !isMeant) tellLoss(key, describeLoss(key));
-    return true;
-  };
-
-  const noteEntered = (key: string, former: string, value: string) => {
-    if (isBeginning()) {
-      if (!losesEntries(former, value)) return;
-      replaced.set(key, former);
-      // What the page replaces for good has not been entered: it is a plan, a game, or loaded from elsewhere.
-      setTimeout(() => {
-        if (getItem.call(localStorage, key) !== value) return;
-        sessionStorage.removeItem(enteredPrefix + key);
-        noteForLater(key).catch(() => {});
-      }, drawMs);
-      return;
-    }
-    const sinceUse = performance.now() - usedAt;
-    if (sinceUse > drawMs) {
-      savesItself.add(key);
-      return;
-    }
-    if (enteredAt(key) !== null || !losesEntries(former, value))
-      setEntered(key, Date.now() - sinceUse);
-  };
-
-  // A page that has read the list often saves it a moment later, unless it fails: then that is what to mend.
-  const reportLoss = (key: string, loss: Error, at: number) => {
-    const current = getItem.call(localStorage, key) ?? "";
-    const isLost = keptEntries(key).some((kept) => isMistake(kept) && isMissing(kept, current));
-    if (isLost && failedAt + performance.timeOrigin < at) reportError(loss);
-  };
-
-  const tellLoss = (key: string, loss: Error) => {
-    clearTimeout(losses.get(key));
-    losses.set(key, setTimeout(reportLoss, drawMs, key, loss, Date.now()));
-  };
-  /** After an answer the page is often loaded anew, before it could tell, and saves the same again. */
-  const noteSameAgain = (key: string, value: string) => {
-    const loss = describeLoss(key);
-    void whenSaved().then(() => {
-      if (keptEntries(key).some((kept) => isMistake(kept) && kept.by === value))
-        tellLoss(key, loss);
-    });
-  };
-
-  const give = (key: string, value: string) => {
-    if (value === getItem.call(localStorage, key)) return;
+  const leave = () => {
     isLeaving = true;
-    setItem.call(localStorage, key, value);
-    setEntered(key, -1);
+    location.reload();
   };
-  const keys = () => new Set(keptEntries().map(({ key }) => key));
-  const show = () => {
-    if (isLeaving) void whenSaved().finally(() => location.reload());
+  // Another window has brought entries back: this one would save over them what it still shows.
+  window.addEventListener("storage", ({ key, newValue }) => {
+    if (key === returnedName && newValue !== null) leave();
+  });
+
+  /** Puts back what the page has replaced, and shows it. */
+  const giveBack = async (find: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
+    await changeKept((all) =>
+      find(all, (key, value) => {
+        if (value === getItem.call(localStorage, key)) return;
+        isLeaving = true;
+        setItem.call(localStorage, key, value);
+      }),
+    );
+    if (!isLeaving) return;
+    setItem.call(localStorage, returnedName, "");
+    removeItem.call(localStorage, returnedName);
+    leave();
   };
 
-  /** Gives changed code what the former one has lost, in the form that the page has now. */
-  const giveBackLost = () => {
-    for (const key of keys()) {
-      const current = getItem.call(localStorage, key);
-      const mistakes = keptEntries(key).filter((kept) => kept.at < changedAt() && isMistake(kept));
-      const lost = mistakes.filter((kept) => isMissing(kept, current));
-      // What is there again may be deleted later, by the user himself.
-      const found = mistakes.filter((kept) => !lost.includes(kept));
-      if (found.length > 0) replaceKept(found);
-      if (!lost[0]) continue;
-      const returned = recall(lost, current, "present")!;
-      const value = recall(lost, current, "former")!;
-      replaceKept(lost, { key, value, by: returned, isMeant: true, at: lost[0].at });
-      give(key, returned);
-    }
-    show();
+  const findMissing = (all: KeptEntries[]) =>
+    all.filter((kept) => isMissing(kept, getItem.call(localStorage, kept.key)));
+
+  let question: ReturnType<typeof setTimeout>;
+  /** Once the page has had the time to load what it begins with. */
+  const askLater = () => {
+    clearTimeout(question);
+    question = setTimeout(() => {
+      void changeKept((all) => {
+        const missing = findMissing(all);
+        postToPanel({ type: "morvint-page-lacks-entries", isLacking: missing.length > 0 });
+        for (const [key, error] of lostAgain)
+          if (missing.some((kept) => kept.key === key)) reportError(error);
+        lostAgain.clear();
+        // What is there again the user may delete later.
+        return all.filter((kept) => missing.includes(kept) || !isMissing(kept, null));
+      });
+    }, drawMs);
   };
+  askLater();
+
+  const answer = (isWanted: boolean) =>
+    giveBack((all, give) => {
+      const missing = findMissing(all);
+      const answered = Map.groupBy(missing, ({ key }) => key);
+      const settled = Array.from(answered, ([key, lost]): KeptEntries => {
+        const current = getItem.call(localStorage, key);
+        const { at } = lost.at(-1)!;
+        if (!isWanted) return { ...lost.at(-1)!, isSettled: true };
+        const by = recall(lost, current, "present")!;
+        give(key, by);
+        setItem.call(sessionStorage, wantedPrefix + key, "");
+        return { key, value: recall(lost, current, "former")!, by, at };
+      });
+      return [...all.filter((kept) => !missing.includes(kept)), ...settled];
+    });
 
   /** Gives code that is there again the entries as it has left them, with what the user has done since. */
-  const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) => {
-    for (const key of keys()) {
-      const current = getItem.call(localStorage, key);
-      const kept = keptEntries(key);
-      // Until now, the code had what the other one has left, and may have replaced that.
-      const own = kept.filter(({ at }) => at >= returnedAt);
-      const [undone = Infinity] = kept.flatMap((one, n) => (one.undoneSince === since ? n : []));
-      const former = kept.filter(
-        (one, n) =>
-          one.at < returnedAt && (isRedo ? n >= undone : !one.undoneSince && one.at >= since),
-      );
-      // What it loses by itself is a mistake as any other: the next change of the code brings that back.
-      if (former.length === 0 && own.every(isMistake)) continue;
-      const left = own[0]?.value ?? current;
-      const returned = former[0]
-        ? addBroughtAlong(recall(former, left, "former")!, current, kept)
-        : current;
-      const value = former.find((one) => isMistake(one) && one.by === left)?.value ?? left ?? "";
-      const record = {
-        key,
-        value,
-        by: returned,
-        isMeant: true,
-        at: returnedAt - 1,
-        ...(isRedo ? {} : { undoneSince: since }),
-      };
-      replaceKept([...former, ...own], isLook ? undefined : record);
-      if (returned !== null) give(key, returned);
-    }
-    show();
-  };
-  let check: ReturnType<typeof setTimeout>;
-  const noteUpdate = () => {
-    clearTimeout(check);
-    check = setTimeout(giveBackLost, updateMs);
-  };
-  void whenSaved().then(noteUpdate);
-  new PerformanceObserver(noteUpdate).observe({ type: "resource" });
+  const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) =>
+    giveBack((all, give) => {
+      let rest = all;
+      for (const key of new Set(all.map((kept) => kept.key))) {
+        const current = getItem.call(localStorage, key);
+        const kept = all.filter((one) => one.key === key && !one.isOfUse);
+        // Until now, the code had what the other one has left, and may have replaced that.
+        const own = kept.filter(({ at }) => at >= returnedAt);
+        const [undone = Infinity] = kept.flatMap((one, n) => (one.undoneSince === since ? n : []));
+        const former = kept.filter(
+          (one, n) =>
+            one.at < returnedAt && (isRedo ? n >= undone : !one.undoneSince && one.at >= since),
+        );
+        if (!former[0]) continue;
+        const last = former.at(-1)!;
+        // What the undone code has lost a redo would lose again.
+        const isLost = last.by === current && isMissing(last, current);
+        const left = own[0]?.value ?? (isLost ? last.value : current);
+        const returned = addBroughtAlong(recall(former, left, "former")!, current, kept);
+        rest = rest.filter((one) => !former.includes(one) && !own.includes(one));
+        const undo = isRedo ? {} : { undoneSince: since };
+        const record = { key, value: left ?? "", by: returned, at: returnedAt - 1, ...undo };
+        if (!isLook) rest = [...rest, { ...record, isSettled: true }];
+        give(key, returned);
+      }
+      return rest;
+    });
+
   onPanelMessages({
-    // A page that has just begun may not have read what it keeps.
-    "morvint-code-went-back": (codeReturn) => void whenSaved().then(() => followCode(codeReturn)),
+    "morvint-code-went-back": (codeReturn) => void followCode(codeReturn),
+    "morvint-bring-entries-back": ({ isWanted }) => void answer(isWanted),
   });
 
   // React draws an update after the code that reloads the page, and would save over what that has put there.
@@ -265,9 +171,7 @@ export function keepStoredLists(): void {
     window.addEventListener(
       type,
       ({ isTrusted }) => {
-        if (!isTrusted) return;
-        usedAt = performance.now();
-        usedPath = location.pathname;
+        if (isTrusted) usedAt = performance.now();
       },
       true,
     );
@@ -276,39 +180,44 @@ export function keepStoredLists(): void {
    * A module that comes into the running page may change the list once, as the user has asked. The page would then save
    * over it what it still shows.
    */
-  const followModule = (key: string) => {
-    if (isLeaving || enteredAt(key) === null || !isBeginning() || !isModuleRun()) return;
+  const followModule = () => {
+    if (isLeaving || !isBeginning() || !isModuleRun()) return;
     // Some do it at each start.
     const change = `${changedAt()}`;
     if (getItem.call(sessionStorage, followedName) === change) return;
     setItem.call(sessionStorage, followedName, change);
-    queueMicrotask(() => {
-      isLeaving = true;
-      location.reload();
-    });
+    queueMicrotask(leave);
   };
 
-  let isRecalled = false;
-  const recalled = recallEntered()
-    .catch(() => {})
-    .finally(() => (isRecalled = true));
+  const noteReplaced = (key: string, value: string | null) => {
+    const former = getItem.call(localStorage, key) ?? "";
+    const isOfUse = !isBeginning();
+    const isKnown = (knownAt.get(key) ?? -1) >= updatedAt();
+    if (isOfUse || former === value) knownAt.set(key, performance.now());
+    if (former === value || isLeaving) return;
+    // Either the user begins a new list, or the page has shown him none of the entries that there are.
+    if (isOfUse && (isKnown || !beginsAnew(former, value ?? ""))) return;
+    const isLost = losesEntries(former, value ?? "");
+    if (isOfUse && !isLost) return;
+    if (former) followModule();
+    if (isLost && value !== null) {
+      askLater();
+      replaced.set(key, former);
+      if (getItem.call(sessionStorage, wantedPrefix + key) !== null)
+        lostAgain.set(key, describeLoss(key));
+    }
+    const kept: KeptEntries = { key, value: former, by: isOfUse ? "" : value, at: Date.now() };
+    if (value === null) kept.isSettled = true;
+    if (isOfUse) kept.isOfUse = true;
+    const change = changedAt();
+    if (change > 0) void changeKept((all) => addKept(all, kept, change));
+  };
 
   Storage.prototype.setItem = function (this: Storage, key: string, given: unknown) {
     const value = String(given);
     if (this === localStorage) {
       if (isLeaving) return;
-      const former = getItem.call(this, key) ?? "";
-      if (former !== value) followModule(key);
-      const module = findModule();
-      const saver = {
-        isKnown: module !== undefined && savedBy.get(key) === module,
-        isOnce: isModuleRun(),
-      };
-      savedBy.set(key, module);
-      const note = () => keepReplaced(key, former, value, saver) || noteEntered(key, former, value);
-      // What the page does at once in a new session.
-      if (former !== value) void (isRecalled ? note() : recalled.then(note));
-      else if (isBeginning()) noteSameAgain(key, value);
+      noteReplaced(key, value);
     }
     try {
       setItem.call(this, key, value);
@@ -318,32 +227,20 @@ export function keepStoredLists(): void {
       throw error;
     }
   };
-  // What code deletes is deleted, and only an undo brings it back.
-  const noteDeleted = (key: string) => {
-    followModule(key);
-    // The user's own deletion.
-    if (!keepReplaced(key, getItem.call(localStorage, key) ?? "", null))
-      replaceKept(keptEntries(key).filter(isMistake));
-  };
   Storage.prototype.removeItem = function (this: Storage, key: string) {
-    if (this === localStorage) noteDeleted(key);
+    if (this === localStorage) noteReplaced(key, null);
     removeItem.call(this, key);
   };
   Storage.prototype.clear = function (this: Storage) {
-    if (this === localStorage) Object.keys(localStorage).forEach(noteDeleted);
+    if (this === localStorage) for (const key of Object.keys(localStorage)) noteReplaced(key, null);
     clear.call(this);
   };
   // If the app fails to show the entries, such as by a date that is a text now, they would be gone for good.
   window.addEventListener("error", ({ error }) => {
-    if (!(error instanceof Error)) return;
-    failedAt = performance.now();
-    if (!isBeginning()) return;
-    // By then, what the page has saved at once is known, too.
-    void recalled.then(() => {
-      for (const [key, list] of replaced)
-        if (losesEntries(list, getItem.call(localStorage, key) ?? ""))
-          setItem.call(localStorage, key, list);
-    });
+    if (!(error instanceof Error) || !isBeginning()) return;
+    for (const [key, list] of replaced)
+      if (losesEntries(list, getItem.call(localStorage, key) ?? ""))
+        setItem.call(localStorage, key, list);
   });
 
   /** What the page has read in its present task. */
@@ -351,7 +248,6 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
-    readAt.set(key, performance.now());
     const first = read.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());
@@ -359,6 +255,8 @@ export function keepStoredLists(): void {
     return value;
   };
 }
+
+type Give = (key: string, value: string) => void;
 
 const changedModules = () => moduleLoads().filter(changeOf);
 
@@ -370,7 +268,7 @@ const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
 
 function describeLoss(key: string): Error {
   const error = new Error(
-    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. The old entries are kept, and are there again once the code has changed: let the page read the list for its first state, in the form in which it is stored: useState(() => ...). If the user wants them gone, let the code call localStorage.removeItem first, once.`,
+    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage, and has told to bring back. Let the page read the list for its first state, in the form in which it is stored: useState(() => ...).`,
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;
