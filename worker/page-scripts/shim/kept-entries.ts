@@ -22,20 +22,40 @@ const maxOfKey = 5;
 const name = "morvint-kept";
 const address = "/entries";
 
+/** In the storage of the session: what the page has just replaced, since code may load it anew at once. */
+const waitingName = "morvint-replaced";
+
+const readWaiting = () =>
+  JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as [KeptEntries, number][];
+
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
 export const changeKept = (change: (all: KeptEntries[]) => KeptEntries[]): Promise<void> =>
   navigator.locks.request(name, async () => {
     const cache = await caches.open(name);
     const all = ((await (await cache.match(address))?.json()) ?? []) as KeptEntries[];
-    const next = change(all).filter(
+    const waiting = readWaiting();
+    const present = waiting.reduce((now, [kept, changedAt]) => addKept(now, kept, changedAt), all);
+    const next = change(present).filter(
       ({ key, value, by }, n, list) =>
         value !== by && list.slice(n + 1).filter((one) => one.key === key).length < maxOfKey,
     );
     if (JSON.stringify(next) !== JSON.stringify(all)) await cache.put(address, Response.json(next));
+    if (waiting.length > 0)
+      sessionStorage.setItem(waitingName, JSON.stringify(readWaiting().slice(waiting.length)));
   });
 
+export function noteReplaced(kept: KeptEntries, changedAt: number): Promise<void> {
+  try {
+    sessionStorage.setItem(waitingName, JSON.stringify([...readWaiting(), [kept, changedAt]]));
+    return changeKept((all) => all);
+  } catch {
+    // It has no room for so much.
+    return changeKept((all) => addKept(all, kept, changedAt));
+  }
+}
+
 /** Adds what the page has replaced, once for each change of the code. */
-export function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): KeptEntries[] {
+function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): KeptEntries[] {
   const last = all.findLast(({ key, undoneSince }) => key === kept.key && !undoneSince);
   if (!last || last.at < changedAt) return kept.value ? [...all, kept] : all;
   const isAnswered = last.isSettled && kept.by !== null && last.by !== kept.value;

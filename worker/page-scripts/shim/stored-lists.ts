@@ -2,7 +2,7 @@ import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/fram
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { addKept, changeKept, isMissing, type KeptEntries, recall } from "./kept-entries.ts";
+import { changeKept, isMissing, type KeptEntries, noteReplaced, recall } from "./kept-entries.ts";
 import { addBroughtAlong, beginsAnew, losesEntries } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 
@@ -189,7 +189,7 @@ export function keepStoredLists(): void {
     queueMicrotask(leave);
   };
 
-  const noteReplaced = (key: string, value: string | null) => {
+  const noteChange = (key: string, value: string | null) => {
     const former = getItem.call(localStorage, key) ?? "";
     const isOfUse = !isBeginning();
     const isKnown = (knownAt.get(key) ?? -1) >= updatedAt();
@@ -210,14 +210,14 @@ export function keepStoredLists(): void {
     if (value === null) kept.isSettled = true;
     if (isOfUse) kept.isOfUse = true;
     const change = changedAt();
-    if (change > 0) void changeKept((all) => addKept(all, kept, change));
+    if (change > 0) void noteReplaced(kept, change);
   };
 
   Storage.prototype.setItem = function (this: Storage, key: string, given: unknown) {
     const value = String(given);
     if (this === localStorage) {
       if (isLeaving) return;
-      noteReplaced(key, value);
+      noteChange(key, value);
     }
     try {
       setItem.call(this, key, value);
@@ -228,11 +228,11 @@ export function keepStoredLists(): void {
     }
   };
   Storage.prototype.removeItem = function (this: Storage, key: string) {
-    if (this === localStorage) noteReplaced(key, null);
+    if (this === localStorage) noteChange(key, null);
     removeItem.call(this, key);
   };
   Storage.prototype.clear = function (this: Storage) {
-    if (this === localStorage) for (const key of Object.keys(localStorage)) noteReplaced(key, null);
+    if (this === localStorage) for (const key of Object.keys(localStorage)) noteChange(key, null);
     clear.call(this);
   };
   // If the app fails to show the entries, such as by a date that is a text now, they would be gone for good.
