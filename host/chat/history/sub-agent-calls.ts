@@ -10,6 +10,7 @@ import {
   messages,
 } from "#host/core/database/index.ts";
 import { mayHaveRun } from "#host/cloud/sql/lost-answer.ts";
+import { isMigration } from "#host/cloud/sql-place.ts";
 import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
 import { parseExecuteSqlTags } from "../response-tags/parsers.ts";
@@ -31,14 +32,18 @@ const maxToldLength = 20_000;
 const sendingOperations =
   /^(?:click|input|send_keys|select_dropdown_option|answer_dialog|execute_js|run_recipe)/;
 
-const isCommand = ({ tool }: Pick<SubAgentCall, "tool">) => tool === "execute_command";
+const editingTools = ["write_file", "search_replace"];
+
+const commandTool = "execute_command";
+const isCommand = ({ tool }: Pick<SubAgentCall, "tool">) => tool === commandTool;
 
 /**
- * Whether a call may do what no undo takes back. A command may change a database. In a browser, looking at
- * pages changes nothing.
+ * Whether a call may do what no undo takes back. A command may change a database, and so may a migration
+ * that the app finds. In a browser, looking at pages changes nothing.
  */
 export const isLastingCall = (tool: string, input: unknown): boolean =>
   isCommand({ tool }) ||
+  (editingTools.includes(tool) && isRecord(input) && isMigration(String(input.file_path))) ||
   (tool === "browser_automation" &&
     isRecord(input) &&
     typeof input.tool === "string" &&
@@ -147,7 +152,7 @@ export const listCommands = (answers: MessageRow[]): string[] =>
 /** What plugins and sites were told for these answers. */
 export const listToldOutside = (answers: MessageRow[]): string[] =>
   findLastingCalls(answers)
-    .filter((call) => !isCommand(call) && call.tool !== sqlTool)
+    .filter(({ tool }) => ![commandTool, sqlTool, ...editingTools].includes(tool))
     .map(({ tool, input }) => cutOutcome(`${tool} ${JSON.stringify(input)}`));
 
 function describeCallsFor(takenBack: MessageRow[], additions = ""): string {

@@ -148,7 +148,10 @@ export class VersionPreviewCommandRunner {
     } catch (error) {
       const failure = this.#fail(invocation, error);
       const isOnBranch = (await recoverRepository(appId)) !== null;
-      publishInvalidations(repositoryScopes(appId));
+      // The chat may have changed before, as when a database does not answer.
+      const scopes = repositoryScopes(appId);
+      if ("chatId" in command) scopes.push({ family: "chat", chatId: command.chatId });
+      publishInvalidations(scopes);
       return { type: "RESTORE_FAILED", error: failure, isOnBranch };
     }
     if (result.repositoryOutcome === "target-applied") {

@@ -94,7 +94,8 @@ test("the database follows a preview, the return and a restore", async () => {
   const production = found([...neon.branches.values()].findLast((branch) => branch.default)).id;
   const request = { appId: app.id, branchId: production };
   await host.window.request(neonContracts.setActiveBranch, request);
-  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const shown = await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect(shown.message).toContain("What you enter in it is not kept");
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
   const closed = await preview.run({ type: "CLOSE" });
   expect(closed.message).toContain("works on its development database now");
@@ -271,6 +272,17 @@ test("until the database has followed an undo or a redo, the chat says so", asyn
   await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
   expect(whileItRuns.at(-1)).toContain("The database is without the SQL of this answer");
   expect(await chat.texts()).toEqual(texts);
+
+  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  const { currentEpoch } = queryInvalidationBus.synchronize(0);
+  server.script(/ \/neon\/sql/, () => Response.json({}, { status: 503 }), { times: Infinity });
+  const { kind } = await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  server.reset();
+  expect(kind).toBe("error");
+  // The answer is back without its SQL.
+  const { invalidations } = queryInvalidationBus.synchronize(currentEpoch);
+  const outdated = { family: "chat", chatId: chat.id };
+  expect(invalidations.flatMap(({ scopes }) => scopes)).toContainEqual(outdated);
 });
 
 test("undo and redo leave production as it is", async () => {

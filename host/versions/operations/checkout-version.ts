@@ -54,7 +54,9 @@ export function checkoutVersion({
       const restored = await momentOfVersion(appId, path, ref);
       const { head } = await resolveRestoreBranch(path, originBranch);
       const { moment } = planRestore(app, restored, head);
-      warnings.push(await database.enterPreview(moment?.time));
+      const isFirst = (await gitCurrentBranch({ path })) !== null;
+      const warning = await database.enterPreview(moment?.time);
+      warnings.push(warning ?? (moment && isFirst ? copyNote : null));
     } else if (!isUnwatched) await leaveData();
 
     try {
@@ -85,6 +87,9 @@ export function assertNoAnswerBegun(appId: number): void {
       "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
     );
 }
+
+const copyNote =
+  "The app works with a copy of this version's data. What you enter in it is not kept.";
 
 const stays = (what: string) =>
   preconditionError(`${what} at the earlier version would be put aside.`);

@@ -7,7 +7,7 @@ import {
 } from "#bridge/shared/data-return.ts";
 import { conflictError, notFoundError } from "#bridge/shared/errors.ts";
 import { listCommands, listToldOutside } from "#host/chat/history/sub-agent-calls.ts";
-import { canTakeBack, changedPlaceOf, hasDatabase } from "#host/cloud/sql-place.ts";
+import { canTakeBack, changedPlaceOf, hasDatabase, isMigration } from "#host/cloud/sql-place.ts";
 import { type AppRecord, chats, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import { gitLog } from "#host/git/history.ts";
 import { AppDatabase, type DataMoment } from "./app-database.ts";
@@ -165,6 +165,17 @@ export function describeToldOutside(answers: MessageRow[]): string | null {
   const calls = listToldOutside(answers);
   if (calls.length === 0) return null;
   return `If a plugin or website has changed something, that stays: ${showSome(calls)}`;
+}
+
+/** Only SQL of the chat is taken back by the database itself. */
+export async function describeLeftByMigrations(
+  app: AppRecord,
+  { moment, staying }: ReturnPlan,
+  takenBack: string[],
+): Promise<string | null> {
+  const files = takenBack.filter(isMigration);
+  if (files.length === 0 || moment || staying.length > 0 || !(await hasDatabase(app))) return null;
+  return `If the app has run these migrations, the database stays as they have left it: ${showSome(files)}`;
 }
 
 function showSome(calls: string[]): string {

@@ -14,6 +14,7 @@ import { AppDatabase } from "./app-database.ts";
 import {
   assertKnownLoss,
   describeLeftByCommands,
+  describeLeftByMigrations,
   describeStayingData,
   planRestore,
   type RestoredMoment,
@@ -62,13 +63,19 @@ export async function restoreVersion(restore: Restore) {
     if (plan?.moment) throw error;
   });
   if (plan) await assertKnownLoss(app, plan, restore.toldLoss);
-  const { warnings, ...result } = await writeInFolder(app.id, "restore-version", (path) =>
-    restoreFiles(path, restore, () => now && database?.markCurrentVersion(now)),
+  const { warnings, takenBack, ...result } = await writeInFolder(
+    app.id,
+    "restore-version",
+    (path) => restoreFiles(path, restore, () => now && database?.markCurrentVersion(now)),
   );
 
   const data = await database?.restore(plan?.moment?.time, result.preRestoreHead);
   if (plan) warnings.push(...describeStayingData(plan));
-  if (dataOf && !data?.isRestored) warnings.push(await describeLeftByCommands(app, dataOf.undone));
+  if (plan && dataOf && !data?.isRestored)
+    warnings.push(
+      await describeLeftByCommands(app, dataOf.undone),
+      await describeLeftByMigrations(app, plan, takenBack),
+    );
   warnings.push(...(data?.warnings ?? []), await redeploySupabaseFunctions(app));
   await syncCloudSandboxAfterVersionOperation(app.id);
   return {
@@ -118,5 +125,8 @@ async function restoreFiles(
   const others = await gitCompare({ path, from: completedHead, to: targetHead });
   const ignored = [...others].flatMap(([file, { before }]) => (before ? [] : file));
   warnings.push(describeStaying("git ignores them by now", ignored));
-  return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings };
+  const former = (!isDetached && savedWork) || head;
+  const changes = await gitCompare({ path, from: former, to: completedHead });
+  const takenBack = [...changes].flatMap(([file, { after }]) => (after ? [] : file));
+  return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings, takenBack };
 }

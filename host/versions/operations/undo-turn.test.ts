@@ -266,6 +266,21 @@ test("an undo or restore tells the user and the model what a command may have le
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*3 rows imported/);
 });
 
+test("an undo or restore tells the user and the model which migrations the app may have run", async () => {
+  const url = "DATABASE_URL=postgres://ann@db.test/shop\n";
+  const { app, preview, undo, ask, agentWrites, buildWrites } = await setUp({ ".env": url });
+  const first = app.git("rev-parse", "HEAD");
+  await buildWrites("db/migrate/1.rb", "add_column :rents, :deposit, :decimal\n");
+  await agentWrites("migrations/2.sql", "UPDATE rents SET price = price * 7;\n");
+  expect((await undo()).message).toMatch(
+    /the database stays as they have left it: migrations\/2.sql$/,
+  );
+  await ask("Charge by the week");
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*price \* 7/);
+  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  expect(message).toMatch(/the database stays as they have left it: db\/migrate\/1.rb$/);
+});
+
 test("a chat that loses its summary with a turn is compacted again", async () => {
   const { chat, undo, redo, send } = await setUp();
   writeSettings({ compactionConfig: { tokenThreshold: 500 } });

@@ -15,6 +15,7 @@ import {
   assertKnownLoss,
   describeLeftByCommands,
   describeToldOutside,
+  describeLeftByMigrations,
   describeReturn,
   describeStayingData,
   planUndo,
@@ -107,6 +108,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
           ...describeStayingData(plan),
           await describeLeftByCommands(app, turn.messages),
           describeToldOutside(turn.messages),
+          await describeLeftByMigrations(app, plan, files),
         );
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
