@@ -45,19 +45,22 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
 const privateKey = /-----BEGIN ([A-Z\d ]*PRIVATE KEY[A-Z ]*)-----[^]*?(?:-----END \1-----|$)/g;
 export const privateKeyMark = "PRIVATE KEY-----";
 
+/** Else than in "sk_live_xxxx", by which a text shows the form of a key. */
+const ofKey = "x{0,3}[A-Za-wyz0-9]";
+
 /**
  * Keys that say by their first letters that nobody else may have them, as git searches. Those for the pages of a
- * site, such as "pk_live_", are none.
+ * site, such as "pk_live_", are none, nor are "task-or-project-selector" and "sk-proj-your-key-here".
  */
-export const secretKeyPattern = [
-  "(sk|rk)_live_[A-Za-z0-9]{16}",
-  "sk-(ant|or|proj|svcacct)-[A-Za-z0-9_-]{16}",
-  "(gh[opsru]|github_pat)_[A-Za-z0-9_]{30}",
-  "(glpat|xox[abprs])-[A-Za-z0-9-]{16}",
-  "(sb_secret|whsec)_[A-Za-z0-9_-]{16}",
+export const secretKeyPattern = `(^|[^A-Za-z0-9_-])(${[
+  `(sk|rk)_live_${ofKey}[A-Za-z0-9]{15}`,
+  `sk-(ant|or|proj|svcacct)-${ofKey}[A-Za-z0-9_-]{39}`,
+  `(gh[opsru]|github_pat)_${ofKey}[A-Za-z0-9_]{29}`,
+  `(glpat|xox[abprs])-${ofKey}[A-Za-z0-9-]{15}`,
+  `(sb_secret|whsec)_${ofKey}[A-Za-z0-9_-]{15}`,
   "AKIA[A-Z0-9]{16}",
   "SG[.][A-Za-z0-9_-]{16,}[.][A-Za-z0-9_-]{16}",
-].join("|");
+].join("|")})`;
 
 const findMask = (path: string) => {
   const segments = path.replace(/^attachments:/, "").split(/[\\/]/);

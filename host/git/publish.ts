@@ -130,7 +130,8 @@ async function listFiles(
 /** As the server will see the versions: the settings of a project can hide some of them, or of their files. */
 function readLog(path: string, args: string[]): Promise<string> {
   const log = ["--no-replace-objects", "-c", "log.showRoot=true", "log", ...args];
-  return readGit(log, path, "Failed to read what would be pushed");
+  // With another alphabet, git takes twice as long to search thousands of versions for keys.
+  return readGit(log, path, "Failed to read what would be pushed", { env: { LC_ALL: "C" } });
 }
 
 /** Whether the checked out branch is of an app that only the application has changed so far. */

@@ -240,7 +240,13 @@ test("a file for secrets is published only by a user who knows of it", async () 
   expect(await ops.run(sync)).toMatchObject(asked);
   const { commit: known } = await describePush(app);
   expect(await ops.run({ ...sync, seen: known })).toMatchObject(pushed);
-  commit(app, { "b.ts": 'const stripe = "pk_live_51H8xAbCdEfGhIjKlMnOp";' });
+  const publicKey = "pk_live_51H8xAbCdEfGhIjKlMnOp";
+  const noKeys = [
+    "task-or-project-selector",
+    "sk-proj-your-openai-key-here",
+    `sk_live_${"x".repeat(24)}`,
+  ];
+  commit(app, { "b.ts": [publicKey, ...noKeys].join("\n") });
   expect(await ops.run(sync)).toMatchObject(pushed);
   commit(app, { "b.ts": `const stripe = "${["sk", "live", "51H8xAbCdEfGhIjKlMnOp"].join("_")}";` });
   expect(await ops.run(sync)).toMatchObject(asked);
