@@ -16,6 +16,10 @@ test.each([
     "20 [hidden at first: 8] [hidden at first: 9] 21",
   ],
   ["<p>20</p><script>if (a<b) '<!--'</script>21<script>'<p hidden>'", "20 21"],
+  [
+    '<td style="font-size:0px"><div style="color:red;font-size:13px">Hello</div></td><td style="font-size:1px"> </td>',
+    "Hello",
+  ],
 ])("%s reads %j", (markup, words) => expect(wordsOfPage(markup)).toBe(words));
 
 test("a page of elements without an end is read in a moment", () => {

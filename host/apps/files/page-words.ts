@@ -2,50 +2,55 @@ const tag = /<[^<>]*>/g;
 /** Of an element that can hold words. */
 const opening = /<(?!(?:embed|img|input|link|meta|source)\s)([a-z][\w-]*)(\s[^<>]*)>/gi;
 const quoted = /"[^"]*"|'[^']*'/g;
+const styleWith = (looks: string) =>
+  new RegExp(`\\sstyle\\s*=\\s*(["'])(?:(?!\\1).)*(?<![\\w-])(?:${looks})`, "is");
 /**
- * A letter or a box without a size, and what stands far beside the page. What is only transparent mostly appears as soon
- * as somebody scrolls there.
+ * A box without a size, and what stands far beside the page. What is only transparent mostly appears as soon as somebody
+ * scrolls there.
  */
-const unseenLooks = [
-  "display\\s*:\\s*none",
-  "(?:font-size|max-height)\\s*:\\s*0(?![.\\d])",
-  "font-size\\s*:\\s*1px",
-  "(?:left|text-indent)\\s*:\\s*-\\d{3}",
-].join("|");
-const unseenStyle = new RegExp(
-  `\\sstyle\\s*=\\s*(["'])(?:(?!\\1).)*(?<![\\w-])(?:${unseenLooks})`,
-  "is",
+const unseenBox = styleWith(
+  "display\\s*:\\s*none|max-height\\s*:\\s*0(?![.\\d])|(?:left|text-indent)\\s*:\\s*-\\d{3}",
 );
+const noSize = "font-size\\s*:\\s*(?:0(?![.\\d])|1px)";
+const unseenLetters = styleWith(noSize);
+/** Most mails set their columns without a gap by letters without a size, and give each text its own. */
+const seenLetters = new RegExp(`(?!${noSize})font-size\\s*:`, "i");
 
 /** A page may have been cut inside of any. */
 const unread = /<!--.*?(?:-->|$)|<(script|style)\b.*?(?:<\/\1\s*>|$)/gis;
-/** Each has the rest of the page searched. */
-const mostWithoutEnd = 20;
+/** So often may all of a page be searched for the ends of its elements. */
+const mostSearches = 20;
 
 /** The words of a page, without its markup. */
 export const wordsOfPage = (markup: string): string =>
+  textOfPage(markup).replace(/\s+/g, " ").trim();
+
+/** The same with all white space, as it stands between the tags. */
+export const textOfPage = (markup: string): string =>
   markHidden(markup.replace(unread, " "))
     // A price or a date that is struck out counts no more.
     .replace(/<\/?(?:del|s|strike)(?:\s[^<>]*)?>/gi, " ~~ ")
-    .replace(tag, " ")
-    .replace(/\s+/g, " ")
-    .trim();
+    .replace(tag, " ");
 
 /** Last year's prices may still stand in a page, where its visitors see none of them. Others are there for a click. */
 function markHidden(markup: string): string {
   let marked = "";
   let at = 0;
-  let withoutEnd = 0;
+  let searched = 0;
   for (const match of markup.matchAll(opening)) {
     const { 0: whole, 1: name = "", 2: attributes = "", index } = match;
-    const isHidden =
-      /\shidden(?![\w-])/i.test(attributes.replaceAll(quoted, "")) || unseenStyle.test(attributes);
-    if (!isHidden || index < at) continue;
-    const end = findEnd(markup, index + whole.length, name);
-    if (end === undefined && ++withoutEnd === mostWithoutEnd) break;
-    if (end === undefined) continue;
-    marked += `${markup.slice(at, index)} [hidden at first: ${markup.slice(index, end)}] `;
-    at = end;
+    if (index < at) continue;
+    const isBox =
+      /\shidden(?![\w-])/i.test(attributes.replaceAll(quoted, "")) || unseenBox.test(attributes);
+    if (!isBox && !unseenLetters.test(attributes)) continue;
+    const start = index + whole.length;
+    const end = findEnd(markup, start, name);
+    searched += (end ?? markup.length) - start;
+    if (searched > mostSearches * markup.length) break;
+    const inside = markup.slice(start, end ?? start);
+    if (!inside.replace(tag, "").trim() || (!isBox && seenLetters.test(inside))) continue;
+    marked += `${markup.slice(at, index)} [hidden at first: ${inside}] `;
+    at = end ?? start;
   }
   return marked + markup.slice(at);
 }

@@ -26,4 +26,12 @@ test.each([
     "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nGr=FC=\n=DFe",
     "Grüße",
   ],
+  [
+    'Content-Type: text/html\n\n<a class="b" href="https://a.example/8"><b>Track it</b></a><br><a href="https://a.example">https://a.example</a>',
+    "Track it (https://a.example/8)\nhttps://a.example",
+  ],
+  [
+    "Content-Type: text/html\n\n<table><tr><th></th><th>Mon</th>\n<th>Tue</th></tr><tr><td></td> <td>&nbsp;</td></tr><tr><td>Ann</td><td></td><td>8</td></tr></table>",
+    "| Mon | Tue\nAnn | | 8",
+  ],
 ])("%j reads %j", (source, text) => expect(describeMail(source)).toBe(text));

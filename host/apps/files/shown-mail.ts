@@ -1,5 +1,5 @@
 import { readFileLines, readTextForModel } from "./bounded-reader.ts";
-import { wordsOfPage } from "./page-words.ts";
+import { textOfPage } from "./page-words.ts";
 
 type MailFile = Parameters<typeof readTextForModel>[0];
 
@@ -77,8 +77,31 @@ function contentsOf(part: Part, depth = 0): Contents {
   if (/^attachment/i.test(disposition) || !/^text\/(plain|html)$/.test(part.type))
     return { texts: [], attached: [decodeWords(name) || part.type] };
   const text = decodeBody(part, parameterOf(contentType, "charset"));
-  return { texts: [part.type === "text/html" ? wordsOfPage(text) : text.trim()], attached: [] };
+  const shown = part.type === "text/html" ? readHtml(text) : text.trim();
+  return { texts: [shown], attached: [] };
 }
+
+const link =
+  /<a\s(?:[^<>]*?\s)?href\s*=\s*["']([a-z][^"'<>]*)["'][^<>]*>((?:(?!<\/?a[\s>])[^])*)<\/a>/gi;
+const nextCell = /<\/t[dh]\s*>(?=\s*<t[dh][\s>])/gi;
+const lineEnd = /<(?:br|\/(?:blockquote|div|h\d|li|p|table|tr))(?:\s[^<>]*)?\/?>/gi;
+
+/** In its lines and cells, and with the addresses of its links: a mail is mostly about what those lead to. */
+const readHtml = (markup: string): string =>
+  textOfPage(
+    markup
+      .replace(/(?:\s|&nbsp;)+/g, " ")
+      .replace(link, (whole, address: string, words: string) =>
+        words.includes(address) ? whole : `${whole} (${address})`,
+      )
+      .replace(nextCell, "$& | ")
+      .replace(lineEnd, "$&\n"),
+  )
+    .split("\n")
+    .map((line) => line.replace(/ +/g, " ").trim())
+    // Many keep a distance by rows of empty cells.
+    .filter((line) => /[^ |]/.test(line))
+    .join("\n");
 
 function decodeBody({ field, body }: Part, charset: string): string {
   const encoding = field("Content-Transfer-Encoding").toLowerCase();
