@@ -6,8 +6,10 @@ interface Frame {
   left: number;
   top: number;
   seconds: number;
-  /** Whether the next one is drawn over it. */
-  stays: boolean;
+  /** What the next one is drawn over: this one, a hole in its place, or what was there before. */
+  leaves: "itself" | "hole" | "nothing";
+  /** Whether nothing of those before shines through. */
+  replaces: boolean;
   data: Buffer[];
 }
 
@@ -51,7 +53,9 @@ export function readLongestFrame(png: Buffer) {
         data.readUInt32BE(at),
       );
       const seconds = data.readUInt16BE(20) / (data.readUInt16BE(22) || 100);
-      frames.push({ width, height, left, top, seconds, stays: data[24] === 0, data: [] });
+      const leaves = (["itself", "hole"] as const)[data[24] ?? 0] ?? "nothing";
+      const replaces = data[25] === 0;
+      frames.push({ width, height, left, top, seconds, leaves, replaces, data: [] });
     } else if (frames.every((frame) => frame.data.length === 0))
       shared.push(writeChunk(type, data));
   }
@@ -59,21 +63,29 @@ export function readLongestFrame(png: Buffer) {
     return undefined;
   const times = frames.map(({ seconds }) => seconds);
   const shown = plays === 0 ? times.indexOf(Math.max(...times)) : frames.length - 1;
-  const layers = frames.filter(({ stays }, index) => index === shown || (index < shown && stays));
-  return {
-    width: header.readUInt32BE(0),
-    height: header.readUInt32BE(4),
-    layers: layers.map(({ width, height, left, top, data }) => {
-      const size = Buffer.from(header);
-      size.writeUInt32BE(width, 0);
-      size.writeUInt32BE(height, 4);
-      const chunks = [writeChunk("IHDR", size), ...shared, writeChunk("IDAT", Buffer.concat(data))];
-      const end = writeChunk("IEND", Buffer.alloc(0));
-      return {
-        input: Buffer.concat([png.subarray(0, signatureLength), ...chunks, end]),
-        left,
-        top,
-      };
-    }),
+  const last = frames[shown];
+  const toPng = ({ width, height, data }: Frame) => {
+    const size = Buffer.from(header);
+    size.writeUInt32BE(width, 0);
+    size.writeUInt32BE(height, 4);
+    const chunks = [writeChunk("IHDR", size), ...shared, writeChunk("IDAT", Buffer.concat(data))];
+    const end = writeChunk("IEND", Buffer.alloc(0));
+    return Buffer.concat([png.subarray(0, signatureLength), ...chunks, end]);
   };
+  const layersOf = (frame: Frame) => {
+    const { width, height, left, top } = frame;
+    const area = { create: { width, height, channels: 4 as const, background: "black" } };
+    const hole = { input: area, left, top, blend: "dest-out" as const };
+    if (frame !== last && frame.leaves === "hole") return [hole];
+    const drawn = { input: toPng(frame), left, top };
+    return frame.replaces ? [hole, drawn] : [drawn];
+  };
+  const [width, height] = [header.readUInt32BE(0), header.readUInt32BE(4)];
+  const seen = frames
+    .slice(0, shown + 1)
+    .filter((frame) => frame === last || frame.leaves !== "nothing");
+  const first = seen.findLastIndex(
+    (frame) => frame.replaces && frame.width === width && frame.height === height,
+  );
+  return { width, height, layers: seen.slice(Math.max(0, first)).flatMap(layersOf) };
 }

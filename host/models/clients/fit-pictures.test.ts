@@ -41,16 +41,19 @@ async function withGamma(picture: Sharp, gamma: number): Promise<Buffer> {
   return Buffer.concat([png.subarray(0, endOfHeader), words, png.subarray(endOfHeader)]);
 }
 
-/** The first is for programs that show no animations. */
-async function animatePng(first: Sharp, shown: Sharp): Promise<Buffer> {
+/** The first is for programs that show no animations, or else the beginning. */
+async function animatePng(first: Sharp, shown: Sharp, isShownFirst = false): Promise<Buffer> {
   const [still, frame] = await Promise.all([first, shown].map((each) => each.png().toBuffer()));
   const pixels = frame!.subarray(frame!.indexOf("IDAT") + 4, frame!.indexOf("IEND") - 8);
   const end = still!.indexOf("IEND") - 4;
+  const width = still!.readUInt32BE(16);
+  const place = chunk("fcTL", 0, width, 1, 0, 0, 0x10001, Buffer.alloc(2));
   return Buffer.concat([
     still!.subarray(0, endOfHeader),
-    chunk("acTL", 1, 0),
+    chunk("acTL", 1, 1),
+    isShownFirst ? place : Buffer.alloc(0),
     still!.subarray(endOfHeader, end),
-    chunk("fcTL", 0, 1, 1, 0, 0, 0x10001, Buffer.alloc(2)),
+    place,
     chunk("fdAT", 1, pixels),
     still!.subarray(end),
   ]);
@@ -66,6 +69,14 @@ test.each([
     "a picture for programs without animations",
     { toBuffer: () => animatePng(draw(black), draw(white)) },
     [white],
+  ],
+  [
+    "what an animation has replaced",
+    {
+      toBuffer: () =>
+        animatePng(draw([0, 0, 0, 255], [0, 0, 0, 0]), draw([0, 0, 0, 0], [0, 0, 0, 255]), true),
+    },
+    [white, black],
   ],
   ["colours without their profile", draw(red).withIccProfile("p3").png(), [red]],
   [
