@@ -31,8 +31,12 @@ test.each(["#REF!", "Gone!A1", "'Pay &amp; Tax'!A:A", "Names"])(
   (address) => expect(refresh(series("str", address, "Deleted"))).toBe(`<c:f>${address}</c:f>`),
 );
 
-test("a chart keeps the values of another file", () => {
-  const chart = series("num", "[1]Pay!A1:A2", 1, 2);
+test.each([
+  ["the values of another file", "num", "[1]Pay!A1:A2", 1, 2],
+  ["its own name", "str", "&quot;Net&quot;", "Net"],
+  ["a date as it is written", "str", "'Pay &amp; Tax'!B3", "1 Jan"],
+])("a chart keeps %s", (_, type, address, ...points) => {
+  const chart = series(type, address, ...points);
   expect(refresh(chart)).toBe(chart);
 });
 

@@ -1,5 +1,5 @@
 import { findInputs } from "#bridge/shared/office/formula/references.ts";
-import type { SheetCell, SheetRow } from "#bridge/shared/office/workbook-tree.ts";
+import type { CellValue, SheetRow } from "#bridge/shared/office/workbook-tree.ts";
 import { decodeEntities } from "../xml-reader.ts";
 import { escapeXml } from "../xml-writer.ts";
 import { textOfValue } from "./cell-text.ts";
@@ -25,7 +25,7 @@ export function refreshChart(
 ): string {
   const placed = new Map<string, ReturnType<typeof placeRows>>();
   const showsHidden = /plotVisOnly\s+val="(?:0|false)"/.test(chart);
-  const valuesAt = (address: string): string[] | undefined => {
+  const valuesAt = (address: string): CellValue[] | undefined => {
     const { references, readsUnknown } = findInputs(address);
     const [{ sheet: wanted, range } = { sheet: null }, ...others] = references;
     const sheet = sheets.find(({ name }) => name.toLowerCase() === wanted?.toLowerCase());
@@ -34,24 +34,30 @@ export function refreshChart(
     if ((maxRow - minRow + 1) * (maxCol - minCol + 1) > mostPoints) return undefined;
     const rows = placed.get(sheet.name) ?? placeRows(sheet.rows);
     placed.set(sheet.name, rows);
-    const values: string[] = [];
+    const values: CellValue[] = [];
     for (let number = minRow + 1; number <= maxRow + 1; number++) {
       const { row, cells } = rows.get(number) ?? {};
       if (row?.hidden && !showsHidden) continue;
       for (let column = minCol + 1; column <= maxCol + 1; column++)
-        values.push(storedValue(cells?.get(column), epoch));
+        values.push(cells?.get(column)?.value ?? null);
     }
     return values;
   };
   return chart.replace(
     copiedCells,
-    (whole, start: string, address: string, prefix: string, type: string, copy: string) => {
-      // Of another file, which may be gone.
-      if (address.includes("[")) return whole;
+    (whole, start: string, written: string, prefix: string, type: string, copy: string) => {
+      const address = decodeEntities(written);
+      // A name that stands there itself, or cells of another file, which may be gone.
+      if (/^"|\[/.test(address)) return whole;
       const old = Array.from(copy.matchAll(point), ([, index, value]) => [Number(index), value]);
-      const values = /^(?:str|num)$/.test(type) && valuesAt(decodeEntities(address));
+      const values = /^(?:str|num)$/.test(type) && valuesAt(address);
       if (!values) return start;
-      const now = values.flatMap((value, index) =>
+      // The program that has written a date as a text knows how.
+      const isDate = (value: CellValue) => value instanceof Date;
+      if (type === "str" && values.some(isDate))
+        return values.every(isDate) && values.length === old.length ? whole : start;
+      const stored = values.map((value) => storedValue(value, epoch));
+      const now = stored.flatMap((value, index) =>
         value !== "" && (type === "str" || !Number.isNaN(Number(value)))
           ? [[index, escapeXml(value)]]
           : [],
@@ -71,8 +77,7 @@ export function refreshChart(
 /** Also of a whole column, which would have a million. */
 const mostPoints = 100_000;
 
-function storedValue(cell: SheetCell | undefined, epoch: number): string {
-  const { value } = cell ?? {};
+function storedValue(value: CellValue, epoch: number): string {
   if (value instanceof Date) return String(dateToSerial(value, epoch));
   return typeof value === "boolean" ? String(Number(value)) : textOfValue(value);
 }
