@@ -41,10 +41,26 @@ export async function writeDatabaseUrlEnv(request: {
   ownUri?: string;
 }): Promise<void> {
   const { appPath, connectionUri, ownUri = null } = request;
-  const moved = await moveHosts(appPath, connectionUri);
-  const own = { [ownDatabase]: ownUri };
-  await changeEnvLocal(appPath, { ...moved, ...databaseUrls(connectionUri), ...own });
+  const changes: EnvChanges = {
+    ...(await moveHosts(appPath, connectionUri)),
+    ...databaseUrls(connectionUri),
+    [ownDatabase]: ownUri,
+  };
+  for (const key of await listForeignUrls(appPath)) delete changes[key];
+  await changeEnvLocal(appPath, changes);
 }
+
+/** The variables by which the user has led the app to a database that is not Neon's. */
+async function listForeignUrls(appPath: string): Promise<string[]> {
+  const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
+  return Object.keys(databaseUrls("")).filter((key) => {
+    const value = values.get(key);
+    return value && !value.includes(neonDomain);
+  });
+}
+
+export const usesForeignDatabase = async (appPath: string): Promise<boolean> =>
+  (await listForeignUrls(appPath)).includes("DATABASE_URL");
 
 export async function readOwnDatabaseUrl(appPath: string): Promise<string | undefined> {
   return (await readEnvEntries({ appPath })).findLast(({ key }) => key === ownDatabase)?.value;

@@ -697,6 +697,20 @@ test("an old version whose data the app would not reach says so", async () => {
   expect(await connection()).toEqual({ ...unchanged, canPush: false });
 });
 
+test("an app that the user has led to a database of his own stays there", async () => {
+  const { app, first, preview } = await setUp();
+  const own = "DATABASE_URL=postgres://ann:secret@db.test/shop";
+  const readOwn = () =>
+    /^DATABASE_URL=.*/m.exec(readFileSync(join(app.folder, ".env.local"), "utf8"))?.[0];
+  app.write({ ".env.local": `${own}\n` });
+  expect((await preview.run({ type: "SELECT_VERSION", versionId: first })).kind).toBeUndefined();
+  expect(readOwn()).toBe(own);
+  await preview.run({ type: "CLOSE" });
+  expect(readOwn()).toBe(own);
+  await preview.run({ type: "RESTORE", versionId: first, toldLoss: orders });
+  expect(readOwn()).toBe(own);
+});
+
 test("an app leaves an old version even when its branch is gone from Neon", async () => {
   const { app, first, development, preview } = await setUp();
   await preview.run({ type: "SELECT_VERSION", versionId: first });

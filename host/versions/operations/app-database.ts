@@ -22,6 +22,7 @@ import {
   assertEnvLocalCounts,
   readOwnDatabaseUrl,
   setDbPushDisabledEnv,
+  usesForeignDatabase,
   writeDatabaseUrlEnv,
 } from "#host/cloud/neon/env-vars.ts";
 import {
@@ -44,6 +45,9 @@ import { forgetLaterSql } from "./forgotten-sql.ts";
 const log = createLogger("version_handlers");
 
 const checkConnection = "Please check your app's database connection before relying on its data.";
+
+const copyNote =
+  "The app works with a copy of this version's data. What you enter in it is not kept.";
 
 const isGone = (error: unknown): error is VelkrinStudioError =>
   isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
@@ -113,19 +117,21 @@ export class AppDatabase {
     return { isRestored, warnings };
   }
 
-  /** Connects the app to a copy of a version's data, if there are any. Returns a warning when that fails. */
+  /** Connects the app to a copy of a version's data, if there are any. Returns what the user should know. */
   async enterPreview(timestamp: string | undefined): Promise<string | null> {
     try {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
+      if (await usesForeignDatabase(this.#appPath)) return null;
+      const isFirst = !(await readOwnDatabaseUrl(this.#appPath));
       await assertEnvLocalCounts(this.#appPath);
       const ownUri = await getNeonConnectionUri(this.#development);
       const preview = await this.#fillPreviewBranch(timestamp);
       const connectionUri = await getNeonConnectionUri(preview);
       await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri, ownUri });
       log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
-      return null;
+      return isFirst ? copyNote : null;
     } catch (error) {
       return this.#fallBackToDevelopmentBranch(this.#describeRestoreFailure(error));
     }

@@ -54,9 +54,7 @@ export function checkoutVersion({
       const restored = await momentOfVersion(appId, path, ref);
       const { head } = await resolveRestoreBranch(path, originBranch);
       const { moment } = planRestore(app, restored, head);
-      const isFirst = (await gitCurrentBranch({ path })) !== null;
-      const warning = await database.enterPreview(moment?.time);
-      warnings.push(warning ?? (moment && isFirst ? copyNote : null));
+      warnings.push(await database.enterPreview(moment?.time));
     } else if (!isUnwatched) await leaveData();
 
     try {
@@ -87,9 +85,6 @@ export function assertNoAnswerBegun(appId: number): void {
       "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
     );
 }
-
-const copyNote =
-  "The app works with a copy of this version's data. What you enter in it is not kept.";
 
 const stays = (what: string) =>
   preconditionError(`${what} at the earlier version would be put aside.`);
