@@ -523,6 +523,26 @@ test("entries follow the code from one form into another, through a change, an u
   await expectOrders(later, { ...wentBack, isRedo: true, at: wentBack.at + 1 });
 });
 
+test("an undo returns entries to the form that newer code has changed with the user's next one", async () => {
+  const since = Date.now();
+  const enter = async (entries: unknown) => {
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
+  };
+  const anna = { id: 1, name: "Anna" };
+  await enter([anna]);
+  await changeCode();
+  await enter([{ id: 1, person: "Anna" }]);
+  await enter([
+    { id: 2, person: "Eva" },
+    { id: 1, person: "Anna" },
+  ]);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  await expect
+    .poll(() => page.evaluate("localStorage.clients"))
+    .toBe(JSON.stringify([anna, { id: 2, person: "Eva", name: "Eva" }]));
+});
+
 test("the code to which a look at another version returns finds the entries in its own form", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");

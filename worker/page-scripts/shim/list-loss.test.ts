@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { addBroughtAlong, followChanges, losesEntries } from "./list-loss.ts";
+import { addBroughtAlong, findNewForm, followChanges, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -63,3 +63,24 @@ test.each([
     ).toEqual([...former, added]);
   },
 );
+
+test("an undo keeps what was entered in a newer form, and the change with which code has saved that first", () => {
+  const former = [
+    { id: 1, client: "Berg Anna", phone: "1", paid: false },
+    { id: 2, client: "Ott Ben", phone: "2", paid: false },
+  ];
+  const current = [
+    { id: 3, first: "Eva", last: "Lind", phone: "3", at: "2027-01-05T10:00" },
+    { id: 1, first: "Anna", last: "Berg", phone: "1", paid: true },
+    { id: 2, first: "Ben", last: "Ott", phone: "2", paid: false },
+  ];
+  const [before, now] = [former, current].map((value) => JSON.stringify(value));
+  const returned = followChanges(before!, findNewForm(before!, now!)!, now!, "former");
+  expect(JSON.parse(returned)).toEqual([
+    { ...former[0], paid: true },
+    former[1],
+    { ...current[0], client: "Eva Lind", paid: false },
+  ]);
+  const isPaid = [{ ...former[0], paid: true, phone: undefined }, former[1]];
+  expect(findNewForm(before!, JSON.stringify(isPaid))).toBeUndefined();
+});

@@ -91,6 +91,37 @@ const hasFieldsOf = (entries: unknown[], other: unknown) =>
       name in (other as object),
   );
 
+/** Neither a time nor a picture. */
+const isShownText = (field: unknown) =>
+  typeof field === "string" && !/^(?:\d{4}-\d\d-\d\d|data:)/.test(field);
+
+const emptyAs = (field: unknown): unknown => {
+  if (Array.isArray(field)) return [];
+  if (isRecord(field))
+    return Object.fromEntries(Object.entries(field).map(([name, part]) => [name, emptyAs(part)]));
+  const kinds: Record<string, unknown> = { string: "", number: 0, boolean: false };
+  return kinds[typeof field] ?? null;
+};
+
+/**
+ * Gives an entry what the code of these others may rely on. The texts of fields that none of them has, such as a first
+ * and a last name, go where it lacks one. None where it is no such entry at all.
+ */
+function bringInto(entries: unknown[], entry: unknown): unknown[] {
+  if (hasFieldsOf(entries, entry)) return [entry];
+  if (!isRecord(entry) || !entries.every(isRecord)) return [];
+  const missing = Object.entries(entries[0]!).filter(
+    ([name]) => !(name in entry) && entries.every((one) => name in one),
+  );
+  const unknown = Object.entries(entry).filter(([name]) => !entries.some((one) => name in one));
+  const texts = unknown.map(([, field]) => field).filter(isShownText);
+  const brought = missing.map(([name, field]) => [
+    name,
+    isShownText(field) ? texts.splice(0).join(" ") : emptyAs(field),
+  ]);
+  return [{ ...entry, ...Object.fromEntries(brought) }];
+}
+
 type Form = "former" | "present";
 
 /** Does to the former value what has been done to the other one since the page has put that in its place. */
@@ -100,12 +131,9 @@ function follow(former: unknown, by: unknown, current: unknown, form: Form): unk
     const before = new Map((Array.isArray(by) ? by : []).map((entry) => [idOf(entry), entry]));
     const now = new Map(current.map((entry) => [idOf(entry), entry]));
     const own = new Map(former.map((entry) => [idOf(entry), textOf(entry)]));
-    const added = current.filter(
-      (entry) =>
-        !before.has(idOf(entry)) &&
-        own.get(idOf(entry)) !== textOf(entry) &&
-        (form === "present" || hasFieldsOf(former, entry)),
-    );
+    const added = current
+      .filter((entry) => !before.has(idOf(entry)) && own.get(idOf(entry)) !== textOf(entry))
+      .flatMap((entry) => (form === "present" ? [entry] : bringInto(former, entry)));
     return [
       ...former
         .filter((entry) => now.has(idOf(entry)) || !before.has(idOf(entry)))
@@ -131,6 +159,42 @@ function follow(former: unknown, by: unknown, current: unknown, form: Form): unk
         name in now! ? follow(all![name], old![name], now![name], form) : all![name],
       ]),
   );
+}
+
+const listChanged = (entry: object, other: object) =>
+  Object.entries(entry).filter(
+    ([name, field]) => name in other && textOf(field) !== textOf(other[name as never]),
+  );
+
+const hasKindsOf = (entry: object, other: object) =>
+  Object.entries(entry).every(([name, field]) => typeof field === typeof other[name as never]);
+
+/**
+ * The former entries as code has brought them into its own form, where it saves them so only with the next thing that
+ * the user does. Undefined if they have kept their form.
+ */
+export function findNewForm(former: string, value: string): string | undefined {
+  const [old, now] = [findEntries(former), findEntries(value)];
+  if (!old || !now) return undefined;
+  const present = new Map(now.entries.map((entry) => [idOf(entry), entry]));
+  const pairs = old.entries.flatMap((entry) => {
+    const other = present.get(idOf(entry));
+    return isRecord(entry) && isRecord(other) ? [{ entry, other }] : [];
+  });
+  const brought = new Map(
+    pairs
+      .filter(({ entry, other }) => !hasKindsOf(entry, other))
+      .map(({ entry, other }) => [entry as unknown, { other, changed: listChanged(entry, other) }]),
+  );
+  // He may have emptied a field of one.
+  if (brought.size < Math.min(2, pairs.length) || brought.size === 0) return undefined;
+  // What is another text in one entry alone is his own change.
+  const isOwn = [...brought.values()].filter(({ changed }) => changed.length > 0).length === 1;
+  const entries = old.entries.map((entry) => {
+    const { other, changed } = brought.get(entry) ?? { other: entry as object, changed: [] };
+    return { ...other, ...(isOwn && Object.fromEntries(changed)) };
+  });
+  return textOf(withEntries(value, now.path, entries));
 }
 
 interface Replaced {

@@ -3,7 +3,7 @@ import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
 import { changeKept, isMissing, type KeptEntries, noteReplaced, recall } from "./kept-entries.ts";
-import { addBroughtAlong, beginsAnew, losesEntries } from "./list-loss.ts";
+import { addBroughtAlong, beginsAnew, findNewForm, losesEntries } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
@@ -195,6 +195,13 @@ export function keepStoredLists(): void {
     const isKnown = (knownAt.get(key) ?? -1) >= updatedAt();
     if (isOfUse || former === value) knownAt.set(key, performance.now());
     if (former === value || isLeaving) return;
+    const change = changedAt();
+    const newForm = isOfUse && !isKnown && change > 0 && findNewForm(former, value ?? "");
+    if (newForm)
+      void noteReplaced(
+        { key, value: former, by: newForm, at: Date.now(), isSettled: true },
+        change,
+      );
     // Either the user begins a new list, or the page has shown him none of the entries that there are.
     if (isOfUse && (isKnown || !beginsAnew(former, value ?? ""))) return;
     const isLost = losesEntries(former, value ?? "");
@@ -209,7 +216,6 @@ export function keepStoredLists(): void {
     const kept: KeptEntries = { key, value: former, by: isOfUse ? "" : value, at: Date.now() };
     if (value === null) kept.isSettled = true;
     if (isOfUse) kept.isOfUse = true;
-    const change = changedAt();
     if (change > 0) void noteReplaced(kept, change);
   };
 
