@@ -62,6 +62,7 @@ test.each([
   ["Café Olé", "cafe-ole"],
   ["Straßenfest Łódź", "strassenfest-lodz"],
   ["Kadıköy & Sønderborg", "kadikoy-sonderborg"],
+  ["Şəhla: yuma/təmir", "sehla-yuma-temir"],
 ])("the suggested name of a repository keeps the letters of %j", (name, expected) => {
   expect(suggestRepoName(name)).toBe(expected);
 });

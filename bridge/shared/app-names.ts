@@ -97,7 +97,19 @@ export function toRepoSlug(title: string): string {
 
 /** Latin letters that no accent makes of another one. */
 const plainLetters = new Map(
-  Object.entries({ ß: "ss", æ: "ae", œ: "oe", ø: "o", ł: "l", đ: "d", ð: "d", þ: "th", ı: "i" }),
+  Object.entries({
+    ß: "ss",
+    æ: "ae",
+    œ: "oe",
+    ø: "o",
+    ł: "l",
+    đ: "d",
+    ð: "d",
+    þ: "th",
+    ı: "i",
+    ə: "e",
+    ħ: "h",
+  }),
 );
 
 /** What a new repository or hosted project could be called: "cafe" for "Café", where the slug is "caf". */

@@ -1,6 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { Card } from "#ui/kit/card.tsx";
+import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { DatabaseSections } from "./database/database-sections.tsx";
 import { GoogleDriveSyncPanel } from "./drive/drive-sync-panel.tsx";
 import { GitHubRepoPanel } from "./github/repo-panel.tsx";
@@ -18,7 +19,7 @@ export function AppIntegrations({ app }: { app: AppListItem }) {
       {hasCode && (
         <Card role="region" aria-label="GitHub" className="p-4">
           <h2 className="mb-3 text-title">GitHub</h2>
-          <GitHubRepoPanel app={app} folderName={app.path} />
+          <GitHubRepoPanel app={app} folderName={folderNameOf(app.path)} />
         </Card>
       )}
       <GoogleDriveSyncPanel appId={app.id} />

@@ -48,7 +48,7 @@ async function openPanel({ isLinked = true } = {}) {
   const { screen } = await renderWithToasts(() => (
     <RemoteMachineProvider connection={machines}>
       <ChatStreamProvider>
-        <GitHubRepoPanel app={app} folderName="/home/ann/My Shop" expanded />
+        <GitHubRepoPanel app={app} folderName="Washing/My Shop" expanded />
       </ChatStreamProvider>
     </RemoteMachineProvider>
   ));
@@ -234,7 +234,7 @@ test("a repository is created under a free name, or joined on its main branch or
     await screen.getByRole("option", { name: option }).click();
   };
 
-  await expect.element(screen.getByLabelText("Repository Name")).toHaveValue("my-shop");
+  await expect.element(screen.getByLabelText("Repository Name")).toHaveValue("washing-my-shop");
   await expect.element(screen.getByLabelText("Branch", { exact: true })).toHaveValue("mine");
   await screen.getByLabelText("Repository Name").fill("blog");
   await expect.element(screen.getByText("Taken.")).toBeVisible();

@@ -1,4 +1,3 @@
-import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { GitHubCollaboratorsPanel } from "./collaborators/collaborators-panel.tsx";
 import { GitHubConnector } from "./connect/connector.tsx";
@@ -7,7 +6,7 @@ import type { AppView } from "#bridge/contracts/app.ts";
 
 interface GitHubRepoPanelProps {
   app: Pick<AppView, "id" | "githubOrg" | "githubRepo" | "githubBranch">;
-  /** The app's name or its stored path, from which the name of a new repository is suggested. */
+  /** The app's name or that of its folder, from which the name of a new repository is suggested. */
   folderName: string;
   /** Whether the form that links a repository starts open. */
   expanded?: boolean;
@@ -24,7 +23,7 @@ export function GitHubRepoPanel({ app, folderName, expanded = false }: GitHubRep
       <GitHubConnector
         key={app.id}
         appId={app.id}
-        folderName={folderNameOf(folderName)}
+        folderName={folderName}
         isSignedIn={isSignedIn}
         linkedRepo={linkedRepo}
         expanded={expanded}
