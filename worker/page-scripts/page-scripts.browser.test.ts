@@ -673,7 +673,8 @@ test.each([
   await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
   await handled();
   expect(await page.locator("[name=sum]").inputValue()).toBe("");
-  await post({ type: "morvint-fill-fields", fields: fields.slice(0, 1), scrollY: 0 });
+  fields[1] = { name: name("text", "emptied before it went"), value: "", hasFocus: false };
+  await post({ type: "morvint-fill-fields", fields, scrollY: 0 });
   await expect.poll(() => page.locator("[name=sum]").inputValue()).toBe("500");
 });
 

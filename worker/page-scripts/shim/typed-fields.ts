@@ -153,19 +153,19 @@ export function keepTypedFields(): void {
 }
 
 /**
- * Returns false, and fills none, while the page lacks one of them: without the customer, an amount could
- * be that of another. Of several with one name, none can be told from the others.
+ * Returns false, and fills none, while the page lacks one that holds something: without the customer, an amount
+ * could be that of another. Of several with one name, none can be told from the others.
  */
 function fillFields(all: TypedField[]): boolean {
   const present = Map.groupBy(document.querySelectorAll<Field>(fields), nameOf);
-  const found = all.flatMap((one) => {
+  const told = all.map((one) => {
     const [field, ...others] = (one.name && present.get(one.name)) || [];
     const isFound = field && others.length === 0 && canHold(field, one.value);
-    return isFound ? { ...one, field } : [];
+    return { ...one, field: isFound ? field : undefined };
   });
-  if (found.length < all.length) return false;
-  for (const { field, value, hasFocus } of found) {
-    if (typed.has(field)) continue;
+  if (told.some(({ field, value }) => !field && value)) return false;
+  for (const { field, value, hasFocus } of told) {
+    if (!field || typed.has(field)) continue;
     typed.add(field);
     if (readField(field) !== value) setField(field, value);
     if (!hasFocus) continue;
