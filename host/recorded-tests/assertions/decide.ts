@@ -12,6 +12,7 @@ import { findRecordedSpec, writeRecordedSpec } from "../recording/recorded-spec.
 import { specFolder } from "../specs/paths.ts";
 import { appPathOf, changeTestFiles } from "../specs/test-files.ts";
 import { buildConfigs, keepTestsFromBuild } from "../toolchain/own-build.ts";
+import { warnOfUnitTests } from "../toolchain/unit-tests.ts";
 import { resolveAssertionCode } from "./resolve-code.ts";
 import { type ProposalRef, type StoredProposal, withStoredProposal } from "./stored-proposal.ts";
 
@@ -81,6 +82,7 @@ async function approve(proposal: StoredProposal, plan: AssertionProposalItem[]):
     const writtenMeanwhile = await adoptWrittenSpec(proposal, appPath);
     if (writtenMeanwhile) return writtenMeanwhile;
 
+    const warnings = [warning, await warnOfUnitTests(appPath)].filter(Boolean);
     proposal.store({ payload: { ...payload, pendingWriteItems: items } });
     const recording = { appPath, draft, proposalId: proposal.proposalId };
     const write = async () => {
@@ -96,7 +98,7 @@ async function approve(proposal: StoredProposal, plan: AssertionProposalItem[]):
     try {
       const approval = markApproved(proposal, specPath, items);
       log.info(`Generated ${specPath} with ${approval.appliedCount} assertion(s)`);
-      return { ...approval, warning };
+      return { ...approval, warning: warnings.join("\n") || undefined };
     } catch (error) {
       await rollBack();
       throw error;

@@ -135,10 +135,12 @@ test("edited checks get their code from the model, and none from the window", as
   expect(JSON.stringify(model.requests)).toContain("added | after step -1 | added");
 });
 
-test("a model that fails costs only the edited checks", async () => {
+test("a model that fails costs only the edited checks, and unit tests that fail are named, too", async () => {
   model.fail(400, "No");
-  const result = await propose(host.addApp()).apply([step(0), step(1), check("a"), check("b")]);
-  expect(result).toMatchObject({ appliedCount: 1, warning: expect.stringContaining("Couldn't") });
+  const app = host.addApp({ "package.json": JSON.stringify({ scripts: { test: "vitest run" } }) });
+  const result = await propose(app).apply([step(0), step(1), check("a"), check("b")]);
+  const warning = expect.stringMatching(/Couldn't[^]*Vitest takes the specs/);
+  expect(result).toMatchObject({ appliedCount: 1, warning });
 });
 
 test("a recording is written once, and a decision is final", async () => {

@@ -11,7 +11,7 @@ import { ensurePlaywrightConfig, renderPlaywrightConfig } from "./config-file.ts
 import { keepTestsFromBuild } from "./own-build.ts";
 import { configFileName, ensurePlaywrightTestScript } from "./project-files.ts";
 import type { BrowserChannel } from "./system-browser.ts";
-import { findRunnerOfAllSpecs } from "./unit-tests.ts";
+import { warnOfUnitTests } from "./unit-tests.ts";
 
 function project(files: Record<string, string>) {
   const folder = mkdtempSync(join(tmpdir(), "toolchain-"));
@@ -149,7 +149,8 @@ test.each([
   ["react-scripts test", {}, null],
 ])("the unit tests of %j beside %j take the specs for theirs: %j", async (unit, files, runner) => {
   const { folder } = project({ "package.json": JSON.stringify({ scripts: { unit } }), ...files });
-  expect(await findRunnerOfAllSpecs(folder)).toBe(runner);
+  const warning = await warnOfUnitTests(folder);
+  expect(warning?.match(/(\w+) takes/)?.[1] ?? null).toBe(runner);
 });
 
 const compilerOptions = { rootDir: "src", outDir: "dist", types: [], declaration: true };

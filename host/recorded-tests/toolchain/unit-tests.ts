@@ -11,16 +11,18 @@ const namesFolders = new RegExp(
   String.raw`${specFolder}|\b(?:dir|include|roots|testMatch|testRegex)\b`,
 );
 
-/** Names the runner of the project's unit tests if it would take the specs for some, and fail. */
-export async function findRunnerOfAllSpecs(appPath: string): Promise<string | null> {
+/** Returns a warning if the project's unit tests fail now that it has specs. */
+export async function warnOfUnitTests(appPath: string): Promise<string | undefined> {
   const scripts = Object.values((await readManifest(appPath))?.scripts ?? {});
   const runner = Object.entries(runners).find(([name]) =>
     scripts.some((script) => new RegExp(String.raw`(?:^|[\s&;])${name}\b`).test(String(script))),
   );
-  if (!runner) return null;
+  if (!runner) return undefined;
   const files = readdirSync(appPath).filter((name) => settingsFile.test(name));
   const texts = await Promise.all(
     files.map((file) => readProjectText(appPath, file).catch(() => null)),
   );
-  return texts.some((text) => text && namesFolders.test(text)) ? null : runner[1];
+  return texts.some((text) => text && namesFolders.test(text))
+    ? undefined
+    : `The project's unit tests now fail: ${runner[1]} takes the specs in \`${specFolder}/\` for some of them. Exclude that folder in its configuration.`;
 }

@@ -10,8 +10,8 @@ import { appNotRunning } from "../runs/playwright.ts";
 import { runAppTests } from "../runs/run-app-tests.ts";
 import { readTestScreenshot } from "../runs/screenshot.ts";
 import { listSpecs } from "../specs/list-specs.ts";
-import { normalizeSpecPath, specFolder } from "../specs/paths.ts";
-import { findRunnerOfAllSpecs } from "../toolchain/unit-tests.ts";
+import { normalizeSpecPath } from "../specs/paths.ts";
+import { warnOfUnitTests } from "../toolchain/unit-tests.ts";
 import { FixAttempts, maxFixAttempts } from "./fix-attempts.ts";
 
 const timeoutMs = 10 * 60_000;
@@ -70,10 +70,8 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       if (failed.length === 0) {
         if (!grep) attempts.notePass(file);
         if (flakeCheck) return `${summary} It passed unchanged, so its failure is flaky.`;
-        const runner = await inFolder(findRunnerOfAllSpecs);
-        return runner
-          ? `${summary}\n\nThe project's unit tests now fail: ${runner} takes the specs in \`${specFolder}/\` for some of them. Exclude that folder in its configuration.`
-          : summary;
+        const warning = await inFolder(warnOfUnitTests);
+        return warning ? `${summary}\n\n${warning}` : summary;
       }
       const isUnchanged = !flakeCheck && attempts.noteFailure(file, failed).isUnchanged;
       const remaining = attempts.remaining(file);
