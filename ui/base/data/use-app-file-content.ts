@@ -10,8 +10,9 @@ export const appFileContentQuery = (appId: number | null, filePath: string) =>
     staleTime: 0,
   });
 
-/** The text of a file of an app. It stays available when a later read fails. */
+/** The text of a file of an app, and when it was read. It stays available when a later read fails. */
 export function useAppFileContent(appId: number | null, filePath: string) {
-  const { data, isLoading, error, refetch } = useQuery(appFileContentQuery(appId, filePath));
-  return { content: data ?? null, loading: isLoading, error, refreshFile: refetch };
+  const query = useQuery(appFileContentQuery(appId, filePath));
+  const { data, dataUpdatedAt: readAt, isLoading, error, refetch } = query;
+  return { content: data ?? null, readAt, loading: isLoading, error, refreshFile: refetch };
 }

@@ -137,6 +137,21 @@ test.each([
   expect(file.disk.kept).toBe(kept);
 });
 
+test("a conflict with a file that has vanished ends once the file is back", async () => {
+  const file = await openFile("a");
+  const { afterRead, beforeWrite } = file.disk;
+  const vanished = () => Promise.reject(conflictError("It has vanished."));
+  await file.type("1");
+  Object.assign(file.disk, { afterRead: vanished, beforeWrite: vanished });
+  leaveEditor();
+  await expect.poll(file.state).toMatchObject({ hasConflict: true, isSaving: false });
+  Object.assign(file.disk, { afterRead, beforeWrite });
+  file.changeOnDisk("a");
+  await expect.poll(file.state).toMatchObject({ hasConflict: false });
+  await file.type("2{Control>}s{/Control}");
+  await expect.poll(() => file.disk.text).toBe("12a");
+});
+
 test("who discards his edits at the end of a line types on in that line", async () => {
   const file = await openFile("a\nb\nc", { line: 2 });
   await file.type("{End} and more");

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense } from "react";
+import { lazy, type ReactNode, Suspense, useMemo } from "react";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -26,7 +26,8 @@ export function AppFileEditor({
   showRefusal,
 }: AppFileEditorProps) {
   const { t } = useTranslator("home");
-  const { content, loading, error, refreshFile } = useAppFileContent(appId, filePath);
+  const { content, readAt, loading, error, refreshFile } = useAppFileContent(appId, filePath);
+  const read = useMemo(() => ({ text: content ?? "", readAt }), [content, readAt]);
   // Edits stay within reach when their file has gone from the disk.
   const hasEdits = useUnsavedFilePaths(appId).has(filePath);
   const spinner = <PreviewLoading label={t("preview.loadingFileContent")} />;
@@ -43,7 +44,7 @@ export function AppFileEditor({
         key={`${appId}:${filePath}`}
         appId={appId}
         filePath={filePath}
-        content={content ?? ""}
+        read={read}
         initialLine={initialLine}
         persistCursor={persistCursor}
         onFocus={() => void refreshFile()}

@@ -11,8 +11,8 @@ import { FileEditorHeader } from "./file-editor-header.tsx";
 import { OpenFile } from "./open-file.ts";
 
 interface LoadedFileEditorProps extends AppFile {
-  /** The text on the disk. */
-  content: string;
+  /** The text on the disk: another object for each time that it was read. */
+  read: { text: string; readAt: number };
   initialLine: number | null;
   persistCursor: boolean;
   onFocus: () => void;
@@ -20,7 +20,7 @@ interface LoadedFileEditorProps extends AppFile {
 
 /** Shows one file for its whole life: give it a key. */
 export default function LoadedFileEditor(props: LoadedFileEditorProps) {
-  const { appId, filePath, content, initialLine, persistCursor } = props;
+  const { appId, filePath, read, initialLine, persistCursor } = props;
   const { t } = useTranslator("home");
   const store = useStore();
   const queryClient = useQueryClient();
@@ -34,7 +34,7 @@ export default function LoadedFileEditor(props: LoadedFileEditorProps) {
       saved: t("preview.fileSaved"),
       conflict: t("preview.notSavedChangedOnDisk", { path: filePath }),
     };
-    const file = OpenFile.retain({ appId, filePath }, content, { store, queryClient, texts });
+    const file = OpenFile.retain({ appId, filePath }, read.text, { store, queryClient, texts });
     const view = monaco.editor.create(element, { ...editorOptions, model: file.model });
     view.onDidFocusEditorText(() => onFocus());
     view.onDidBlurEditorText(() => void file.save());
@@ -61,10 +61,11 @@ export default function LoadedFileEditor(props: LoadedFileEditorProps) {
   }, []);
 
   useFirstFocus(
-    () => content === "",
+    () => read.text === "",
     () => opened.current?.view.focus(),
   );
-  useEffect(() => opened.current?.file.receive(content), [content]);
+  // Also the same text: a file that had vanished may be back, as after a change of the branch.
+  useEffect(() => opened.current?.file.receive(read), [read]);
 
   const shownLine = useRef(initialLine);
   useEffect(() => {

@@ -88,8 +88,8 @@ export class OpenFile {
   }
 
   /** Shows a text that was read from the disk, together with the user's edits. */
-  receive(fileText: string): void {
-    if (!this.#state.isSaving) this.#takeOver(fileText);
+  receive({ text }: { text: string }): void {
+    if (!this.#state.isSaving) this.#takeOver(text);
   }
 
   /** Returns false when the user's edits and those in the file touch, and changes nothing then. */
