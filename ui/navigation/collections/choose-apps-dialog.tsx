@@ -31,6 +31,7 @@ function Content({ open, onOpenChange, collection, allApps, collections }: Choos
   const [search, setSearch] = useState("");
   const [selected, setSelected] = useState<readonly number[]>([]);
   const candidates = allApps
+    .filter(({ isDefaultChatProject }) => !isDefaultChatProject)
     .filter(({ id }) => !collection.appIds.includes(id))
     .filter(matchesName(search));
   const otherCollections = collectionNameByAppId(collections, collection.id);

@@ -27,7 +27,9 @@ export function CollectionApps({
   const { t } = useTranslator("home");
   const labelId = useId();
   const chosen = apps.filter(({ id }) => appIds.includes(id));
-  const others = apps.filter(({ id }) => !appIds.includes(id));
+  const others = apps.filter(
+    ({ id, isDefaultChatProject }) => !isDefaultChatProject && !appIds.includes(id),
+  );
   return (
     <div role="group" aria-labelledby={labelId} className="flex flex-col gap-1">
       <span id={labelId} className="font-medium">
