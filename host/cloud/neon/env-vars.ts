@@ -46,21 +46,23 @@ export async function writeDatabaseUrlEnv(request: {
     ...databaseUrls(connectionUri),
     [ownDatabase]: ownUri,
   };
-  for (const key of await listForeignUrls(appPath)) delete changes[key];
+  for (const key of (await readForeignUrls(appPath)).keys()) delete changes[key];
   await changeEnvLocal(appPath, changes);
 }
 
 /** The variables by which the user has led the app to a database that is not Neon's. */
-async function listForeignUrls(appPath: string): Promise<string[]> {
+async function readForeignUrls(appPath: string): Promise<Map<string, string>> {
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
-  return Object.keys(databaseUrls("")).filter((key) => {
-    const value = values.get(key);
-    return value && !value.includes(neonDomain);
-  });
+  const isForeign = ([key, value]: [string, string]) =>
+    key in databaseUrls("") && value !== "" && !value.includes(neonDomain);
+  return new Map([...values].filter(isForeign));
 }
 
 export const usesForeignDatabase = async (appPath: string): Promise<boolean> =>
-  (await listForeignUrls(appPath)).includes("DATABASE_URL");
+  (await readForeignUrls(appPath)).has("DATABASE_URL");
+
+/** Keeps such an address while that of Neon has its place: the user may have it nowhere else. */
+const formerName = (key: string) => `MORVINT_FORMER_${key}`;
 
 export async function readOwnDatabaseUrl(appPath: string): Promise<string | undefined> {
   return (await readEnvEntries({ appPath })).findLast(({ key }) => key === ownDatabase)?.value;
@@ -139,6 +141,7 @@ export async function writeNeonEnvVars(request: {
     ...(await moveHosts(appPath, connectionUri, request.isSwitch ? ownNames : undefined)),
     ...databaseUrls(connectionUri),
   };
+  for (const [key, value] of await readForeignUrls(appPath)) changes[formerName(key)] = value;
   if (neonAuthBaseUrl) {
     changes.NEON_AUTH_BASE_URL = neonAuthBaseUrl;
     if (request.frameworkType === "nextjs" && (cookieSecret || !preserveExistingAuth))
@@ -147,7 +150,7 @@ export async function writeNeonEnvVars(request: {
   await changeEnvLocal(appPath, changes);
 }
 
-/** The address of a database that is not Neon's stays. */
+/** The address of a database that is not Neon's stays, or comes back. */
 export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promise<void> {
   // When a key is assigned several times, the last one counts.
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
@@ -159,8 +162,11 @@ export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promi
     [ownDatabase]: null,
     [isDbPushDisabled]: null,
   };
-  for (const key of ["DATABASE_URL", "POSTGRES_URL"])
-    if (values.get(key)?.includes(neonDomain)) changes[key] = null;
+  for (const key of Object.keys(databaseUrls(""))) {
+    if (!values.get(key)?.includes(neonDomain)) continue;
+    changes[key] = values.get(formerName(key)) ?? null;
+    changes[formerName(key)] = null;
+  }
   await changeEnvLocal(appPath, changes);
 }
 

@@ -126,6 +126,17 @@ test("an app gets a project, moves between its branches, and is left as it was",
   ).resolves.toMatchObject({ projectId });
 });
 
+test("an app that leaves Neon gets back the address of the database that it had before", async () => {
+  const own = { DATABASE_URL: "postgres://ann:secret@db.test/shop", KEY: "a" };
+  const lines = Object.entries(own).map(([key, value]) => `${key}=${value}\n`);
+  const app = await addLinkedApp({ ".env.local": lines.join("") });
+  const { appId, branch } = app;
+  await window.request(neonContracts.setActiveBranch, { appId, branchId: branch.branchId });
+  expect(env(app).DATABASE_URL).toContain(branch.branchId);
+  await window.request(neonContracts.unsetAppProject, { appId });
+  expect(env(app)).toEqual(own);
+});
+
 test("what comes with a database goes to the latest version while an earlier one is shown", async () => {
   const app = addNextApp();
   const versionId = commit(app, {});
