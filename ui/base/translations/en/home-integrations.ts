@@ -546,7 +546,7 @@ export const integrations = {
     syncSuccess: "Variables copied to Vercel",
     syncToVercel: "Sync to Vercel",
     syncToVercelHelp:
-      "Writes the variables of the chosen branch into your Vercel project. If you have changed your choice, the live site keeps its old database until then.",
+      "Writes the variables of the chosen branch into your Vercel project, in place of a DATABASE_URL that is there. If you have changed your choice, the live site keeps its old database until then.",
     syncing: "Syncing...",
     title: "Database",
   },

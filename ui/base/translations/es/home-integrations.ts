@@ -549,7 +549,7 @@ export const integrations: Translation<typeof english> = {
     syncSuccess: "Variables copiadas a Vercel",
     syncToVercel: "Sincronizar con Vercel",
     syncToVercelHelp:
-      "Escribe las variables de la rama elegida en tu proyecto de Vercel. Si has cambiado la elección, hasta entonces el sitio publicado conserva su base de datos anterior.",
+      "Escribe las variables de la rama elegida en tu proyecto de Vercel, en lugar de la DATABASE_URL que haya. Si has cambiado la elección, hasta entonces el sitio publicado conserva su base de datos anterior.",
     syncing: "Sincronizando...",
     title: "Base de datos",
   },

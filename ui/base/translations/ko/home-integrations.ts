@@ -530,7 +530,7 @@ export const integrations: Translation<typeof english> = {
     syncSuccess: "Vercel로 변수를 복사했습니다",
     syncToVercel: "Vercel에 동기화",
     syncToVercelHelp:
-      "선택한 브랜치의 변수를 Vercel 프로젝트에 씁니다. 선택을 바꾸었다면 그때까지 공개된 사이트는 이전 데이터베이스를 사용합니다.",
+      "선택한 브랜치의 변수를 Vercel 프로젝트에 쓰며, 그곳에 있는 DATABASE_URL을 대체합니다. 선택을 바꾸었다면 그때까지 공개된 사이트는 이전 데이터베이스를 사용합니다.",
     syncing: "동기화 중...",
     title: "데이터베이스",
   },

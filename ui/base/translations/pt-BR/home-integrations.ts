@@ -542,7 +542,7 @@ export const integrations: Translation<typeof english> = {
     syncSuccess: "Variáveis copiadas para a Vercel",
     syncToVercel: "Sincronizar com a Vercel",
     syncToVercelHelp:
-      "Escreve as variáveis da branch escolhida no seu projeto da Vercel. Se você mudou a escolha, até lá o site publicado mantém o banco de dados antigo.",
+      "Escreve as variáveis da branch escolhida no seu projeto da Vercel, no lugar da DATABASE_URL que houver. Se você mudou a escolha, até lá o site publicado mantém o banco de dados antigo.",
     syncing: "Sincronizando...",
     title: "Banco de dados",
   },

@@ -510,7 +510,7 @@ export const integrations: Translation<typeof english> = {
     syncSuccess: "变量已复制到 Vercel",
     syncToVercel: "同步到 Vercel",
     syncToVercelHelp:
-      "将所选分支的变量写入您的 Vercel 项目。如果您更改了选择，在此之前线上网站仍使用旧数据库。",
+      "将所选分支的变量写入您的 Vercel 项目，并替换其中已有的 DATABASE_URL。如果您更改了选择，在此之前线上网站仍使用旧数据库。",
     syncing: "正在同步...",
     title: "数据库",
   },
