@@ -14,6 +14,7 @@ import {
 } from "#host/cloud/app-links.ts";
 import { signInPage } from "#host/cloud/oauth-relay.ts";
 import { getNeonAuthEmailPasswordConfig } from "#host/cloud/neon/auth.ts";
+import { usesForeignDatabase } from "#host/cloud/neon/env-vars.ts";
 import { getNeonContext, neonDbClientTemplate } from "#host/cloud/neon/prompt-context.ts";
 import {
   buildSupabaseClientFileContent,
@@ -111,6 +112,9 @@ async function askService(
 const awayFromDevelopment =
   'The active branch is not the development branch now, and may be production: your SQL changes its data at once, and no undo takes that back. For examples and tests, ask the user to choose the development branch under "Configure" first.';
 
+const onForeignDatabase =
+  "By `DATABASE_URL` in `.env.local`, the user has led the app to a database that is not Neon's. Your SQL does not reach that one: change its schema as the app's own code does, or ask whether the app is to return to Neon.";
+
 const confirmed = "with confirmed addresses";
 const readSignIn = async (branch: NeonBranch) =>
   (await getNeonAuthEmailPasswordConfig(branch)).require_email_verification ? confirmed : "";
@@ -138,5 +142,6 @@ async function buildNeonPromptForApp(request: DatabasePromptRequest): Promise<st
     prompt,
     context ?? (branch ? unreachable("Neon") : ""),
     isAwayFromDevelopment(app) && awayFromDevelopment,
+    (await usesForeignDatabase(folder)) && onForeignDatabase,
   );
 }

@@ -199,6 +199,14 @@ test.each([
   },
 );
 
+test("a model learns that the app has left Neon for a database of the user's own", async () => {
+  const { app, chat } = await openChat({ ".env.local": "DATABASE_URL=postgres://db.test/shop" });
+  updateApp(app.id, { neonProjectId: "shop", neonDevelopmentBranchId: "br-dev" });
+  model.reply("Here.");
+  await chat.send("Add a note", { requestedChatMode: "local-agent" });
+  expect(JSON.stringify(model.requests.at(-1))).toContain("Your SQL does not reach that one");
+});
+
 test.each([
   ["local-agent", "NOTES.md"],
   ["build", "notes.json"],
