@@ -219,7 +219,7 @@ export async function writeProjectFile(
     const note = await (onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })
       : writeWholeFile(held, content, { ...options, keepEncoding: true }));
-    if (recentWrites.has(entry.fullPath)) await announceAgain(held);
+    if (recentWrites.has(entry.fullPath)) await announceAgain([held]);
     return note ?? undefined;
   });
   rememberWrite(entry.fullPath);
@@ -239,11 +239,11 @@ function rememberWrite(path: string): void {
  * it would go on serving the text between two edits. The caller waits for it: a new time after a commit
  * would make git take the file for changed.
  */
-async function announceAgain(file: string): Promise<void> {
+export async function announceAgain(files: readonly string[]): Promise<void> {
   await wait(100);
   const now = new Date();
   // Another program may have deleted it.
-  await lutimes(file, now, now).catch(() => {});
+  for (const file of files) await lutimes(file, now, now).catch(() => {});
 }
 
 /** Removes a file, a link itself, or a folder with all that is in it; nothing may be there. */

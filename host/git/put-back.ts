@@ -5,6 +5,7 @@ import { preconditionError } from "#bridge/shared/errors.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { assertRoomFor } from "./disk-room.ts";
+import { announceLateTexts } from "./late-texts.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, moveSubmodule } from "./refs.ts";
 import { gitFailure, readGit, runGit } from "./run.ts";
@@ -70,6 +71,7 @@ async function writeCommitted(path: string, files: readonly string[]): Promise<v
   const result = await runGit(["checkout-index", "--quiet", "-z", "--stdin"], path, { stdin });
   // Git also fails where somebody has written a file meanwhile, which is right.
   if (result.exitCode !== 0 && (await listMissing()).length > 0) throw gitFailure(failure, result);
+  await announceLateTexts(path, files);
 }
 
 /** Git knows none, so those that a file leaves go with it. */

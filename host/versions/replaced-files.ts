@@ -1,3 +1,4 @@
+import { announceLateTexts } from "#host/git/late-texts.ts";
 import { gitListReplaced, type Position, readPosition } from "#host/git/position.ts";
 import { noteReplacedFiles, restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -20,8 +21,15 @@ export async function notingReplacedFiles<Result>(
   const from = await readPosition(path).catch(() => null);
   const result = await move();
   await look(appId, path);
-  if (from) noteReplacedFiles(appId, await gitListReplaced({ path, from }).catch(() => []));
+  if (from) await noteFiles(appId, path, from);
   return result;
+}
+
+async function noteFiles(appId: number, path: string, from: Position): Promise<boolean> {
+  const files = await gitListReplaced({ path, from }).catch(() => []);
+  noteReplacedFiles(appId, files);
+  await announceLateTexts(path, files);
+  return files.length > 0;
 }
 
 /** To be called now and then: the user switches branches and pulls commits in a terminal, too. */
@@ -34,8 +42,5 @@ export async function noticeReplacedFiles(
   if (from && from.commit === commit) return;
   await look(appId, path);
   if (!from || !runningApps.has(appId)) return;
-  const files = await gitListReplaced({ path, from }).catch(() => []);
-  if (files.length === 0) return;
-  noteReplacedFiles(appId, files);
-  restartIfStale(appId);
+  if (await noteFiles(appId, path, from)) restartIfStale(appId);
 }
