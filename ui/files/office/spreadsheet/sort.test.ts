@@ -86,6 +86,16 @@ test("a late entry of a cash book is sorted in, and the balance goes on from row
   ]);
 });
 
+test("a sum that names each cell ends the list, whatever its label", () => {
+  const sheet = sheetOf([
+    ["Item", "Price"],
+    ["a", "5"],
+    ["b", "7"],
+    ["We spent", "=B2+B3"],
+  ]);
+  expect(findTableRows(sheet.grid, { row: 1, col: 0 })).toMatchObject({ from: 1, to: 2 });
+});
+
 test("years may be the headings, and all data texts", () => {
   const years = sheetOf([
     ["", "2025", "2026"],

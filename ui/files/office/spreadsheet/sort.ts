@@ -36,16 +36,21 @@ const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled)
 /** A row that sums up the rows above it. */
 function isTotal(grid: Grid, row: number, firstRow: number): boolean {
   const cells = grid[row] ?? [];
-  const readsAbove = (cell: SheetCell) =>
-    isFormula(cell) &&
-    findInputs(cell.text).references.some(
+  // The second entry of a running balance reads the first one, and no more of the list.
+  const readsAbove = (cell: SheetCell) => {
+    if (!isFormula(cell)) return false;
+    const above = findInputs(cell.text).references.filter(
       ({ sheet, range }) =>
         sheet === null &&
         range.maxRow < row &&
-        range.minRow <= firstRow &&
-        range.maxRow > firstRow &&
+        range.maxRow >= firstRow &&
         range.minCol === range.maxCol,
     );
+    return (
+      above.some(({ range }) => range.minRow <= firstRow) &&
+      above.some(({ range }) => range.maxRow > firstRow)
+    );
+  };
   return isTotalLabel(cells.find(isFilled)?.text ?? "") || cells.some(readsAbove);
 }
 
