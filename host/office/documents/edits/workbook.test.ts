@@ -337,6 +337,21 @@ test.each([
   expect(left.map(({ cells }) => cells[2]?.formula)).toEqual(formulas);
 });
 
+test.each([
+  [["=SUM(B1:B2)"], [1, 3, undefined, 6, 10]],
+  [
+    [3, "$6"],
+    [1, 3, 6, 9, 13],
+  ],
+])("a balance leaves out a subtotal, but not an entry (%j)", async (cells, results) => {
+  const workbook = new ExcelJS.Workbook();
+  const formulas = ["B1", "C1+B2", "C2+B3", "C3+B4"];
+  workbook.addWorksheet("Cash").addRows(formulas.map((formula, at) => ["", at + 1, { formula }]));
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 2, cells: ["new", ...cells] }]);
+  expect(tree.worksheets[0]!.rows.map((row) => row.cells[2]?.value)).toEqual(results);
+});
+
 test("months go on from each other when a day is put between them", async () => {
   const workbook = new ExcelJS.Workbook();
   const months = ["DATE(2027,1,31)", "EOMONTH(A1,1)", "EOMONTH(A2,1)", "EOMONTH(A3,1)"];

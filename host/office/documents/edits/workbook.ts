@@ -8,11 +8,13 @@ import {
 import {
   changeReferences,
   constantOf,
+  readTypedCell,
   shiftCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
+import { isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import {
   isTotalAt,
   moveReference,
@@ -338,6 +340,8 @@ const readOtherRow = (formula: string, from: number, to: number): string =>
     return isRead ? { ...reference, from: { ...cell, row: { at: to, mark: "" } } } : reference;
   });
 
+const readsRow = (formula: string, row: number) => readOtherRow(formula, row, -1) !== formula;
+
 /** Before a row is deleted: the balances that have gone on from its one go on from that of the next row. */
 function passOver(grid: Grid, deleted: number): PlacedCell[] {
   const neighbours = [deleted - 1, deleted + 1].filter((row) => grid[row]);
@@ -375,7 +379,7 @@ function readNewRow(
     [added - 1, added],
   ] as const) {
     const { text } = cellAt(before, { row, col });
-    if (readOtherRow(text, read, -1) === text || !isRepeated(before, { row, col })) continue;
+    if (!readsRow(text, read) || !isRepeated(before, { row, col })) continue;
     const cell = cellAt(after, { row: now(row), col });
     return {
       row: now(row),
@@ -416,6 +420,16 @@ function findClosingBalances(steps: Step[], workbook: Workbook): string[] {
   });
 }
 
+/**
+ * Whether the next rows go on from the one before: the day of a payment between two months is no month from
+ * which they count. Models also write numbers as texts.
+ */
+function isOwn(value: Value): boolean {
+  if (typeof value !== "string" || isFormulaText(value)) return false;
+  const read = readTypedCell(value);
+  return typeof read.value !== "number" || isDateOrTime(read.format);
+}
+
 /** A cell that is left out goes on with the formula above it, or below a header with the one below. */
 function insertRow(
   computed: ComputedWorkbook,
@@ -448,16 +462,16 @@ function insertRow(
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
     const at = { row, col };
-    // The day of a payment between two months is no month from which the next ones count.
-    const isOwn = typeof value === "string" && !isFormulaText(value);
-    const joined = isOwn ? undefined : readNewRow(sheet.grid, grid, at);
+    const joined = isTotal || isOwn(value) ? undefined : readNewRow(sheet.grid, grid, at);
     const beside = joined ? [joined] : [];
     if (value !== null)
       return [
         ...beside,
         { ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) },
       ];
+    // A balance would add a total to the entries that make it up.
     const isContinued =
+      !(isTotal && readsRow(cellAt(sheet.grid, { row: above, col }).text, above - 1)) &&
       isInRange(list, { row: model, col }) &&
       (joined !== undefined || isOfColumn(sheet.grid, { row: model, col }));
     if (!isContinued) return [];
