@@ -170,14 +170,17 @@ test("git does not wait for an editor that nobody can close", async () => {
   expect(result).toBe("Command exited with code 0.");
 });
 
-test("git commits for a user who has never told it his address", async () => {
+test("git commits for a user who has never told it who he is", async () => {
   trustCommands();
   const app = host.addApp({ "a.txt": "a" });
   app.git("config", "--unset", "user.email");
+  app.git("config", "--unset", "user.name");
   const commit = ["git", "commit", "--quiet", "--allow-empty", "-m", "Prices"];
   const input = { command: "env", args: [`HOME=${host.home}`, ...commit] };
   const result = await startTestTurn(host, app).call("execute_command", input);
   expect(result).toBe("Command exited with code 0.");
+  // Many accounts have no full name that git could take.
+  expect(app.git("log", "-1", "--format=%an")).toContain("Velkrin Studio");
 });
 
 test("npm is not told of pnpm's settings, of each of which it warns", async () => {

@@ -13,7 +13,7 @@ import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buff
 import { findMisspelled } from "#host/base/spelling.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
-import { getCommitAuthor } from "#host/git/commit-author.ts";
+import { commitAuthorVariables } from "#host/git/commit-author.ts";
 import { withSafeGit } from "#host/git/run.ts";
 import { gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
@@ -163,8 +163,7 @@ function runCommand(
       const ownVersion = manager.startsWith(`${command}@`) ? npxOptionsFor(manager) : [];
       // With the pnpm that the app was installed with. npm warns of each of its settings.
       const env = {
-        // Git takes it where the user has never given it an address, and would else refuse to commit.
-        EMAIL: (await getCommitAuthor()).email,
+        ...(await commitAuthorVariables(folder)),
         ...(manager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
         // Git would wait for somebody to close it, as in `git rebase --continue`.
         GIT_EDITOR: ":",
