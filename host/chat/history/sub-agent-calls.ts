@@ -153,7 +153,11 @@ export const listCommands = (answers: MessageRow[]): string[] =>
 export const listToldOutside = (answers: MessageRow[]): string[] =>
   findLastingCalls(answers)
     .filter(({ tool }) => ![commandTool, sqlTool, ...editingTools].includes(tool))
-    .map(({ tool, input }) => cutOutcome(`${tool} ${JSON.stringify(input)}`));
+    .map(({ tool, input }) => {
+      const { element } = isRecord(input) ? input : {};
+      const pressed = typeof element === "string" && element.replace(/^\[\d+\] /, "");
+      return cutOutcome(pressed || `${tool} ${JSON.stringify(input)}`);
+    });
 
 function describeCallsFor(takenBack: MessageRow[], additions = ""): string {
   const calls = findLastingCalls(takenBack);

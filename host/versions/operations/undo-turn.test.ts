@@ -199,7 +199,7 @@ test("an undo and the prompt after it tell what plugins and sites have done for 
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*button Order now/);
 
   const { message } = await undo();
-  expect(message).toMatch(/that stays: [^\n]*button Order now[^\n]*box_office__book[^\n]*4/);
+  expect(message).toMatch(/that stays: button Order now; box_office__book [^\n]*4/);
   expect(message).not.toContain("write_file");
   for (const prompt of ["Book", "Thanks"]) {
     model.reply("Yes.");
