@@ -352,13 +352,21 @@ test.each([
   expect(tree.worksheets[0]!.rows.map((row) => row.cells[2]?.value)).toEqual(results);
 });
 
-test("months go on from each other when a day is put between them", async () => {
+test.each([
+  [
+    "a day that is put between months",
+    ["DATE(2027,1,31)", "EOMONTH(A1,1)", "EOMONTH(A2,1)", "EOMONTH(A3,1)"],
+    ["2027-03-15", 1000],
+    "EOMONTH(A2,1)",
+  ],
+  ["one tax rate among copies of another", ["0.2", "A1", "A2", "A3"], [0.07, 10], "A2"],
+  ["a note", ["0", "B2-B1", "B3-B2", "B4-B3"], [null, null, "Checked"], "B4-B2"],
+])("the next row does not go on from %s", async (_, formulas, cells, next) => {
   const workbook = new ExcelJS.Workbook();
-  const months = ["DATE(2027,1,31)", "EOMONTH(A1,1)", "EOMONTH(A2,1)", "EOMONTH(A3,1)"];
-  workbook.addWorksheet("Loan").addRows(months.map((formula) => [{ formula }, 350]));
+  workbook.addWorksheet("List").addRows(formulas.map((formula) => [{ formula }, 350]));
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { tree } = changeWorkbook(original, [{ after_row: 2, cells: ["2027-03-15", 1000] }]);
-  expect(tree.worksheets[0]?.rows[3]?.cells[0]?.formula).toBe("EOMONTH(A2,1)");
+  const { tree } = changeWorkbook(original, [{ after_row: 2, cells }]);
+  expect(tree.worksheets[0]?.rows[3]?.cells[0]?.formula).toBe(next);
 });
 
 test("the model learns that the closing balance leaves out a new last row", async () => {

@@ -379,7 +379,9 @@ function readNewRow(
     [added - 1, added],
   ] as const) {
     const { text } = cellAt(before, { row, col });
-    if (!readsRow(text, read) || !isRepeated(before, { row, col })) continue;
+    // Another tax rate holds for the new row alone, where the others copy theirs from above.
+    const isCopy = text.replaceAll("$", "") === `=${cellAddress({ row: read, col })}`;
+    if (isCopy || !readsRow(text, read) || !isRepeated(before, { row, col })) continue;
     const cell = cellAt(after, { row: now(row), col });
     return {
       row: now(row),
@@ -482,5 +484,14 @@ function insertRow(
       { ...at, cell: { ...shiftCell(formula, row - copied, 0), style: cell.style } },
     ];
   });
-  return place(moved, index, placed);
+  // A note between two readings has none from which the next one could go on.
+  const holds = (col: number) =>
+    placed.some((at) => at.row === row && at.col === col && at.cell.text);
+  const readsAny = ({ text }: SheetCell) =>
+    findInputs(text).references.some(({ range }) => range.minRow === row && holds(range.minCol));
+  return place(
+    moved,
+    index,
+    placed.filter((at) => at.row === row || readsAny(at.cell)),
+  );
 }
