@@ -352,6 +352,16 @@ test.each([
   expect(tree.worksheets[0]!.rows.map((row) => row.cells[2]?.value)).toEqual(results);
 });
 
+test("the balances go on from an opening one that is put above the first entry", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const entries = ["B2", "C2+B3", "C3+B4"].map((formula, at) => ["", at + 1, { formula }]);
+  workbook.addWorksheet("Cash").addRows([["Text", "Amount", "Balance"], ...entries]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree } = changeWorkbook(original, [{ after_row: 1, cells: ["Opening", null, 100] }]);
+  const [, ...balances] = tree.worksheets[0]!.rows.map(({ cells }) => cells[2]?.value);
+  expect(balances).toEqual([100, 101, 103, 106]);
+});
+
 test.each([
   [
     "a day that is put between months",

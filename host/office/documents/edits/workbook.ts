@@ -392,6 +392,19 @@ function readNewRow(
   return undefined;
 }
 
+/** Below a new first row: what was the first balance goes on from it, as the second one does from the first. */
+function followNewFirst(grid: Grid, { row, col }: CellPosition): PlacedCell | undefined {
+  const [first, second] = [row + 1, row + 2];
+  const { text, style } = cellAt(grid, { row: first, col });
+  const next = cellAt(grid, { row: second, col });
+  const isStart =
+    isFormulaText(text) &&
+    readsRow(next.text, first) &&
+    areLike(grid, col, second, second + 1) &&
+    !areLike(grid, col, first, second);
+  return isStart ? { row: first, col, cell: { ...shiftCell(next, -1, 0), style } } : undefined;
+}
+
 /** A closing balance, as =F9, goes on reading the row that was the last one. Only the model knows what it has to be. */
 function findClosingBalances(steps: Step[], workbook: Workbook): string[] {
   const indexes = sheetIndexes(workbook);
@@ -465,7 +478,8 @@ function insertRow(
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
     const at = { row, col };
     const joined = isTotal || isOwn(value) ? undefined : readNewRow(sheet.grid, grid, at);
-    const beside = joined ? [joined] : [];
+    const follower = joined ?? (isFirst && !isOwn(value) ? followNewFirst(grid, at) : undefined);
+    const beside = follower ? [follower] : [];
     if (value !== null)
       return [
         ...beside,
