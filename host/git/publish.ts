@@ -54,7 +54,7 @@ export async function gitListUnpublished(
     listFileServers(path, url),
   ]);
   const names = [...new Set([...changed, ...merged])].toSorted();
-  const deleted = await selectDeletedDocuments(path, commit, names);
+  const deleted = await selectDeletedDocuments(path, { commit, range, names });
   const delicate = names.filter((file) => isSecretPath(file) || deleted.has(file));
   const published = await listPublished(path, name, delicate);
   const hasSecrets = (file: string) =>
@@ -77,15 +77,21 @@ const documentName = /\.(?:csv|tsv|xls[xm]?|docx?|pptx?|pdf|rtf|od[pst]|eml|msg|
 
 /**
  * Whoever deletes a list of his customers before he publishes does not know that the earlier versions go along. One
- * that has only moved is still there.
+ * that has only moved, or got another name, is still there.
  */
-async function selectDeletedDocuments(path: string, commit: string, names: string[]) {
+async function selectDeletedDocuments(
+  path: string,
+  { commit, range, names }: { commit: string; range: string[]; names: string[] },
+) {
   const documents = names.filter((name) => documentName.test(name));
   if (documents.length === 0) return new Set<string>();
   const list = ["ls-tree", "-r", "--name-only", "-z", commit];
   const present = await readGit(list, path, "Failed to read what would be pushed");
   const found = new Set(present.split("\0").map((name) => posix.basename(name)));
-  return new Set(documents.filter((name) => !found.has(posix.basename(name))));
+  const missing = documents.filter((name) => !found.has(posix.basename(name)));
+  if (missing.length === 0) return new Set<string>();
+  const deleted = await listFiles(path, ["--find-renames=100%", "--diff-filter=D"], range);
+  return new Set(missing.filter((name) => deleted.has(name)));
 }
 
 /**

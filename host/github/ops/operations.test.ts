@@ -255,6 +255,8 @@ test("a file for secrets is published only by a user who knows of it", async () 
 test("a deleted document is published only by a user who knows of it", async () => {
   const { app, ops } = await linkedApp();
   commit(app, { "public/team.csv": "Ann", "public/customers.csv": "Bob", "old.tsx": "" });
+  commit(app, { "prices.csv": "Oak, 80" });
+  app.git("mv", "prices.csv", "costs.csv");
   app.git("rm", "--quiet", "public/customers.csv", "old.tsx");
   app.git("mv", "public/team.csv", "team.csv");
   commit(app, { "a.txt": "ours" });
