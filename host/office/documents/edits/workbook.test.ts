@@ -358,7 +358,7 @@ test("the balances go on from an opening one that is put above the first entry",
   workbook.addWorksheet("Cash").addRows([["Text", "Amount", "Balance"], ...entries]);
   const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const { tree } = changeWorkbook(original, [{ after_row: 1, cells: ["Opening", null, 100] }]);
-  const [, ...balances] = tree.worksheets[0]!.rows.map(({ cells }) => cells[2]?.value);
+  const [, ...balances] = tree.worksheets[0]!.rows.map(({ cells }) => cells.at(-1)?.value);
   expect(balances).toEqual([100, 101, 103, 106]);
 });
 
