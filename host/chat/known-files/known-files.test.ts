@@ -33,8 +33,9 @@ test("a model hears what others have done since its last answer, and keeps it", 
   const steps = [write("long.ts", "2"), read("long.ts"), write("long.ts", "3"), fromMemory];
   model.reply(...steps, "Done.");
   await chat.send("Go on");
+  // The last one asks about what was refused.
   const [told, refused, , written, forgotten] = model.requests
-    .slice(-5)
+    .slice(-6)
     .map(({ messages }) => JSON.stringify(messages.at(-1)));
   expect(told).toMatch(
     /page\.tsx\\n@@ line 1\\n-<h1>Hi<\/h1>\\n\+<h1>My shop<\/h1>\\n <p \/>\\n.*again.*: long\.ts\\n.*gone: gone\.ts/,
