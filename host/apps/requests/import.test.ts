@@ -261,8 +261,10 @@ test("the user chooses the folder, and learns whether it has rules for the model
   const folder = projects.folder("shop", { "AI_RULES.md": "" });
   const select = () => window.request(systemContracts.selectAppFolder, undefined);
   expect(await select()).toEqual({ path: null, name: null });
-  picker.choice = folder;
-  expect(await select()).toEqual({ path: folder, name: basename(folder) });
+  for (const choice of [folder, join(folder, ".git")]) {
+    picker.choice = choice;
+    expect(await select()).toEqual({ path: folder, name: basename(folder) });
+  }
   expect(await window.request(checkAiRules, { path: folder })).toEqual({ exists: true });
   const other = { path: dirname(folder) };
   expect(await window.request(checkAiRules, other)).toEqual({ exists: false });
