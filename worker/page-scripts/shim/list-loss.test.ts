@@ -83,4 +83,6 @@ test("an undo keeps what was entered in a newer form, and the change with which 
   ]);
   const isPaid = [{ ...former[0], paid: true, phone: undefined }, former[1]];
   expect(findNewForm(before!, JSON.stringify(isPaid))).toBeUndefined();
+  const paidOn = (day: string | null) => JSON.stringify(former.map((one) => ({ ...one, day })));
+  expect(findNewForm(paidOn(null), paidOn("2027-01-05"))).toBeUndefined();
 });

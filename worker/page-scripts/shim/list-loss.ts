@@ -166,8 +166,12 @@ const listChanged = (entry: object, other: object) =>
     ([name, field]) => name in other && textOf(field) !== textOf(other[name as never]),
   );
 
-const hasKindsOf = (entry: object, other: object) =>
-  Object.entries(entry).every(([name, field]) => typeof field === typeof other[name as never]);
+/** What is null may get a value, such as the day on which all are paid. */
+const hasKindsOf = (entry: object, other: Record<string, unknown>) =>
+  Object.entries(entry).every(
+    ([name, field]) =>
+      typeof field === typeof other[name] || (name in other && [field, other[name]].includes(null)),
+  );
 
 /**
  * The former entries as code has brought them into its own form, where it saves them so only with the next thing that
@@ -183,7 +187,7 @@ export function findNewForm(former: string, value: string): string | undefined {
   });
   const brought = new Map(
     pairs
-      .filter(({ entry, other }) => !hasKindsOf(entry, other))
+      .filter(({ entry, other }) => !hasKindsOf(entry, { ...other }))
       .map(({ entry, other }) => [entry as unknown, { other, changed: listChanged(entry, other) }]),
   );
   // He may have emptied a field of one.
