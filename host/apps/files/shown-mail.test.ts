@@ -20,7 +20,15 @@ test("a mail reads as mail programs show it, without the text for others", () =>
   );
 });
 
+const mixed = (kind: string, ...parts: string[]) =>
+  `Content-Type: multipart/${kind}; boundary=b\n\n${parts.map((text) => `--b\n${text}\n`).join("")}--b--`;
+
 test.each([
+  [
+    mixed("mixed", "\nSee below", "Content-Type: message/rfc822\n\nSubject: Offer\n\nOak table"),
+    "See below\n\nSubject: Offer\n\nOak table",
+  ],
+  [mixed("alternative", "\nSale", 'Content-Type: text/html\n\n<img src="cid:1">'), "Sale"],
   ["Subject: Hi\n\nOne\n\nTwo\n", "Subject: Hi\n\nOne\n\nTwo"],
   [
     "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nGr=FC=\n=DFe",

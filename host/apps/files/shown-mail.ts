@@ -19,13 +19,13 @@ export async function readShownMail(file: MailFile): Promise<string> {
 
 const shownFields = ["From", "Reply-To", "To", "Cc", "Date", "Subject"];
 
-export function describeMail(source: string): string {
+export function describeMail(source: string, depth = 0): string {
   const mail = parsePart(source);
   const fields = shownFields.flatMap((name) => {
     const value = mail.field(name);
     return value ? `${name}: ${decodeWords(value)}` : [];
   });
-  const { texts, attached } = contentsOf(mail);
+  const { texts, attached } = contentsOf(mail, depth);
   const names = attached.length > 0 && `[Attached: ${attached.join(", ")}]`;
   return [fields.join("\n"), ...texts, names].filter(Boolean).join("\n\n");
 }
@@ -37,7 +37,8 @@ interface Part {
 }
 
 function parsePart(source: string): Part {
-  const text = source.replaceAll("\r\n", "\n").replace(/^\n/, "");
+  // A part may begin with the empty line, without any field.
+  const text = `\n${source.replaceAll("\r\n", "\n")}`;
   const end = `${text}\n\n`.indexOf("\n\n");
   const head = text.slice(0, end).replace(/\n[ \t]+/g, " ");
   const field = (name: string) => new RegExp(`^${name}:(.*)`, "im").exec(head)?.[1]?.trim() ?? "";
@@ -57,7 +58,7 @@ interface Contents {
   attached: string[];
 }
 
-function contentsOf(part: Part, depth = 0): Contents {
+function contentsOf(part: Part, depth: number): Contents {
   const contentType = part.field("Content-Type");
   const disposition = part.field("Content-Disposition");
   const boundary = parameterOf(contentType, "boundary");
@@ -66,13 +67,17 @@ function contentsOf(part: Part, depth = 0): Contents {
     const parts = pieces
       .filter((piece) => !piece.startsWith("--"))
       .map((piece) => contentsOf(parsePart(piece.slice(piece.indexOf("\n") + 1)), depth + 1));
-    const isShown = ({ texts }: Contents) => texts.length > 0;
+    // Some show nothing but pictures, whose words stand in the other text.
+    const isShown = ({ texts }: Contents) => texts.some(Boolean);
     const shown = part.type === "multipart/alternative" ? parts.findLast(isShown) : undefined;
     return {
       texts: shown?.texts ?? parts.flatMap(({ texts }) => texts),
       attached: parts.flatMap(({ attached }) => attached),
     };
   }
+  // One that was forwarded as it came.
+  if (part.type === "message/rfc822" && depth < 10)
+    return { texts: [describeMail(part.body, depth + 1)], attached: [] };
   const name = parameterOf(disposition, "filename") || parameterOf(contentType, "name");
   if (/^attachment/i.test(disposition) || !/^text\/(plain|html)$/.test(part.type))
     return { texts: [], attached: [decodeWords(name) || part.type] };
