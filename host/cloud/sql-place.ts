@@ -34,7 +34,7 @@ export async function hasDatabase(app: AppRecord): Promise<boolean> {
 }
 
 /** Many servers run new migrations as soon as they start, and none takes back one whose file is gone. */
-export const isMigration = (file: string): boolean => /\.sql$|(?:^|\/)migrat\w*\//i.test(file);
+export const isMigration = (file: string): boolean => /\.sql$|(?:^|\/)migrat/i.test(file);
 
 /**
  * Whether what SQL changes in the database can be taken back. Only Neon has a history, and of an app's

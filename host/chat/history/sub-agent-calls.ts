@@ -13,7 +13,7 @@ import { mayHaveRun } from "#host/cloud/sql/lost-answer.ts";
 import { isMigration } from "#host/cloud/sql-place.ts";
 import { findNewest, listTakenBack } from "../records/taken-back.ts";
 import { pairCalls, readAnswerSteps } from "./answer-steps.ts";
-import { parseExecuteSqlTags } from "../response-tags/parsers.ts";
+import { parseExecuteSqlTags, parseFileChanges } from "../response-tags/parsers.ts";
 import { cutOutcome } from "./answer-tags.ts";
 
 /** A call that changes something. One without an output has not ended. */
@@ -124,6 +124,7 @@ function findLastingCalls(takenBack: MessageRow[]): SubAgentCall[] {
   const ofAnswers = takenBack.flatMap((answer) => [
     ...readLastingCalls(answer.content),
     ...listLastingSql(answer),
+    ...listWrittenMigrations(answer),
   ]);
   return [...ofAnswers, ...ofSubAgents];
 }
@@ -139,6 +140,14 @@ const listLastingSql = ({ content, executedSql, sqlRun }: MessageRow): SubAgentC
       const outputPreview = isLost ? "may have run, so check" : "has run";
       return { tool: sqlTool, input: tag.content, outputPreview };
     });
+
+/** Those that a model has written as a part of its answer. */
+const listWrittenMigrations = ({ content, approvalState }: MessageRow): SubAgentCall[] => {
+  const { writes, edits } = parseFileChanges(content);
+  return [...writes, ...edits]
+    .filter(({ path }) => approvalState === "approved" && isMigration(path))
+    .map((input) => ({ tool: "write_file", input, outputPreview: "written" }));
+};
 
 /** The command lines that these answers have run. */
 export const listCommands = (answers: MessageRow[]): string[] =>

@@ -127,6 +127,6 @@ async function restoreFiles(
   warnings.push(describeStaying("git ignores them by now", ignored));
   const former = (!isDetached && savedWork) || head;
   const changes = await gitCompare({ path, from: former, to: completedHead });
-  const takenBack = [...changes].flatMap(([file, { after }]) => (after ? [] : file));
+  const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
   return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings, takenBack };
 }

@@ -279,6 +279,10 @@ test("an undo or restore tells the user and the model which migrations the app m
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*price \* 7/);
   const { message } = await preview.run({ type: "RESTORE", versionId: first });
   expect(message).toMatch(/the database stays as they have left it: db\/migrate\/1.rb$/);
+  await buildWrites("server/migrations.ts", "db.run('UPDATE rents SET size = size * 2');\n");
+  await undo();
+  await ask("Count the rooms");
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*size \* 2/);
 });
 
 test("a chat that loses its summary with a turn is compacted again", async () => {
