@@ -367,6 +367,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ["UPDATE t SET plan = 'gold' WHERE id <= 2"],
       ["UPDATE t SET plan = CASE id WHEN 1 THEN 'gold' ELSE 'basic' END"],
       ["UPDATE t SET plan = repeat('*', 1 + id % 5)"],
+      ["UPDATE t SET plan = floor(random() * 100)"],
       // Made from what was hidden from development.
       ["UPDATE t SET email = 'user' || id || '@example.com'", "UPDATE t SET plan = lower(email)"],
       // Another owner's number in production, and a table that comes without its rows.

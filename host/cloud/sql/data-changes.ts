@@ -399,6 +399,9 @@ async function findConversions(sql: string, commands: Node[]): Promise<DataChang
   });
 }
 
+/** Chance makes examples, such as numbers in stock. As a text, like in `md5(random()::text)`, it makes codes. */
+const isByChance = (sql: string) => /\brandom\s*\(\s*\)(?!\s*::\s*text)/i.test(sql);
+
 /** Returns what an update calculates from each row alone, or null if it needs others. */
 async function findValues(sql: string, update: UpdateStmt): Promise<string[][] | null> {
   const { targetList = [], whereClause, fromClause, withClause } = update;
@@ -406,7 +409,7 @@ async function findValues(sql: string, update: UpdateStmt): Promise<string[][] |
   const isPlain = !["SubLink", "MultiAssignRef", "SetToDefault", "indirection"].some((name) =>
     names.has(name),
   );
-  if (!isPlain || fromClause || withClause) return null;
+  if (!isPlain || fromClause || withClause || isByChance(sql)) return null;
   const [, assignments = [], condition = []] = divide(
     await readTokens(sql),
     /^(set|where|returning)$/i,
