@@ -20,6 +20,7 @@ import { ensureNeonAuthCookieSecret } from "./cookie-secrets.ts";
 import { formatNeonError } from "./errors.ts";
 
 const neonDomain = ".neon.tech";
+export const isNeonUrl = (value = ""): boolean => value.includes(neonDomain);
 const withoutAuth: EnvChanges = { NEON_AUTH_BASE_URL: null, NEON_AUTH_COOKIE_SECRET: null };
 
 const databaseUrls = (uri: string): EnvChanges => ({ DATABASE_URL: uri, POSTGRES_URL: uri });
@@ -54,7 +55,7 @@ export async function writeDatabaseUrlEnv(request: {
 async function readForeignUrls(appPath: string): Promise<Map<string, string>> {
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
   const isForeign = ([key, value]: [string, string]) =>
-    key in databaseUrls("") && value !== "" && !value.includes(neonDomain);
+    key in databaseUrls("") && value !== "" && !isNeonUrl(value);
   return new Map([...values].filter(isForeign));
 }
 
@@ -116,7 +117,7 @@ export async function assertEnvLocalCounts(appPath: string): Promise<void> {
   for (const name of [".env.development.local", ...(isVite ? [".env.development"] : [])]) {
     const text = await readProjectText(appPath, name);
     const stronger = parseEnvFile(text ?? "").find(
-      ({ key, value }) => key in databaseUrls("") || value.includes(neonDomain),
+      ({ key, value }) => key in databaseUrls("") || isNeonUrl(value),
     );
     if (!stronger) continue;
     throw preconditionError(
@@ -135,13 +136,17 @@ export async function writeNeonEnvVars(request: {
   preserveExistingAuth?: boolean;
   /** The app goes to another branch for good, not to a copy or back from one. */
   isSwitch?: boolean;
+  /** The user has not asked for a change, so an address that is not Neon's stays. */
+  keepsForeignUrls?: boolean;
 }): Promise<void> {
   const { appPath, connectionUri, neonAuthBaseUrl, cookieSecret, preserveExistingAuth } = request;
   const changes: EnvChanges = {
     ...(await moveHosts(appPath, connectionUri, request.isSwitch ? ownNames : undefined)),
     ...databaseUrls(connectionUri),
   };
-  for (const [key, value] of await readForeignUrls(appPath)) changes[formerName(key)] = value;
+  for (const [key, value] of await readForeignUrls(appPath))
+    if (request.keepsForeignUrls) delete changes[key];
+    else changes[formerName(key)] = value;
   if (neonAuthBaseUrl) {
     changes.NEON_AUTH_BASE_URL = neonAuthBaseUrl;
     if (request.frameworkType === "nextjs" && (cookieSecret || !preserveExistingAuth))
@@ -163,7 +168,7 @@ export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promi
     [isDbPushDisabled]: null,
   };
   for (const key of Object.keys(databaseUrls(""))) {
-    if (!values.get(key)?.includes(neonDomain)) continue;
+    if (!isNeonUrl(values.get(key))) continue;
     changes[key] = values.get(formerName(key)) ?? null;
     changes[formerName(key)] = null;
   }
@@ -171,7 +176,10 @@ export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promi
 }
 
 /** Points `.env.local` at the app's active branch. Trouble with Neon Auth is only a warning. */
-export async function autoInjectNeonEnvVars(appId: number): Promise<string | undefined> {
+export async function autoInjectNeonEnvVars(
+  appId: number,
+  options: { keepsForeignUrls?: boolean } = {},
+): Promise<string | undefined> {
   const { app, branch } = getAppWithActiveNeonBranch(appId);
   const appPath = resolveAppDirectory(app);
   const connectionUri = await getNeonConnectionUri(branch);
@@ -190,6 +198,7 @@ export async function autoInjectNeonEnvVars(appId: number): Promise<string | und
     cookieSecret: neonAuthBaseUrl && (await ensureNeonAuthCookieSecret(appId, branchType)),
     preserveExistingAuth: !neonAuthBaseUrl,
     isSwitch: true,
+    ...options,
   });
   return neonAuthBaseUrl ? undefined : warning;
 }

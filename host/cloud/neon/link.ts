@@ -161,7 +161,7 @@ export async function returnToDevelopment(app: AppRecord, branchId: string) {
   await keepCookieSecrets(app, "development");
   updateApp(app.id, { neonActiveBranchId: branchId });
   // The app's users sign in to the same branch.
-  return waitForService("neon", autoInjectNeonEnvVars(app.id)).catch(
+  return waitForService("neon", autoInjectNeonEnvVars(app.id, { keepsForeignUrls: true })).catch(
     (error: unknown) =>
       `The app may still sign its users in to the former branch: ${errorMessage(error)}`,
   );

@@ -702,6 +702,8 @@ test("an app that the user has led to a database of his own stays there", async 
   const own = "DATABASE_URL=postgres://ann:secret@db.test/shop";
   const readOwn = () =>
     /^DATABASE_URL=.*/m.exec(readFileSync(join(app.folder, ".env.local"), "utf8"))?.[0];
+  const { id: branchId } = found([...neon.branches.values()].findLast((branch) => branch.default));
+  await host.window.request(neonContracts.setActiveBranch, { appId: app.id, branchId });
   app.write({ ".env.local": `${own}\n` });
   expect((await preview.run({ type: "SELECT_VERSION", versionId: first })).kind).toBeUndefined();
   expect(readOwn()).toBe(own);
