@@ -27,6 +27,7 @@ const endpoints: [RegExp, string[]][] = [
   [/^GET \/v9\/projects\/[^/]+\/domains$/, query("getProjectDomains", "limit", "teamId")],
   [/^GET \/v10\/projects\/[^/]+\/env$/, query("filterProjectEnvs", "teamId")],
   [/^POST \/v10\/projects\/[^/]+\/env$/, query("createProjectEnv", "teamId", "upsert")],
+  [/^GET \/v1\/projects\/[^/]+\/env\/[^/]+$/, query("getProjectEnv", "teamId")],
   [/^DELETE \/v9\/projects\/[^/]+\/env\/[^/]+$/, query("removeProjectEnv", "teamId")],
   [/^POST \/v13\/deployments$/, query("createDeployment", "teamId")],
   [/^GET \/v7\/deployments$/, query("getDeployments", "limit", "projectId", "teamId")],
@@ -78,7 +79,10 @@ export class VercelService implements LocalService {
     if (defaultId && endpoint[1].includes("teamId") && !url.searchParams.has("teamId"))
       url.searchParams.set("teamId", defaultId);
     if (path === "/v10/projects") url.searchParams.set("limit", "100");
-    const response = await forward(new Request(url, request), this.#emulator.url + path);
+    // The emulator has the endpoint of a single variable elsewhere, and decrypts only when asked.
+    const place = path.replace(/^\/v1\//, "/v10/");
+    if (place !== path) url.searchParams.set("decrypt", "true");
+    const response = await forward(new Request(url, request), this.#emulator.url + place);
     if (!response.ok) return response;
 
     if (path === "/v10/projects") {

@@ -167,6 +167,11 @@ export function createVercelClient(token: string) {
           body: variables,
         },
       ),
+    readEnvVar: async ({ projectId, teamId }: VercelProjectRef, id: string) => {
+      const path = urlPath`/v1/projects/${projectId}/env/${id}`;
+      const query = { teamId };
+      return (await send<{ value?: string }>("read the variable", "GET", path, { query })).value;
+    },
     removeEnvVar: ({ projectId, teamId }: VercelProjectRef, id: string) =>
       send<unknown>("remove the variable", "DELETE", urlPath`/v9/projects/${projectId}/env/${id}`, {
         query: { teamId },

@@ -5,7 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { type NeonBranch, requireApp } from "../app-links.ts";
 import { getNeonClient } from "../neon/client.ts";
-import { deploymentBranchType, getNeonBranchEnvVars } from "../neon/env-vars.ts";
+import { deploymentBranchType, getNeonBranchEnvVars, isNeonUrl } from "../neon/env-vars.ts";
 import { getVercelClient } from "./account.ts";
 import type { VercelEnvVar } from "./client.ts";
 import { listDomainNames, vercelProjectOf } from "./domains.ts";
@@ -122,6 +122,8 @@ export async function removeNeonEnvVarsFromVercel(
     // What previews or development use, the user has set there himself.
     if (!vercelSyncTargets.some((synced) => target.includes(synced))) continue;
     await warnings.attempt(`Failed to remove ${key} from Vercel`, async () => {
+      // The site may have had a database of its own before, and never got the app's.
+      if (key === "DATABASE_URL" && !isNeonUrl(await client.readEnvVar(project, id))) return;
       await client.removeEnvVar(project, id);
       removedKeys.push(key);
     });

@@ -197,15 +197,21 @@ test("syncs the variables and trusted domains of a Neon branch, and removes only
     target: ["production"],
   });
 
-  for (const own of [
-    { key: "OWN", target: ["production"] },
-    { key: "DATABASE_URL", target: ["preview"] },
-  ])
-    await vercel.call("/v10/projects/synced/env", { ...own, value: "1", type: "plain" });
-  const { removedKeys } = await window.request(contracts.removeNeonEnvVars, { appId });
-  expect(removedKeys.toSorted()).toEqual(envKeys);
+  const addOwn = (key: string, target: string) =>
+    vercel.call("/v10/projects/synced/env", {
+      key,
+      target: [target],
+      value: "1",
+      type: "encrypted",
+    });
+  await addOwn("OWN", "production");
+  await addOwn("DATABASE_URL", "preview");
+  const remove = () => window.request(contracts.removeNeonEnvVars, { appId });
+  expect((await remove()).removedKeys.toSorted()).toEqual(envKeys);
   expect((await variablesOf("synced")).DATABASE_URL?.target).toEqual(["preview"]);
   expect(Object.keys(await variablesOf("synced"))).toHaveLength(2);
+  await addOwn("DATABASE_URL", "production");
+  expect(await remove()).toEqual({ removedKeys: [] });
 });
 
 test("reports a refusal without the value that Vercel repeats in it", async () => {
