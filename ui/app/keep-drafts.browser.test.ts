@@ -1,5 +1,5 @@
 import { createStore } from "jotai";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { chatContracts, type Draft } from "#bridge/contracts/chat.ts";
 import { begunByChatAtom, begunFieldAtom } from "#ui/base/state/begun.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
@@ -36,4 +36,19 @@ test("what was begun in any field is there again in the next run, until it is sa
   next.set(keyAtom, undefined);
   endNext();
   expect(kept.at(-1)).toEqual({ chatId: null, field: "key", text: "" });
+});
+
+test("what the host could not store is given to it again, though the user writes no more", async () => {
+  const host = new TestHost();
+  const answer = vi.fn<(draft: Draft) => void>().mockImplementationOnce(() => {
+    throw new Error("The disk is full.");
+  });
+  host.answer(chatContracts.saveDraft, answer);
+  const store = createStore();
+  const end = keepDrafts(store);
+  store.set(keyAtom, { value: "sk-" });
+  await expect.poll(() => answer.mock.settledResults.length, { timeout: 10_000 }).toBe(2);
+  expect(answer.mock.calls[1]).toEqual(answer.mock.calls[0]);
+  end();
+  expect(answer).toHaveBeenCalledTimes(2);
 });

@@ -15,6 +15,8 @@ import {
 
 /** The host writes a draft to the disk, so it does not get each key. */
 const pauseMs = 250;
+/** After a failure, as on a full disk. */
+const longPauseMs = 2_000;
 
 /** By what they are drafts of. */
 type Texts = ReadonlyMap<string, Draft>;
@@ -74,6 +76,7 @@ export function showDrafts(store: WindowStateStore, drafts: readonly Draft[]): v
 /** Gives the host every draft soon after it has changed, until the returned function is called. */
 export function keepDrafts(store: WindowStateStore): () => void {
   let kept = readTexts(store);
+  let isKeeping = true;
   let timer: number | undefined;
   const save = () => {
     clearTimeout(timer);
@@ -81,8 +84,13 @@ export function keepDrafts(store: WindowStateStore): () => void {
     const texts = readTexts(store);
     for (const [name, draft] of new Map([...kept, ...texts])) {
       const text = texts.get(name)?.text ?? "";
-      if (text !== (kept.get(name)?.text ?? ""))
-        ipcClient.chat.saveDraft({ ...draft, text }).catch(console.error);
+      const keptText = kept.get(name)?.text ?? "";
+      if (text === keptText) continue;
+      ipcClient.chat.saveDraft({ ...draft, text }).catch((error: unknown) => {
+        console.error(error);
+        kept = withEntry(kept, name, { ...draft, text: keptText });
+        if (isKeeping) timer ??= window.setTimeout(save, longPauseMs);
+      });
     }
     kept = texts;
   };
@@ -93,6 +101,7 @@ export function keepDrafts(store: WindowStateStore): () => void {
   const ends = cells.map((cell) => store.sub(cell, saveSoon));
   addEventListener("pagehide", save);
   return () => {
+    isKeeping = false;
     for (const end of ends) end();
     removeEventListener("pagehide", save);
     save();
