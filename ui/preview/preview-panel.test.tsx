@@ -347,6 +347,18 @@ test("the error of a former page is not the last message of the next one", async
   await expect.element(page.getByText("The page has been loaded again.")).toBeVisible();
 });
 
+test("an app at another address than usual says why the user's entries are missing", async () => {
+  await renderPanel();
+  const { appUrl } = await showPage();
+  const notice = page.getByText(/your earlier entries are missing/);
+  expect(notice.query()).toBeNull();
+  runs.setRun({
+    phase: "ready",
+    url: { appUrl, originalUrl: appUrl, mode: "host", isMoved: true },
+  });
+  await expect.element(notice).toBeVisible();
+});
+
 test("a reload replaces the frame and keeps what the user is typing above it", async () => {
   await renderPanel();
   await started();

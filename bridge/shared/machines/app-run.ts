@@ -30,6 +30,8 @@ const appRunUrlSchema = z.strictObject({
   appUrl: z.string().min(1),
   originalUrl: z.string().min(1),
   mode: z.enum(["host", "docker", "cloud"]),
+  /** Another program has the preview's usual address, and only there the browser finds the user's entries. */
+  isMoved: z.boolean().optional(),
 });
 export type AppRunUrl = z.infer<typeof appRunUrlSchema>;
 

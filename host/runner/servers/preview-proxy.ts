@@ -16,13 +16,9 @@ import { isCurrentRun, type PreviewProxy, type RunningApp } from "./running-apps
 
 const log = createLogger("start_proxy_server");
 
-/** A browser keeps what a page stores by its address. */
-const movedLine =
-  "Another program has the preview's usual address. What was entered in the app is there again once that program has ended and the app is restarted.";
-
-/** Tells the user, and a model that looks for his entries, if the preview has another address than usual. */
-export const describeMove = ({ appId, proxy }: Pick<RunningApp, "appId" | "proxy">): string =>
-  proxy?.url && new URL(proxy.url).port !== `${getProxyPort(appId)}` ? movedLine : "";
+/** Whether the preview lacks its usual address. A browser keeps what a page stores by its address. */
+export const isMoved = ({ appId, proxy }: Pick<RunningApp, "appId" | "proxy">): boolean =>
+  proxy?.url !== undefined && new URL(proxy.url).port !== `${getProxyPort(appId)}`;
 
 /** An app's proxies take turns, so that each finds the port of the one before it free. */
 const inTurn = (run: RunningApp, work: () => Promise<void>) =>
@@ -52,8 +48,9 @@ export function closePreviewProxy(run: RunningApp): Promise<void> {
 /** Tells the machine and the windows where the preview is, if it is ready. */
 export function announcePreviewProxy(run: RunningApp): void {
   const { proxy, mode } = run;
-  if (proxy?.url && isCurrentRun(run))
-    run.output.announceProxyStarted({ appUrl: proxy.url, originalUrl: proxy.originalUrl, mode });
+  if (!proxy?.url || !isCurrentRun(run)) return;
+  const { url: appUrl, originalUrl } = proxy;
+  run.output.announceProxyStarted({ appUrl, originalUrl, mode, isMoved: isMoved(run) });
 }
 
 async function terminate(run: RunningApp): Promise<void> {
@@ -80,10 +77,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
     {
       onStarted(url) {
         proxy.url = url;
-        if (run.proxy !== proxy) return;
-        const message = describeMove(run);
-        if (message) run.output.send({ type: "stderr", message });
-        announcePreviewProxy(run);
+        if (run.proxy === proxy) announcePreviewProxy(run);
       },
       onWaiting: () => run.output.send({ type: "info", message: proxyWaitingLine }),
       onError(error) {

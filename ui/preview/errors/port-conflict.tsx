@@ -1,4 +1,5 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
+import type { ReactNode } from "react";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -33,10 +34,7 @@ export function PortConflict({ appId }: { appId: number }) {
   if (!conflict) return null;
   const { port, holder } = conflict;
   return (
-    <div
-      role="status"
-      className="flex shrink-0 flex-wrap items-center gap-2 border-t border-warn-line bg-warn-wash py-2 pr-2 pl-3"
-    >
+    <Strip>
       <p className="min-w-0 grow basis-xs">
         {holder
           ? t("preview.errors.portHeldByApp", { port, name: holder.name })
@@ -47,6 +45,27 @@ export function PortConflict({ appId }: { appId: number }) {
           {t("preview.errors.stopHolder", { name: holder.name })}
         </Button>
       )}
+    </Strip>
+  );
+}
+
+/** Without it, the app would seem to have lost what the user has entered. */
+export function MovedAddress() {
+  const { t } = useTranslator("home");
+  return (
+    <Strip>
+      <p>{t("preview.errors.addressTaken")}</p>
+    </Strip>
+  );
+}
+
+function Strip({ children }: { children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      className="flex shrink-0 flex-wrap items-center gap-2 border-t border-warn-line bg-warn-wash py-2 pr-2 pl-3"
+    >
+      {children}
     </div>
   );
 }

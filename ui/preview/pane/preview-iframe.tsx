@@ -11,7 +11,7 @@ import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
 import { useAnnotator } from "../annotator/use-annotator.ts";
 import { PreviewErrorBanner } from "../errors/error-banner.tsx";
 import { PreviewLoadingScreen } from "../errors/loading-screen.tsx";
-import { PartPortConflict } from "../errors/port-conflict.tsx";
+import { MovedAddress, PartPortConflict } from "../errors/port-conflict.tsx";
 import type { PreviewExtensions } from "../extensions.ts";
 import { AppPage } from "../page/app-page.tsx";
 import { useDeviceWidth } from "./device-mode.tsx";
@@ -85,6 +85,7 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
           )}
           {isRecorderBusy && recorder.setupOverlay}
         </div>
+        {url?.isMoved && <MovedAddress />}
         {url && !loading && <PartPortConflict appId={appId} />}
       </div>
       {/* Over the page and not in its place, so that the app keeps its state meanwhile. */}

@@ -46,7 +46,8 @@ const previewUrlOf = ({ phase, url }: AppRunSnapshot): AppRunUrl | null =>
 const isSameUrl = (one: AppRunUrl | null, other: AppRunUrl | null): boolean =>
   one?.appUrl === other?.appUrl &&
   one?.originalUrl === other?.originalUrl &&
-  one?.mode === other?.mode;
+  one?.mode === other?.mode &&
+  one?.isMoved === other?.isMoved;
 
 /** Grows each time the preview must load again. */
 export function usePreviewReloadEpoch(appId: number | null): number {

@@ -615,6 +615,7 @@ test("read_logs tells that another program has the address at which the user's e
   await app.start();
   const { call } = startTestTurn(host, app);
   expect(await call("read_logs")).toContain("there again once that program has ended");
+  expect(await app.snapshot()).toMatchObject({ url: { isMoved: true } });
   other.close();
 });
 

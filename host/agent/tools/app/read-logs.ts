@@ -12,7 +12,7 @@ import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { isInPreview } from "#host/runner/servers/idle-collection.ts";
-import { describeMove } from "#host/runner/servers/preview-proxy.ts";
+import { isMoved } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { servesCode } from "#host/runner/servers/serves-code.ts";
 import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
@@ -100,6 +100,10 @@ async function waitForQuiet(appId: number, signal: AbortSignal | undefined): Pro
   }
 }
 
+/** For a model that looks for the user's entries. */
+const movedLine =
+  "Another program has the preview's usual address. What was entered in the app is there again once that program has ended and the app is restarted.\n";
+
 function describeAddress(appId: number): string {
   if (appRuntimeService.isStarting(appId)) return "The app is still starting.\n";
   const run = runningApps.get(appId);
@@ -108,8 +112,7 @@ function describeAddress(appId: number): string {
   const url = run?.mode === "cloud" ? run.proxy?.url : run?.proxy?.originalUrl;
   if (!url) return "";
   const unseen = "No preview has its page open, so errors in the page would not show here.\n";
-  const move = describeMove(run);
-  return `The app runs at ${url}\n${move && `${move}\n`}${isInPreview(appId) ? "" : unseen}`;
+  return `The app runs at ${url}\n${isMoved(run) ? movedLine : ""}${isInPreview(appId) ? "" : unseen}`;
 }
 
 const pageLoad = /\[vite\] connecting/;

@@ -274,6 +274,8 @@ export const preview = {
     fixErrorWithAi: "Fix error with AI",
     portHeldByApp: "Port {{port}} is in use by the app {{name}}.",
     portHeldByOther: "Port {{port}} is in use by another program on this computer.",
+    addressTaken:
+      "Another program or user of this computer has this app's usual address. So your earlier entries are missing here, and what you enter now will be missing later. End that program, then restart the app.",
     stopHolder: "Stop {{name}}",
     appRunsButShows: "The app runs, but shows no page",
     appNotRunning: "The app is not running",

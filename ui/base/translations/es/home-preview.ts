@@ -277,6 +277,8 @@ export const preview: Translation<typeof english> = {
     fixErrorWithAi: "Corregir el error con IA",
     portHeldByApp: "El puerto {{port}} lo usa la app {{name}}.",
     portHeldByOther: "El puerto {{port}} lo usa otro programa de este equipo.",
+    addressTaken:
+      "Otro programa o usuario de este equipo ocupa la dirección habitual de esta app. Por eso no aparece aquí lo que introdujiste antes, y lo que introduzcas ahora no aparecerá después. Cierra ese programa y reinicia la app.",
     stopHolder: "Detener {{name}}",
     appRunsButShows: "La app está en marcha, pero no muestra ninguna página",
     appNotRunning: "La app no está en marcha",

@@ -269,6 +269,8 @@ export const preview: Translation<typeof english> = {
     fixErrorWithAi: "AI로 오류 수정",
     portHeldByApp: "{{name}} 앱이 {{port}} 포트를 사용하고 있습니다.",
     portHeldByOther: "이 컴퓨터의 다른 프로그램이 {{port}} 포트를 사용하고 있습니다.",
+    addressTaken:
+      "이 컴퓨터의 다른 프로그램이나 사용자가 이 앱의 평소 주소를 사용하고 있습니다. 그래서 이전에 입력한 내용이 여기에 보이지 않으며, 지금 입력하는 내용도 나중에는 보이지 않습니다. 그 프로그램을 종료한 다음 앱을 다시 시작하세요.",
     stopHolder: "{{name}} 중지",
     appRunsButShows: "앱이 실행 중이지만 페이지를 표시하지 않습니다",
     appNotRunning: "앱이 실행되고 있지 않습니다",

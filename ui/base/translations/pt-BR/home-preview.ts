@@ -275,6 +275,8 @@ export const preview: Translation<typeof english> = {
     fixErrorWithAi: "Corrigir erro com IA",
     portHeldByApp: "A porta {{port}} está em uso pelo app {{name}}.",
     portHeldByOther: "A porta {{port}} está em uso por outro programa deste computador.",
+    addressTaken:
+      "Outro programa ou usuário deste computador ocupa o endereço habitual deste app. Por isso, o que você inseriu antes não aparece aqui, e o que inserir agora não aparecerá depois. Encerre esse programa e reinicie o app.",
     stopHolder: "Parar {{name}}",
     appRunsButShows: "O app está em execução, mas não mostra nenhuma página",
     appNotRunning: "O app não está em execução",

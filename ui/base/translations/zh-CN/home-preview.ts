@@ -264,6 +264,8 @@ export const preview: Translation<typeof english> = {
     fixErrorWithAi: "用 AI 修复错误",
     portHeldByApp: "端口 {{port}} 正被应用 {{name}} 使用。",
     portHeldByOther: "端口 {{port}} 正被此计算机上的其他程序使用。",
+    addressTaken:
+      "此计算机上的其他程序或用户占用了此应用的常用地址。因此您之前输入的内容不会显示在这里，现在输入的内容以后也不会显示。请结束该程序，然后重启应用。",
     stopHolder: "停止 {{name}}",
     appRunsButShows: "应用正在运行，但没有显示页面",
     appNotRunning: "应用未运行",
