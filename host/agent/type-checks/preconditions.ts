@@ -50,8 +50,9 @@ export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): str
   return cliPath;
 }
 
-/** Such a configuration has no code of its own, and only refers to others. */
-const emptyFileList = /"files"\s*:\s*\[\s*\]/;
+/** Such a configuration has no code of its own. */
+const onlyRefers = (appPath: string, path: string) =>
+  /"files"\s*:\s*\[\s*\]/.test(readConfig(appPath, path));
 
 /**
  * Vite apps have a second configuration for what runs in Node, such as their server. The root of a
@@ -62,13 +63,19 @@ export async function findTypeCheckConfigs(
   mayRunTools: boolean,
 ): Promise<string[]> {
   const path = findTsconfig(appPath);
+  const found = new Set<string>();
   const parts = path && namesFiles(appPath, path) ? [] : await listPartConfigs(appPath);
   if (path && !parts.some((part) => isExtendedBy(appPath, path, part))) {
     const ofServer = join(appPath, "tsconfig.node.json");
     const hasServer = existsSync(join(appPath, "server")) && existsSync(ofServer);
-    return [...new Set([...readReferences(appPath, path), path, ...(hasServer ? [ofServer] : [])])];
+    // Its own options count too: with one that the compiler refuses, the project can't be built.
+    const root = join(appPath, "tsconfig.json");
+    if (path !== root && onlyRefers(appPath, root)) found.add(root);
+    addWithReferences(appPath, path, found);
+    return [...(hasServer ? found.add(ofServer) : found)];
   }
-  if (parts.length > 0) return parts;
+  for (const part of parts) addWithReferences(appPath, part, found);
+  if (found.size > 0) return [...found];
   // That it has no compiler either says more.
   resolveTypeScriptCli(appPath, mayRunTools);
   throw new TypeCheckPreconditionError(
@@ -116,18 +123,15 @@ function isExtendedBy(appPath: string, path: string, part: string): boolean {
   return [name, `${name}.json`].some((file) => resolve(dirname(part), file) === path);
 }
 
-/**
- * A configuration that only refers to others, and those if we know none by its name. Its own options
- * count too: with one that the compiler refuses, the project can't be built.
- */
-function readReferences(appPath: string, chosen: string): string[] {
-  const root = join(appPath, "tsconfig.json");
-  const text = existsSync(root) ? readProjectTextSync(appPath, "tsconfig.json") : null;
-  if (!text || !emptyFileList.test(text)) return [];
-  if (chosen !== root) return [root];
-  const paths = Array.from(text.matchAll(/"path"\s*:\s*"([^"]+)"/g), ([, path = ""]) => path);
-  const configs = paths.map((path) => (path.endsWith(".json") ? path : `${path}/tsconfig.json`));
-  return [root, ...configs.map((path) => join(appPath, path)).filter((path) => existsSync(path))];
+/** Adds a configuration, and where it only refers to others, those too. In a workspace, they may do the same. */
+function addWithReferences(appPath: string, path: string, found: Set<string>): void {
+  if (found.has(path) || !existsSync(path)) return;
+  found.add(path);
+  if (!onlyRefers(appPath, path)) return;
+  for (const [, to = ""] of readConfig(appPath, path).matchAll(/"path"\s*:\s*"([^"]+)"/g)) {
+    const file = to.endsWith(".json") ? to : join(to, "tsconfig.json");
+    addWithReferences(appPath, join(dirname(path), file), found);
+  }
 }
 
 export function typeCheckFailureKind(error: unknown): TypeCheckFailureKind | undefined {

@@ -78,7 +78,12 @@ test("an option that the compiler refuses counts in a configuration without code
   const references = [{ path: "./code" }];
   const app = host.addApp({
     "tsconfig.json": JSON.stringify({ files: [], references, compilerOptions: { baseUrl: "." } }),
-    "code/tsconfig.json": tsconfig,
+    // It has none either.
+    "code/tsconfig.json": JSON.stringify({
+      files: [],
+      references: [{ path: "tsconfig.lib.json" }],
+    }),
+    "code/tsconfig.lib.json": tsconfig,
     "code/src/a.ts": "export const count: number = '1';",
   });
   installTypeScript(app.folder, 7);
@@ -99,12 +104,13 @@ test("the parts of a workspace are checked with the compilers that they have", a
     "apps/web/tsconfig.json": tsconfig,
     "apps/web/src/a.ts": broken,
     "shared/package.json": "{}",
-    "shared/tsconfig.json": tsconfig,
-    "shared/src/b.ts": broken,
+    "shared/tsconfig.json": JSON.stringify({ files: [], references: [{ path: "./lib" }] }),
+    "shared/lib/tsconfig.json": tsconfig,
+    "shared/lib/src/b.ts": broken,
   });
   for (const part of ["apps/web", "shared"]) installTypeScript(join(app.folder, part), 7);
   const { problems } = await check(app.id);
-  expect(problems.map(({ file }) => file)).toEqual(["apps/web/src/a.ts", "shared/src/b.ts"]);
+  expect(problems.map(({ file }) => file)).toEqual(["apps/web/src/a.ts", "shared/lib/src/b.ts"]);
 });
 
 test("options that only the parts of a workspace extend are no project of their own", async () => {
