@@ -78,6 +78,7 @@ export async function checkTypesOfApp({
 const ownCheckers = [
   { checker: "svelte-check", files: ".svelte" },
   { checker: "@astrojs/check", files: ".astro" },
+  { checker: "@angular/compiler-cli", files: ".html" },
 ];
 
 async function check(project: Project): Promise<ProblemReport> {
