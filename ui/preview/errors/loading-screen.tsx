@@ -37,7 +37,8 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
   const endedTitle = lacksPage
     ? t("preview.errors.appRunsButShows")
     : t("preview.errors.appNotRunning");
-  const hasFailed = hasEnded && (phase === "errored" || Boolean(exit?.exitCode));
+  // Some servers report no error to whoever started them. One that the user has stopped has no exit.
+  const hasFailed = hasEnded && (phase === "errored" || exit !== null);
   const isWaitingForPage = entries.some(({ message }) => message === waitingForPage);
   const mayOpenPort = lacksPage || (isWaitingForPage && !exit);
 
