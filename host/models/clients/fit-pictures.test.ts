@@ -63,6 +63,11 @@ test.each([
   ["colours without their transparency", draw([0, 0, 0, 0], [0, 0, 0, 255]).png(), [white, black]],
   ["the transparent colour of a GIF", draw([0, 0, 0, 0], [0, 0, 0, 255]).gif(), [white, black]],
   ["a white logo on white", draw([255, 255, 255, 255], [0, 0, 0, 0]).png(), [white, black]],
+  [
+    "a black ground of thin black lines",
+    draw([0, 0, 0, 255], ...Array.from({ length: 4999 }, () => [0, 0, 0, 0])).png(),
+    [black, ...Array.from({ length: 4999 }, () => white)],
+  ],
   ["a first picture that passes at once", animate(0, [20, 9000, 20]), [white]],
   ["a beginning that does not come again", animate(1, [20, 9000, 20]), [black]],
   [

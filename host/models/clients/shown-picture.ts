@@ -35,8 +35,7 @@ export async function drawAsShown(bytes: Buffer): Promise<Sharp | undefined> {
 /** On white, as in our windows, unless that would leave nothing to see, as of a white logo. */
 async function findGround(image: Sharp): Promise<string> {
   const onWhite = image.clone().flatten({ background: "white" }).greyscale();
-  const small = await onWhite.resize({ width: 256, withoutEnlargement: true }).raw().toBuffer();
-  return small.every((value) => value > 230) ? "black" : "white";
+  return (await onWhite.raw().toBuffer()).every((value) => value > 230) ? "black" : "white";
 }
 
 /** Of a PNG with another one than screens have. What else describes its colours counts more. */
