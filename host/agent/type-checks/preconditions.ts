@@ -159,7 +159,11 @@ const listingSchema = z.union([
   z.object({ devDependencies: withTypeScript }),
 ]);
 
+/** In a workspace, often only its parts do. */
 async function packageListsTypeScript(appPath: string): Promise<boolean> {
-  const text = await readProjectText(appPath, "package.json").catch(() => null);
-  return listingSchema.safeParse(parseJson(text ?? "")).success;
+  for (const folder of ["", ...(await listPackageFolders(appPath))]) {
+    const text = await readProjectText(appPath, join(folder, "package.json")).catch(() => null);
+    if (listingSchema.safeParse(parseJson(text ?? "")).success) return true;
+  }
+  return false;
 }

@@ -328,7 +328,8 @@ test("tells what a project lacks for a check", async () => {
     kind: "precondition",
     message: expect.stringContaining("does not use TypeScript"),
   });
-  app.write({ "package.json": JSON.stringify({ devDependencies: { typescript: "7" } }) });
+  const manifest = JSON.stringify({ devDependencies: { typescript: "7" } });
+  app.write({ "apps/web/package.json": manifest });
   await expect(check(app.id)).rejects.toThrow("is listed in package.json but is not installed");
   installTypeScript(app.folder, 7);
   await expect(check(app.id)).rejects.toThrow("no tsconfig was found");
