@@ -2,8 +2,16 @@ import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { setShellUserData } from "#host/core/folders.ts";
 import { gitEnvironment, withoutLinuxFolders } from "./environment.ts";
 import { createLibcurlShim } from "./libcurl-shim.ts";
+
+let userData: string;
+beforeEach(() => setShellUserData((userData = mkdtempSync(join(tmpdir(), "git-")))));
+afterEach(() => {
+  setShellUserData(null);
+  rmSync(userData, { recursive: true });
+});
 
 test("folders of the Linux subsystem leave the search path of Windows", () => {
   const own = ["C:\\Windows\\System32", "C:\\Program Files\\Git\\cmd"];
@@ -22,10 +30,6 @@ test("git, and so the user's hooks, get none of our own tools and variables", ()
   expect(env.NODE_ENV).toBeUndefined();
   expect(env.PATH).not.toContain(join(import.meta.dirname, "..", "..", "node_modules"));
 });
-
-let userData: string;
-beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), "shim-"))));
-afterEach(() => rmSync(userData, { recursive: true }));
 
 const library = (name: string, path: string, flags = "libc6,x86-64") =>
   `\t${name} (${flags}) => ${path}\n`;

@@ -1,6 +1,6 @@
 import { realpathSync } from "node:fs";
 import { dirname, resolve } from "node:path";
-import { getUserDataPath } from "#host/core/folders.ts";
+import { getUserDataPath, isInsideAppsFolder } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { pathEnvKey } from "#host/base/search-path.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
@@ -51,6 +51,14 @@ export function gitEnvironment(
     ...installation.env,
     ...inEveryRun,
   };
+  // A network drive, or the disk of a former computer, may give the apps another owner. Git then shows no versions,
+  // and before 2.46 it does not know the pattern for all apps in the user's settings.
+  if (isInsideAppsFolder(cwd)) {
+    const count = Number(env.GIT_CONFIG_COUNT ?? 0);
+    env[`GIT_CONFIG_KEY_${count}`] = "safe.directory";
+    env[`GIT_CONFIG_VALUE_${count}`] = "*";
+    env.GIT_CONFIG_COUNT = String(count + 1);
+  }
   if (process.platform === "win32") {
     const path = pathEnvKey(env);
     env[path] = withoutLinuxFolders(env[path] ?? "");

@@ -1,9 +1,12 @@
-import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { getAppsFolder, resetAppsFolderCache } from "#host/core/folders.ts";
+import { startRepository } from "#testing/repository.ts";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 import { gitFileAtCommit } from "./history.ts";
 import { gitExclude } from "./local-excludes.ts";
+import { runGit } from "./run.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitCommit, gitIsClean, gitStageAll } from "./working-tree.ts";
 
@@ -126,4 +129,18 @@ test("the apps folder is marked as safe once, however its path is written", asyn
   for (const pattern of ["C:\\Apps/*", "C:/Apps/*", "/apps/*"]) await gitAddSafeDirectory(pattern);
   const config = readFileSync(join(app.home, ".gitconfig"), "utf8");
   expect(config).toBe("[safe]\n\tdirectory = C:/Apps/*\n\tdirectory = /apps/*\n");
+});
+
+test("apps of another owner, as on a network drive, keep their versions, and other folders are refused", async () => {
+  resetAppsFolderCache();
+  const shop = join(getAppsFolder(), "shop");
+  const list = async (folder: string) => {
+    mkdirSync(folder, { recursive: true });
+    startRepository(folder);
+    const env = { GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" };
+    return (await runGit(["ls-files"], folder, { env })).exitCode;
+  };
+  expect(await list(shop)).toBe(0);
+  expect(await list(app.path)).toBe(128);
+  resetAppsFolderCache();
 });
