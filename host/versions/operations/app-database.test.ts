@@ -98,7 +98,7 @@ test("the database follows a preview, the return and a restore", async () => {
   expect(shown.message).toContain("What you enter in it is not kept");
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
   const closed = await preview.run({ type: "CLOSE" });
-  expect(closed.message).toContain("works on its development database now");
+  expect(closed.message).toContain("development branch of the database is active now");
   expect(await connection()).toEqual(unchanged);
   expect(loadApp(app.id).neonActiveBranchId).toBe(development);
   const env = readFileSync(join(app.folder, ".env.local"), "utf8");
@@ -124,7 +124,9 @@ test("the database follows a preview, the return and a restore", async () => {
   expect(branchNames()).toEqual(["main", "development", "preview"]);
 
   // From there to the newest version, whose data are the present ones.
-  await preview.run({ type: "SELECT_VERSION", versionId: app.git("rev-parse", "main") });
+  const versionId = app.git("rev-parse", "main");
+  const newest = await preview.run({ type: "SELECT_VERSION", versionId });
+  expect(newest.message).toContain("What you enter in it is kept");
   expect(await connection()).toEqual({ isDevelopment: true, canPush: false, hasOrders: false });
 });
 

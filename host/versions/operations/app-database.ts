@@ -48,6 +48,7 @@ const checkConnection = "Please check your app's database connection before rely
 
 const copyNote =
   "The app works with a copy of this version's data. What you enter in it is not kept.";
+const noCopyNote = "The app works with its present data again. What you enter in it is kept.";
 
 const isGone = (error: unknown): error is VelkrinStudioError =>
   isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
@@ -121,17 +122,17 @@ export class AppDatabase {
   async enterPreview(timestamp: string | undefined): Promise<string | null> {
     try {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
+      const wasOnCopy = Boolean(await readOwnDatabaseUrl(this.#appPath));
       // Without data of its own, it must not go on showing those of the version before it.
-      if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
+      if (!timestamp) return await this.#fallBackToDevelopmentBranch(wasOnCopy ? noCopyNote : null);
       if (await usesForeignDatabase(this.#appPath)) return null;
-      const isFirst = !(await readOwnDatabaseUrl(this.#appPath));
       await assertEnvLocalCounts(this.#appPath);
       const ownUri = await getNeonConnectionUri(this.#development);
       const preview = await this.#fillPreviewBranch(timestamp);
       const connectionUri = await getNeonConnectionUri(preview);
       await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri, ownUri });
       log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
-      return isFirst ? copyNote : null;
+      return wasOnCopy ? null : copyNote;
     } catch (error) {
       return this.#fallBackToDevelopmentBranch(this.#describeRestoreFailure(error));
     }
@@ -189,7 +190,7 @@ export class AppDatabase {
     }
     const warning = await returnToDevelopment(app, branchId);
     const note =
-      "The app works on its development database now, and no longer on the branch that you had chosen.";
+      "The development branch of the database is active now, and no longer the one that you had chosen.";
     return [note, warning].filter(Boolean).join("\n");
   }
 
