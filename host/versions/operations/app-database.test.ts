@@ -711,7 +711,8 @@ test("an app that the user has led to a database of his own stays there", async 
   expect(readOwn()).toBe(own);
   await preview.run({ type: "CLOSE" });
   expect(readOwn()).toBe(own);
-  await preview.run({ type: "RESTORE", versionId: first, toldLoss: orders });
+  const restored = await preview.run({ type: "RESTORE", versionId: first, toldLoss: orders });
+  expect(restored.message).toContain("the database that the app uses stays as it is");
   expect(readOwn()).toBe(own);
 });
 

@@ -111,6 +111,8 @@ export class AppDatabase {
     try {
       if (timestamp) await this.#restoreDevelopmentBranch(timestamp, preRestoreHead);
       isRestored = Boolean(timestamp);
+      if (isRestored && (await usesForeignDatabase(this.#appPath)))
+        warnings.push("Only Neon's data went back: the database that the app uses stays as it is.");
     } catch (error) {
       warnings.push(this.#describeRestoreFailure(error));
     }
