@@ -23,7 +23,7 @@ test("projects are found in the home of a user who has another name on a new mac
   const shop = add({ path: "/home/ana before/Obra/shop" });
   const notes = add({
     path: "",
-    directory: "/Users/ana-before/Morvint Studio/Projects/Workspaces/notes",
+    directory: "/home/office/ana/Morvint Studio/Projects/Workspaces/notes",
   });
   const lost = add({ path: "/home/ana before/Obra/lost" });
   const elsewhere = add({ path: "/mnt/disk/Obra/shop" });

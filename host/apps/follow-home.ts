@@ -29,10 +29,15 @@ export function followHome(): void {
   }
 }
 
+/** What comes after a home. That of a company's account may lie deeper, and our own folders tell where it ends. */
+const placesInHome = [
+  /[\\/](?:(?:home|Users)[\\/][^\\/]+|root)[\\/](.+)$/,
+  /[\\/]home[\\/].+?[\\/](Morvint Studio[\\/].+)$/,
+];
+
 /** Null for a folder that is where it was, or that is not in the present home either. */
 function findInPresentHome(folder: string | null | undefined): string | null {
   if (!folder || !isAbsolute(folder) || existsSync(folder)) return null;
-  const [, place] = /[\\/](?:(?:home|Users)[\\/][^\\/]+|root)[\\/](.+)$/.exec(folder) ?? [];
-  const present = place && join(homedir(), place);
-  return present && existsSync(present) ? present : null;
+  const places = placesInHome.flatMap((place) => place.exec(folder)?.[1] ?? []);
+  return places.map((place) => join(homedir(), place)).find((path) => existsSync(path)) ?? null;
 }
