@@ -4,6 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -11,6 +12,7 @@ const consequence = phrase("settings:rows.deleteAllAppsChats");
 
 export function ResetEverything() {
   const { t } = useTranslator("settings");
+  const folder = useSettings().settings?.customAppsFolder;
   const [isAsking, setAsking] = useState(false);
   const {
     mutate: reset,
@@ -43,6 +45,7 @@ export function ResetEverything() {
         onConfirm={() => reset()}
         onCancel={() => setAsking(false)}
       >
+        {folder && <p>{t("rows.resetDeletesAppsIn", { folder })}</p>}
         <p className="text-2">{t("rows.projectsInFoldersOwn")}</p>
       </ConfirmDialog>
       <RestartDialog open={isSuccess} />
