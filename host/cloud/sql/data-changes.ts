@@ -400,7 +400,8 @@ async function findConversions(sql: string, commands: Node[]): Promise<DataChang
 }
 
 /** Chance makes examples, such as numbers in stock. As a text, like in `md5(random()::text)`, it makes codes. */
-const isByChance = (sql: string) => /\brandom\s*\(\s*\)(?!\s*::\s*text)/i.test(sql);
+const isByChance = (sql: string) =>
+  /\brandom\s*\(\s*\)(?!\s*(?:::|as)\s*(?:text|varchar))/i.test(sql);
 
 /** Returns what an update calculates from each row alone, or null if it needs others. */
 async function findValues(sql: string, update: UpdateStmt): Promise<string[][] | null> {
