@@ -167,10 +167,14 @@ export function createVercelClient(token: string) {
           body: variables,
         },
       ),
+    /** Returns an empty text for one that Vercel shows to nobody. */
     readEnvVar: async ({ projectId, teamId }: VercelProjectRef, id: string) => {
       const path = urlPath`/v1/projects/${projectId}/env/${id}`;
       const query = { teamId };
-      return (await send<{ value?: string }>("read the variable", "GET", path, { query })).value;
+      const { value = "" } = await send<{ value?: string }>("read the variable", "GET", path, {
+        query,
+      });
+      return value;
     },
     removeEnvVar: ({ projectId, teamId }: VercelProjectRef, id: string) =>
       send<unknown>("remove the variable", "DELETE", urlPath`/v9/projects/${projectId}/env/${id}`, {

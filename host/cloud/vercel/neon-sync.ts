@@ -123,7 +123,9 @@ export async function removeNeonEnvVarsFromVercel(
     if (!vercelSyncTargets.some((synced) => target.includes(synced))) continue;
     await warnings.attempt(`Failed to remove ${key} from Vercel`, async () => {
       // The site may have had a database of its own before, and never got the app's.
-      if (key === "DATABASE_URL" && !isNeonUrl(await client.readEnvVar(project, id))) return;
+      const value = key === "DATABASE_URL" ? await client.readEnvVar(project, id) : null;
+      if (value === "") throw new Error("Vercel hides its value, which may be the site's own.");
+      if (value !== null && !isNeonUrl(value)) return;
       await client.removeEnvVar(project, id);
       removedKeys.push(key);
     });
