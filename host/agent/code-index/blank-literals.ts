@@ -1,7 +1,10 @@
 const blank = (text: string) => text.replace(/[^\r\n]+/g, (run) => " ".repeat(run.length));
 
-/** A slash where a value begins. In JSX, one follows `<`, `}` or a name, or ends a tag. */
-const regularExpression = String.raw`(?<=(?:[(,=:[!&|?;{]|=>|\breturn)[ \t]*|^\s*)\/(?!>)(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^\\/[\n])+\/`;
+/**
+ * A slash where a value begins. In JSX, one follows `<`, `}` or a name, or ends a tag. One that divides may
+ * follow TypeScript's `!`, or begin a line, before a blank.
+ */
+const regularExpression = String.raw`(?<=(?:[(,=:[&|?;{]|(?<![\w$)\]])!|=>|\breturn)[ \t]*|^\s*(?!\/\s))\/(?!>)(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^\\/[\n])+\/`;
 
 /**
  * Replaces every comment and regular expression, and what is between the quotes of a string, by blanks,

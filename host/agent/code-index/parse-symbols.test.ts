@@ -43,6 +43,11 @@ test.each([
     ["function a 1-5 map,split", "variable c 6-9 d"],
   ],
   [
+    "what is divided by, after a `!` and on a new line",
+    "function a(b) {\n  return b! / c(); // {\n}\nfunction d(e) {\n  return e\n    / f(); // {\n}",
+    ["function a 1-3 c", "function d 4-7 f"],
+  ],
+  [
     "all of a component whose parameters or result take several lines",
     "export function A({\n  b,\n}: Props): { c: D } {\n  e();\n}\nconst F = (g: (h: I) => J) => (\n  <p>\n    Don't\n    {k()}\n  </p>\n)\nfunction l() {}",
     ["function A 1-5 e", "variable F 6-11 k", "function l 12-12 "],
