@@ -14,17 +14,16 @@ const packageSchema = z.object({
   bin: z.object({ tsc: text, "vue-tsc": text }).catch({}),
 });
 
-/** The real path of the `package.json` of the TypeScript that Node would give the app. */
-export function findTypeScriptPackage(
-  appPath: string,
-  name: "typescript" | "vue-tsc" = "typescript",
-): string | undefined {
-  for (let folder = resolve(appPath); ; folder = dirname(folder)) {
+/** The real path of the `package.json` of the package that Node would give the code in a folder. */
+export function findInstalledPackage(start: string, name: string): string | undefined {
+  for (let folder = resolve(start); ; folder = dirname(folder)) {
     const path = join(folder, "node_modules", name, "package.json");
     if (existsSync(path)) return realpathSync(path);
     if (dirname(folder) === folder) return undefined;
   }
 }
+
+export const findTypeScriptPackage = (folder: string) => findInstalledPackage(folder, "typescript");
 
 /** The path of the `package.json` of the TypeScript that comes with the application. */
 export const ownTypeScriptPackage = () =>

@@ -8,6 +8,7 @@ import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText, readProjectTextSync } from "#host/base/project-folder.ts";
 import type { TypeCheckFailureKind } from "#host/apps/requests/check-problems.ts";
 import {
+  findInstalledPackage,
   findTsconfig,
   findTypeScriptPackage,
   ownTypeScriptPackage,
@@ -40,7 +41,7 @@ export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): str
     throw notFound(`Failed to load TypeScript from ${appPath}: package is not installed`);
   let cliPath: string | undefined;
   try {
-    const ofVue = mayRunTools && findTypeScriptPackage(appPath, "vue-tsc");
+    const ofVue = mayRunTools && findInstalledPackage(appPath, "vue-tsc");
     ({ cliPath } = readTypeScriptPackage(ofVue || packagePath));
   } catch {
     throw notFound(`Failed to read TypeScript package metadata at ${packagePath}`);
@@ -52,7 +53,7 @@ export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): str
 
 /** Such a configuration has no code of its own. */
 const onlyRefers = (appPath: string, path: string) =>
-  /"files"\s*:\s*\[\s*\]/.test(readConfig(appPath, path));
+  /"(?:files|include)"\s*:\s*\[\s*\]/.test(readConfig(appPath, path));
 
 /**
  * Vite apps have a second configuration for what runs in Node, such as their server. The root of a

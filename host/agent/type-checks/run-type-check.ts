@@ -1,5 +1,4 @@
 import { hash } from "node:crypto";
-import { existsSync } from "node:fs";
 import { mkdir, realpath, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { agentEvents } from "#bridge/contracts/agent.ts";
@@ -7,6 +6,7 @@ import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { mayRunToolsOf } from "#host/apps/app-records.ts";
+import { findInstalledPackage } from "#host/apps/find-typescript.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { prependPathEntry } from "#host/base/search-path.ts";
@@ -83,7 +83,8 @@ const ownCheckers = [
 
 async function check(project: Project): Promise<ProblemReport> {
   const reports: ProblemReport[] = [];
-  for (const configPath of await findTypeCheckConfigs(project.appPath, project.mayRunTools)) {
+  const configPaths = await findTypeCheckConfigs(project.appPath, project.mayRunTools);
+  for (const configPath of configPaths) {
     const cliPath = resolveTypeScriptCli(dirname(configPath), project.mayRunTools);
     reports.push(await checkConfig(project, cliPath, configPath));
   }
@@ -91,7 +92,7 @@ async function check(project: Project): Promise<ProblemReport> {
   // Configurations share files, such as the types that a page and its server exchange.
   const problems = reports.flatMap((report) => report.problems);
   const unread = ownCheckers.filter(({ checker }) =>
-    existsSync(join(project.appPath, "node_modules", checker)),
+    configPaths.some((path) => findInstalledPackage(dirname(path), checker)),
   );
   return {
     problems: [...new Map(problems.map((one) => [JSON.stringify(one), one])).values()],

@@ -104,12 +104,14 @@ test("the parts of a workspace are checked with the compilers that they have", a
     "apps/web/tsconfig.json": tsconfig,
     "apps/web/src/a.ts": broken,
     "shared/package.json": "{}",
-    "shared/tsconfig.json": JSON.stringify({ files: [], references: [{ path: "./lib" }] }),
+    "shared/tsconfig.json": JSON.stringify({ include: [], references: [{ path: "./lib" }] }),
     "shared/lib/tsconfig.json": tsconfig,
     "shared/lib/src/b.ts": broken,
   });
   for (const part of ["apps/web", "shared"]) installTypeScript(join(app.folder, part), 7);
-  const { problems } = await check(app.id);
+  writeFiles(app.folder, { "apps/web/node_modules/svelte-check/package.json": "{}" });
+  const { problems, unread } = await check(app.id);
+  expect(unread).toEqual([{ files: ".svelte", checker: "svelte-check" }]);
   expect(problems.map(({ file }) => file)).toEqual(["apps/web/src/a.ts", "shared/lib/src/b.ts"]);
 });
 
