@@ -94,13 +94,12 @@ function without(names: readonly string[]): Filter {
 }
 
 const everything = without([]);
-/**
- * Worktrees are at the original: git would check none of their branches out in the copy. And what locks the
- * original for a moment would lock the copy for good.
- */
+/** What locks the original, or a submodule of it, for a moment would lock the copy for good. */
+const withoutLocks = without(["index.lock"]);
+/** Worktrees are at the original: git would check none of their branches out in the copy. */
 const withoutWorktrees: Filter = {
   keeps: (name) => name !== "worktrees" && !name.endsWith(".lock"),
-  enter: () => everything,
+  enter: () => withoutLocks,
 };
 const withoutPackages = without(["node_modules"]);
 const nothing: Filter = { keeps: () => false, enter: () => nothing };

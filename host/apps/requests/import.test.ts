@@ -27,7 +27,8 @@ test("a project is copied with its history, and without what it ignores", async 
     { withGit: true },
   );
   db.delete(apps).run();
-  projects.folder("shop", { "node_modules/c/d.js": "d", ".git/index.lock": "" });
+  const locks = [".git/index.lock", ".git/modules/part/index.lock"];
+  projects.folder("shop", { "node_modules/c/d.js": "d", [locks[0]!]: "", [locks[1]!]: "" });
   const { appId, chatId } = await window.request(importApp, {
     path: shop.folder,
     appName: " My  Shop ",
@@ -48,7 +49,7 @@ test("a project is copied with its history, and without what it ignores", async 
   const initialCommitHash = shop.git("rev-parse", "HEAD");
   expect(allChats()).toMatchObject([{ id: chatId, appId, chatMode: null, initialCommitHash }]);
   expect(shop.git("-C", folder, "status", "--porcelain")).toBe("");
-  expect(existsSync(join(folder, ".git/index.lock"))).toBe(false);
+  expect(locks.filter((lock) => existsSync(join(folder, lock)))).toEqual([]);
 });
 
 test("the user learns what git ignores, chooses what the copy takes along, and of a repository around", async () => {
