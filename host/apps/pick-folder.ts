@@ -1,3 +1,4 @@
+import { basename, dirname } from "node:path";
 import type { IpcRequestEvent, Shell } from "#host/desktop/types.ts";
 
 /** What asking for a folder takes of the desktop; it is there as soon as a window can ask. */
@@ -14,5 +15,7 @@ export async function pickFolder(
     .windows()
     .find(({ page }) => page.id === sender.id);
   const chosen = await dialogs.open(window ?? null, { ...options, folders: true });
-  return chosen?.[0] ?? null;
+  const [path = null] = chosen ?? [];
+  // Some dialogs list it first, and choose what is first when the user presses Enter once too often.
+  return path && basename(path) === ".git" ? dirname(path) : path;
 }

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { projectLists } from "#bridge/contracts/scopes.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
@@ -16,9 +16,7 @@ import { type FolderPicker, pickFolder } from "../pick-folder.ts";
 /** Handles the requests by which an existing project becomes an app. */
 export function registerImportHandlers(shell: FolderPicker): void {
   registerContractHandler(systemContracts.selectAppFolder, async (event) => {
-    const chosen = await pickFolder(shell, event, { title: "Select App Folder to Import" });
-    // Some dialogs list it first, and choose what is first when the user presses Enter once too often.
-    const path = chosen && basename(chosen) === ".git" ? dirname(chosen) : chosen;
+    const path = await pickFolder(shell, event, { title: "Select App Folder to Import" });
     return { path, name: path && basename(path) };
   });
 
