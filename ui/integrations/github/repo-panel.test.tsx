@@ -127,6 +127,8 @@ test("what the host asks about is shown, and only that is published", async () =
   await expect.element(screen.getByText("https://files.example/lfs")).toBeVisible();
   await button("Publish").click();
   expect(requestedOps()).toEqual([{ type: "push", mode: "normal", seen: "c" }]);
+  // The review was longer than the window.
+  await expect.element(button("Sync to GitHub")).toHaveFocus();
 });
 
 test("a paused rebase can be continued after whatever else has worked", async () => {

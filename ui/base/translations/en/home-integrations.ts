@@ -99,7 +99,7 @@ export const integrations = {
     publishesDeleted_one: "{{count}} deleted document would be published",
     publishesDeleted_other: "{{count}} deleted documents would be published",
     deletedCanBeRead:
-      "Earlier versions still have it, and everyone who may see the repository could read it there.",
+      "Earlier versions still hold what you deleted, and everyone who may see the repository could read it there.",
     sendsLargeFiles: "Large files go to another server",
     projectNamesServer:
       "GitHub gets only references to them. The project itself names this server:",

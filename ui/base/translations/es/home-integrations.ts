@@ -99,7 +99,7 @@ export const integrations: Translation<typeof english> = {
     publishesDeleted_one: "Se publicaría {{count}} documento eliminado",
     publishesDeleted_other: "Se publicarían {{count}} documentos eliminados",
     deletedCanBeRead:
-      "Sigue en versiones anteriores, y quien pueda ver el repositorio podría leerlo allí.",
+      "Las versiones anteriores aún contienen lo eliminado, y quien pueda ver el repositorio podría leerlo allí.",
     sendsLargeFiles: "Los archivos grandes van a otro servidor",
     projectNamesServer:
       "GitHub solo recibe referencias a ellos. El propio proyecto indica este servidor:",

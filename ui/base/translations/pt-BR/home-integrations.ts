@@ -99,7 +99,7 @@ export const integrations: Translation<typeof english> = {
     publishesDeleted_one: "{{count}} documento excluído seria publicado",
     publishesDeleted_other: "{{count}} documentos excluídos seriam publicados",
     deletedCanBeRead:
-      "Ele ainda está em versões anteriores, e quem puder ver o repositório poderia lê-lo ali.",
+      "As versões anteriores ainda contêm o que foi excluído, e quem puder ver o repositório poderia lê-lo ali.",
     sendsLargeFiles: "Os arquivos grandes vão para outro servidor",
     projectNamesServer:
       "O GitHub recebe apenas referências a eles. O próprio projeto indica este servidor:",

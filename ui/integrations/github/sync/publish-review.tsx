@@ -9,12 +9,19 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { revealAll } from "#ui/shared/user-input/consent-preview.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 
-/** Shows what a push would publish, which the host asks for, and then publishes exactly that. */
-export function PublishReview({ ops }: { ops: GitHubOps }) {
-  return ops.banner?.code === "NEEDS_REVIEW" && <Review key={ops.revision} ops={ops} />;
+interface PublishReviewProps {
+  ops: GitHubOps;
+  /** Leads back to where the result is shown: the review may be higher than the window, and goes. */
+  onAnswer: () => void;
 }
 
-function Review({ ops }: { ops: GitHubOps }) {
+/** Shows what a push would publish, which the host asks for, and then publishes exactly that. */
+export function PublishReview(props: PublishReviewProps) {
+  const { banner, revision } = props.ops;
+  return banner?.code === "NEEDS_REVIEW" && <Review key={revision} {...props} />;
+}
+
+function Review({ ops, onAnswer }: PublishReviewProps) {
   const { t } = useTranslator("home");
   const { appId, revision } = ops;
   const { data, isLoading } = useQuery({
@@ -31,11 +38,21 @@ function Review({ ops }: { ops: GitHubOps }) {
         <Button
           variant="ink"
           disabled={!data || !ops.capabilities.canSync}
-          onClick={() => ops.request({ type: "push", mode: "normal", seen: data?.commit })}
+          onClick={() => {
+            onAnswer();
+            ops.request({ type: "push", mode: "normal", seen: data?.commit });
+          }}
         >
           {t("integrations.github.publishThis")}
         </Button>
-        <Button onClick={() => ops.send({ type: "BANNER_DISMISSED" })}>{t("common:cancel")}</Button>
+        <Button
+          onClick={() => {
+            onAnswer();
+            ops.send({ type: "BANNER_DISMISSED" });
+          }}
+        >
+          {t("common:cancel")}
+        </Button>
       </div>
     </Card>
   );

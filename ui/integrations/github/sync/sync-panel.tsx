@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { RefreshCw } from "lucide-react";
+import { useRef } from "react";
 import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -27,6 +28,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
   const { t } = useTranslator("home");
   const ops = useGitHubOps(appId);
   const { banner, capabilities, conflicts, isSyncing } = ops;
+  const syncButton = useRef<HTMLButtonElement>(null);
   const hasPushed = banner?.completedOperation === "push";
   const hasNewerVersions = useHasNewerVersions(appId, hasPushed ? branch : null);
   const isDisconnecting = ops.runningOperation?.type === "disconnect";
@@ -46,6 +48,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
       {branch && <BranchControls ops={ops} />}
       <div className="flex flex-wrap gap-2">
         <Button
+          ref={syncButton}
           variant="ink"
           busy={isSyncing}
           disabled={!capabilities.canSync}
@@ -66,7 +69,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
       <RebaseRecovery ops={ops} />
       {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
       {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
-      <PublishReview ops={ops} />
+      <PublishReview ops={ops} onAnswer={() => syncButton.current?.focus()} />
       {banner?.kind === "success" && !hasNewerVersions && (
         <Status variant="ok">{banner.message}</Status>
       )}
