@@ -486,7 +486,7 @@ test.each([
   ["deleted", "localStorage.removeItem('orders'); save([])"],
 ])("an undo brings back what the code has %s, also in a later session", async (_, script) => {
   const since = Date.now();
-  await enterAndChange(script);
+  await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);
   await changeCode();
   await page.evaluate("sessionStorage.clear()");
   await page.goto(page.url());
@@ -500,6 +500,8 @@ test.each([
       return readOrders();
     })
     .toBe(people);
+  // Or the next answer would not do it again.
+  expect(await page.evaluate("localStorage.getItem('hasDoneIt')")).toBeNull();
 });
 
 test("entries follow the code from one form into another, through a change, an undo and a redo", async () => {

@@ -107,8 +107,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   /** From every page, also of a site to which the app has led. The panel puts in what the browser calls its origin. */
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
-  /** The app's code has replaced what the user has entered there, and he may miss it. */
-  message(["morvint-page-lacks-entries"], { isLacking: z.boolean() }),
+  /** The app's code has replaced what the user has entered there, such as the example, and he may miss it. */
+  message(["morvint-page-lacks-entries"], { isLacking: z.boolean(), example: z.string() }),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {

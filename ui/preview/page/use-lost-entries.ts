@@ -15,11 +15,12 @@ export function useLostEntries(): void {
   }, []);
   useEffect(() => close, [close]);
   usePreviewPageMessages({
-    "morvint-page-lacks-entries"({ isLacking }) {
+    "morvint-page-lacks-entries"({ isLacking, example }) {
       close();
       if (!isLacking) return;
-      question.current = showInputRequiredToast(t("preview.page.entriesReplaced"), (answer) =>
-        post({ type: "morvint-bring-entries-back", isWanted: answer === "y" }),
+      question.current = showInputRequiredToast(
+        t("preview.page.entriesGone", { example }),
+        (answer) => post({ type: "morvint-bring-entries-back", isWanted: answer === "y" }),
       );
     },
   });

@@ -4,6 +4,7 @@ import { followChanges, losesEntries } from "./list-loss.ts";
 export interface KeptEntries {
   /** Its name there. */
   key: string;
+  /** Empty if there was nothing. */
   value: string;
   /** What the page has put there; null if it has deleted it. */
   by: string | null;
@@ -57,7 +58,7 @@ export function noteReplaced(kept: KeptEntries, changedAt: number): Promise<void
 /** Adds what the page has replaced, once for each change of the code. */
 function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): KeptEntries[] {
   const last = all.findLast(({ key, undoneSince }) => key === kept.key && !undoneSince);
-  if (!last || last.at < changedAt) return kept.value ? [...all, kept] : all;
+  if (!last || last.at < changedAt || (!last.value && kept.value)) return [...all, kept];
   const isAnswered = last.isSettled && kept.by !== null && last.by !== kept.value;
   if (kept.isOfUse || isAnswered) return all;
   const value = recall([last], kept.value, "former")!;
@@ -70,8 +71,7 @@ export const isMissing = ({ value, by, isSettled }: KeptEntries, current: string
 
 /** What stood there before the page has replaced it, once or several times, with all that the user has done since. */
 export const recall = (kept: KeptEntries[], current: string | null, form: "former" | "present") =>
-  kept.reduceRight(
-    (now, { value, by }) =>
-      now === by && form === "former" ? value : followChanges(value, by, now ?? "", form),
-    current,
-  );
+  kept.reduceRight((now, { value, by }) => {
+    if ((now ?? "") === (by ?? "") && form === "former") return value;
+    return value ? followChanges(value, by, now ?? "", form) : now;
+  }, current);

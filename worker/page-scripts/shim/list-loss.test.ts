@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { addBroughtAlong, findNewForm, followChanges, losesEntries } from "./list-loss.ts";
+import {
+  addBroughtAlong,
+  describeLost,
+  findNewForm,
+  followChanges,
+  losesEntries,
+} from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -32,6 +38,14 @@ test.each([
   ["the next place of a snake", [{ x: 1, y: 2 }], [{ x: 5, y: 5 }], false],
 ])("judges %s", (_, former, value, isLost) => {
   expect(losesEntries(JSON.stringify(former), JSON.stringify(value))).toBe(isLost);
+});
+
+test.each([
+  [store(items), store(items.slice(0, 1)), "Ben Ott"],
+  [[{ id: "a-few", day: "2027-01-05T10:00:00.000Z", kg: 80 }], [], "2027-01-05T10:00:00.000Z"],
+  ["Call Anna on Monday", "", "Call Anna on Monday"],
+])("names an entry that is gone, as the user knows it", (former, value, name) => {
+  expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
 });
 
 test("adds what the code has brought into its form, and neither what other code has added nor anything twice", () => {

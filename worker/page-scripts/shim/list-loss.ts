@@ -61,6 +61,17 @@ export function losesEntries(former: string, value: string): boolean {
   return [...texts].filter(isGone).length > texts.size / 2;
 }
 
+/** One of the entries that are gone, by its first words. */
+export function describeLost(former: string, value: string): string {
+  const known = new Set(entriesIn(value).map((entry) => JSON.stringify(entry)));
+  const lost = entriesIn(former).find((entry) => !known.has(JSON.stringify(entry)));
+  const fields = leavesIn(isRecord(lost) ? { ...lost, id: "" } : (lost ?? former));
+  const hasWords = (field: unknown) => typeof field === "string" && /\p{L}{2}/u.test(field);
+  const name: unknown = fields.find(hasWords) ?? fields.find(Boolean) ?? "";
+  const text = String(name);
+  return text.length > 50 ? `${text.slice(0, 50)}…` : text;
+}
+
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
   entriesIn(value).length === 1 && entriesIn(former).length > 1 && !hasEntriesOf(value, former);

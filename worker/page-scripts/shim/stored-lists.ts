@@ -3,7 +3,13 @@ import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
 import { changeKept, isMissing, type KeptEntries, noteReplaced, recall } from "./kept-entries.ts";
-import { addBroughtAlong, beginsAnew, findNewForm, losesEntries } from "./list-loss.ts";
+import {
+  addBroughtAlong,
+  beginsAnew,
+  describeLost,
+  findNewForm,
+  losesEntries,
+} from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
@@ -71,15 +77,18 @@ export function keepStoredLists(): void {
   // Another window has brought entries back: this one would save over them what it still shows.
   window.addEventListener("storage", ({ key, newValue }) => {
     if (key === returnedName && newValue !== null) leave();
+    else askLater();
   });
 
   /** Puts back what the page has replaced, and shows it. */
   const giveBack = async (find: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
     await changeKept((all) =>
       find(all, (key, value) => {
-        if (value === getItem.call(localStorage, key)) return;
+        if (value === (getItem.call(localStorage, key) ?? "")) return;
         isLeaving = true;
-        setItem.call(localStorage, key, value);
+        // An undone answer may have noted that it has done something once. The next one may do it again.
+        if (value) setItem.call(localStorage, key, value);
+        else removeItem.call(localStorage, key);
       }),
     );
     if (!isLeaving) return;
@@ -98,7 +107,11 @@ export function keepStoredLists(): void {
     question = setTimeout(() => {
       void changeKept((all) => {
         const missing = findMissing(all);
-        postToPanel({ type: "morvint-page-lacks-entries", isLacking: missing.length > 0 });
+        const [example = ""] = missing.map(({ key, value }) =>
+          describeLost(value, getItem.call(localStorage, key) ?? ""),
+        );
+        const isLacking = missing.length > 0;
+        postToPanel({ type: "morvint-page-lacks-entries", isLacking, example });
         for (const [key, error] of lostAgain)
           if (missing.some((kept) => kept.key === key)) reportError(error);
         lostAgain.clear();
@@ -144,7 +157,7 @@ export function keepStoredLists(): void {
         // What the undone code has lost a redo would lose again.
         const isLost = last.by === current && isMissing(last, current);
         const left = own[0]?.value ?? (isLost ? last.value : current);
-        const returned = addBroughtAlong(recall(former, left, "former")!, current, kept);
+        const returned = addBroughtAlong(recall(former, left, "former") ?? "", current, kept);
         rest = rest.filter((one) => !former.includes(one) && !own.includes(one));
         const undo = isRedo ? {} : { undoneSince: since };
         const record = { key, value: left ?? "", by: returned, at: returnedAt - 1, ...undo };

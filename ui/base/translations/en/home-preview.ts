@@ -350,8 +350,8 @@ export const preview = {
     pageLoadedAgain: "The page has been loaded again.",
     linkLedNowhere:
       "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
-    entriesReplaced:
-      "The app has replaced entries that you had saved in it. Do you want them back?",
+    entriesGone:
+      "Entries that you had saved in the app are gone, such as “{{example}}”. Do you want them back?",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:

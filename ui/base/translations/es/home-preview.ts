@@ -350,8 +350,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "La página se ha vuelto a cargar.",
     linkLedNowhere:
       "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
-    entriesReplaced:
-      "La aplicación ha reemplazado entradas que habías guardado en ella. ¿Quieres recuperarlas?",
+    entriesGone:
+      "Han desaparecido datos que habías guardado en la aplicación, como «{{example}}». ¿Quieres recuperarlos?",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:

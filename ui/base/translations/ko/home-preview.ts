@@ -340,7 +340,7 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "페이지를 다시 불러왔습니다.",
     linkLedNowhere:
       "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
-    entriesReplaced: "앱에 저장해 둔 항목이 앱에 의해 다른 내용으로 바뀌었습니다. 되돌릴까요?",
+    entriesGone: "앱에 저장해 둔 항목이 사라졌습니다(예: “{{example}}”). 되돌릴까요?",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",

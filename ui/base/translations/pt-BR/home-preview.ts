@@ -348,8 +348,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "A página foi carregada de novo.",
     linkLedNowhere:
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
-    entriesReplaced:
-      "O aplicativo substituiu registros que você havia salvado nele. Quer recuperá-los?",
+    entriesGone:
+      "Registros que você havia salvado no aplicativo sumiram, como “{{example}}”. Quer recuperá-los?",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",

@@ -334,7 +334,7 @@ export const preview: Translation<typeof english> = {
     previewApp: "应用 {{appId}} 的预览",
     pageLoadedAgain: "页面已重新加载。",
     linkLedNowhere: "链接指向了无法在预览中显示的页面。许多网站只允许在单独的标签页中打开。",
-    entriesReplaced: "应用替换了您之前保存在其中的内容。要恢复吗？",
+    entriesGone: "您之前保存在应用中的内容不见了，例如“{{example}}”。要恢复吗？",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
     serverAnsweredError: "应用的服务器返回了错误（{{status}}），而不是页面。",

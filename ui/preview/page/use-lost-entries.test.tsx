@@ -1,0 +1,34 @@
+import { useSetAtom } from "jotai";
+import { expect, test, vi } from "vitest";
+import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { useLostEntries } from "./use-lost-entries.ts";
+
+function Frame() {
+  useLostEntries();
+  return (
+    <iframe title="App" sandbox="allow-same-origin" ref={useSetAtom(previewIframeElementAtom)} />
+  );
+}
+
+test("the user is asked whether he wants the named entry back, until it is there again", async () => {
+  const { screen } = await renderWithToasts(() => <Frame />);
+  const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow!;
+  const post = vi.spyOn(page, "postMessage");
+  const say = (isLacking: boolean, example = "") => {
+    const data = { type: "morvint-page-lacks-entries", isLacking, example };
+    dispatchEvent(new MessageEvent("message", { source: page, data }));
+  };
+  const question = screen.getByRole("group");
+  say(true, "Anna Berg");
+  await expect
+    .element(question)
+    .toHaveTextContent(
+      "Entries that you had saved in the app are gone, such as “Anna Berg”. Do you want them back?",
+    );
+  say(false);
+  await expect.element(question).not.toBeInTheDocument();
+  say(true, "Anna Berg");
+  await screen.getByRole("button", { name: "No", exact: true }).click();
+  expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-bring-entries-back", isWanted: false });
+});
