@@ -10,15 +10,13 @@ import { copyTemplateIntoApp } from "./templates/copy-template.ts";
 
 /**
  * Makes an app from the selected template, with its repository and its first chat. Until it is
- * finished nobody sees anything of it, so a failure or a kill leaves nothing behind.
+ * finished nobody sees anything of it, so a failure or a kill leaves nothing behind. `assertWanted`
+ * is the last that may fail it.
  */
-export async function createApp({
-  name: wantedName,
-  initialChatMode,
-}: {
-  name: string;
-  initialChatMode?: ChatMode;
-}): Promise<{ app: AppRecord; chatId: number }> {
+export async function createApp(
+  { name: wantedName, initialChatMode }: { name: string; initialChatMode?: ChatMode },
+  assertWanted = () => {},
+): Promise<{ app: AppRecord; chatId: number }> {
   const name = normalizeAppName(wantedName);
   assertNameIsFree(name);
   return withStagingFolder(findAppPlace(name).parent, async (staging) => {
@@ -27,6 +25,7 @@ export async function createApp({
     const initialCommitHash = await gitService.initRepoWithInitialCommit({ path: staging });
 
     return placeFolder(staging, () => {
+      assertWanted();
       assertNameIsFree(name);
       const { path, folder: place } = findAppPlace(name);
       const store = () => {

@@ -1,4 +1,5 @@
 import type { WindowEndpoint } from "#host/desktop/types.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("first_prompt_creation_service");
@@ -33,6 +34,12 @@ export class FirstPromptOperationTracker {
     creation.release = () => {
       for (const unsubscribe of subscriptions) unsubscribe();
     };
+  }
+
+  /** For the last step before there is a result. An application that quits has no time to undo one. */
+  assertWanted(operationId: string): void {
+    if (this.#undecided.get(operationId)?.isCancelled)
+      throw new VelkrinStudioError("The window has given this up.", ErrorKind.UserCancelled);
   }
 
   /** The result exists now; `cleanup` undoes it, at once when the window has cancelled already. */

@@ -73,17 +73,16 @@ test("a failed creation leaves nothing behind", async () => {
   expect(host.appFolders()).toEqual([]);
 });
 
-test.each(["before", "after"])(
-  "an app is undone when its window gives up %s it is finished",
-  async (moment) => {
-    const operationId = `given up ${moment}`;
-    const giveUp = () =>
-      host.window.post(firstPromptSendContracts.cancelCreation.channel, { operationId });
-    const creation = create("Shop", { firstPromptCreationOperationId: operationId });
-    if (moment === "before") giveUp();
-    expect((await creation).app.name).toBe("Shop");
-    if (moment === "after") giveUp();
-    await vi.waitFor(() => expect(host.appFolders()).toEqual([]));
-    expect(db.select().from(apps).all()).toEqual([]);
-  },
-);
+test("an app is undone when its window gives it up, and not even made when it does so before", async () => {
+  const giveUp = (operationId: string) =>
+    host.window.post(firstPromptSendContracts.cancelCreation.channel, { operationId });
+  const early = create("Shop", { firstPromptCreationOperationId: "early" });
+  giveUp("early");
+  await expect(early).rejects.toMatchObject({ kind: "user_cancelled" });
+  expect(db.select().from(apps).all()).toEqual([]);
+
+  await create("Shop", { firstPromptCreationOperationId: "late" });
+  giveUp("late");
+  await vi.waitFor(() => expect(host.appFolders()).toEqual([]));
+  expect(db.select().from(apps).all()).toEqual([]);
+});

@@ -15,7 +15,8 @@ export function registerCreateApp(services: AppServices): void {
     if (operationId === undefined) return view(await createApp(wanted));
 
     firstPromptCreations.track(operationId, sender);
-    const created = await createApp(wanted).catch((error: unknown) => {
+    const assertWanted = () => firstPromptCreations.assertWanted(operationId);
+    const created = await createApp(wanted, assertWanted).catch((error: unknown) => {
       firstPromptCreations.commit(operationId);
       throw error;
     });
