@@ -320,64 +320,25 @@ test("a table takes in a row that is written right below it, and new formulas kn
 });
 
 test.each([
-  ["the balance of a cash book", ["B2", "C2+B3", "C3+B4", "C4+B5"], 1, [1, 2, 4, 7, 11]],
-  ["one with the newest on top", ["C3+B2", "C4+B3", "C5+B4", "B5"], 2, [11, 10, 8, 7, 4]],
-  ["the use between two readings", ["0", "B3-B2", "B4-B3", "B5-B4"], 2, [0, 1, -1, 2, 1]],
-  ["a count", ["1", "C2+1", "C3+1", "C4+1"], 2, [1, 2, 3, 4, 5]],
-])("%s goes on through a new row, and after it is deleted", async (_, formulas, at, results) => {
-  const workbook = new ExcelJS.Workbook();
-  const sheet = workbook.addWorksheet("Cash");
-  const rows = formulas.map((formula, index) => [`${index}`, index + 1, { formula }]);
-  sheet.addRows([["No.", "Amount", "Balance"], ...rows]);
-  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { tree } = changeWorkbook(original, [{ after_row: at + 1, cells: ["new", 1] }]);
-  const [, ...balances] = tree.worksheets[0]!.rows.map(({ cells }) => cells[2]);
-  expect(balances.map((cell) => cell?.value)).toEqual(results);
-  const [, ...left] = changeWorkbook(tree, [{ delete_row: at + 2 }]).tree.worksheets[0]!.rows;
-  expect(left.map(({ cells }) => cells[2]?.formula)).toEqual(formulas);
-});
-
-test.each([
-  [["=SUM(B1:B2)"], [1, 3, undefined, 6, 10]],
-  [
-    [3, "$6"],
-    [1, 3, 6, 9, 13],
-  ],
-])("a balance leaves out a subtotal, but not an entry (%j)", async (cells, results) => {
-  const workbook = new ExcelJS.Workbook();
-  const formulas = ["B1", "C1+B2", "C2+B3", "C3+B4"];
-  workbook.addWorksheet("Cash").addRows(formulas.map((formula, at) => ["", at + 1, { formula }]));
-  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { tree } = changeWorkbook(original, [{ after_row: 2, cells: ["new", ...cells] }]);
-  expect(tree.worksheets[0]!.rows.map((row) => row.cells[2]?.value)).toEqual(results);
-});
-
-test("the balances go on from an opening one that is put above the first entry", async () => {
-  const workbook = new ExcelJS.Workbook();
-  const entries = ["B2", "C2+B3", "C3+B4"].map((formula, at) => ["", at + 1, { formula }]);
-  workbook.addWorksheet("Cash").addRows([["Text", "Amount", "Balance"], ...entries]);
-  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { tree } = changeWorkbook(original, [{ after_row: 1, cells: ["Opening", null, 100] }]);
-  const [, ...balances] = tree.worksheets[0]!.rows.map(({ cells }) => cells.at(-1)?.value);
-  expect(balances).toEqual([100, 101, 103, 106]);
-});
-
-test.each([
-  [
-    "a day that is put between months",
-    ["DATE(2027,1,31)", "EOMONTH(A1,1)", "EOMONTH(A2,1)", "EOMONTH(A3,1)"],
-    ["2027-03-15", 1000],
-    "EOMONTH(A2,1)",
-  ],
-  ["one tax rate among copies of another", ["0.2", "A1", "A2", "A3"], [0.07, 10], "A2"],
-  ["a note", ["0", "B2-B1", "B3-B2", "B4-B3"], [null, null, "Checked"], "B4-B2"],
-])("the next row does not go on from %s", async (_, formulas, cells, next) => {
-  const workbook = new ExcelJS.Workbook();
-  workbook.addWorksheet("List").addRows(formulas.map((formula) => [{ formula }, 350]));
-  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
-  const { tree } = changeWorkbook(original, [{ after_row: 2, cells }]);
-  expect(tree.worksheets[0]?.rows[3]?.cells[0]?.formula).toBe(next);
-});
+  ["the balance of a cash book", ["B1", "C1+B2", "C2+B3", "C3+B4"], 2, "C4", "C3+B4"],
+  ["its last one", ["B1", "C1+B2", "C2+B3"], 2, "C4", "C3+B4"],
+  ["its second one", ["B1", "C1+B2", "C2+B3"], 1, "C3", "C2+B3"],
+  ["one with the newest on top", ["C2+B1", "C3+B2", "C4+B3", "B4"], 2, "C2", "C3+B2"],
+  ["the use between two readings", ["0", "B2-B1", "B3-B2", "B4-B3"], 2, "C4", "B4-B3"],
+  ["a price for each row", ["B1*2", "B2*2", "B3*2", "B4*2"], 2, undefined, ""],
+  ["its total", ["B1", "C1+B2", "C2+B3", "SUM(C1:C3)"], 3, undefined, ""],
+])(
+  "the model learns when %s passes over its new row",
+  async (_, formulas, after_row, at, joined) => {
+    const workbook = new ExcelJS.Workbook();
+    workbook.addWorksheet("Cash").addRows(formulas.map((formula) => ["", 1, { formula }]));
+    const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+    const { replaced } = changeWorkbook(original, [{ after_row, cells: ["new", 5] }]);
+    const note = [expect.stringMatching(`^${at} .* write =.{5}\\.$`)];
+    expect(replaced).toEqual(at ? note : []);
+    expect(replaced.join()).toContain(joined);
+  },
+);
 
 test("the model learns that the closing balance leaves out a new last row", async () => {
   const workbook = new ExcelJS.Workbook();

@@ -1,20 +1,13 @@
 // Single changes of a workbook, as its editor makes them. All else stays as the file has it.
 import {
-  cellAddress,
   type CellPosition,
   isInRange,
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
-import {
-  changeReferences,
-  constantOf,
-  readTypedCell,
-  shiftCell,
-} from "#bridge/shared/office/formula/cell-values.ts";
+import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
-import { isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import {
   isTotalAt,
   moveReference,
@@ -53,6 +46,7 @@ import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
+import { describePassedRows } from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -99,7 +93,10 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const replaced = [
     ...findLostResults(opened, changed),
     ...findUncountedTexts(changed),
-    ...findClosingBalances(steps, workbook),
+    ...describePassedRows(
+      steps.filter((step) => step.kind === "add"),
+      workbook,
+    ),
     ...describeReplaced(steps, tree),
   ];
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
@@ -188,11 +185,8 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const { sheet: index, row } = step;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
-  if (step.kind === "delete") {
-    const at = row - 1;
-    const joined = place(computed, index, passOver(sheet.grid, at));
-    return moveWorkbook(joined, index, { axis: "row", at, count: -1 }, at);
-  }
+  if (step.kind === "delete")
+    return moveWorkbook(computed, index, { axis: "row", at: row - 1, count: -1 }, row - 1);
   if (step.kind === "add") {
     const added = [row, row + step.rows.length - 1] as const;
     return step.rows.reduce(
@@ -322,127 +316,15 @@ const changeCell = (
       )
     : withValue(cell, value, sheet, at.col);
 
-/** Whether both rows have the same formula in a column. */
-function areLike(grid: Grid, col: number, row: number, other: number): boolean {
-  const { text } = cellAt(grid, { row, col });
-  const copied = shiftCell(cellAt(grid, { row: other, col }), row - other, 0);
-  return isFormulaText(text) && copied.text === text;
-}
-
-const isRepeated = (grid: Grid, { row, col }: CellPosition): boolean =>
-  areLike(grid, col, row, row - 1) || areLike(grid, col, row, row + 1);
-
-/** The formula with the cells of another row in place of those of one. */
-const readOtherRow = (formula: string, from: number, to: number): string =>
-  rewriteReferences(formula, (reference) => {
-    const { prefix, from: cell, to: end } = reference;
-    const isRead = !prefix && !end && cell.row?.at === from && !cell.row.mark;
-    return isRead ? { ...reference, from: { ...cell, row: { at: to, mark: "" } } } : reference;
-  });
-
-const readsRow = (formula: string, row: number) => readOtherRow(formula, row, -1) !== formula;
-
-/** Before a row is deleted: the balances that have gone on from its one go on from that of the next row. */
-function passOver(grid: Grid, deleted: number): PlacedCell[] {
-  const neighbours = [deleted - 1, deleted + 1].filter((row) => grid[row]);
-  return neighbours.flatMap((row) =>
-    (grid[row] ?? []).flatMap((cell, col) => {
-      const read = (formula: string) => readOtherRow(formula, deleted, 2 * deleted - row);
-      const isBalance = read(cell.text) !== cell.text && areLike(grid, col, row, deleted);
-      return isBalance ? { row, col, cell: changeReferences(cell, read) } : [];
-    }),
-  );
-}
-
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
 function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
   const { text } = cellAt(grid, { row, col });
   const readsOwnRow = findInputs(text).references.some(
     ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
   );
-  return isFormulaText(text) && (readsOwnRow || isRepeated(grid, { row, col }));
-}
-
-/**
- * In a cash book, each balance goes on from that of the row above, or below where the newest comes first. Where a
- * formula would now pass over the new row, returns its cell with one that reads this row. `before` is the grid
- * without the row, and `after` has it.
- */
-function readNewRow(
-  before: Grid,
-  after: Grid,
-  { row: added, col }: CellPosition,
-): PlacedCell | undefined {
-  const now = (row: number) => (row < added ? row : row + 1);
-  for (const [row, read] of [
-    [added, added - 1],
-    [added - 1, added],
-  ] as const) {
-    const { text } = cellAt(before, { row, col });
-    // Another tax rate holds for the new row alone, where the others copy theirs from above.
-    const isCopy = text.replaceAll("$", "") === `=${cellAddress({ row: read, col })}`;
-    if (isCopy || !readsRow(text, read) || !isRepeated(before, { row, col })) continue;
-    const cell = cellAt(after, { row: now(row), col });
-    return {
-      row: now(row),
-      col,
-      cell: changeReferences(cell, (formula) => readOtherRow(formula, now(read), added)),
-    };
-  }
-  return undefined;
-}
-
-/** Below a new first row: what was the first balance goes on from it, as the second one does from the first. */
-function followNewFirst(grid: Grid, { row, col }: CellPosition): PlacedCell | undefined {
-  const [first, second] = [row + 1, row + 2];
-  const { text, style } = cellAt(grid, { row: first, col });
-  const next = cellAt(grid, { row: second, col });
-  const isStart =
-    isFormulaText(text) &&
-    readsRow(next.text, first) &&
-    areLike(grid, col, second, second + 1) &&
-    !areLike(grid, col, first, second);
-  return isStart ? { row: first, col, cell: { ...shiftCell(next, -1, 0), style } } : undefined;
-}
-
-/** A closing balance, as =F9, goes on reading the row that was the last one. Only the model knows what it has to be. */
-function findClosingBalances(steps: Step[], workbook: Workbook): string[] {
-  const indexes = sheetIndexes(workbook);
-  return steps.flatMap(({ kind, sheet: changed, row }) => {
-    const { grid = [], moves = [] } = workbook[changed] ?? {};
-    const [last] = (kind === "add" && moveSpan([row - 1, row - 1], "row", moves)) || [];
-    if (last === undefined) return [];
-    return workbook.flatMap(({ name, grid: cells }, own) =>
-      cells.flatMap((line, at) =>
-        line.flatMap(({ text }, col) => {
-          const [, read] = /^=(?:.+!)?(\$?[A-Z]+\$?\d+)$/i.exec(text) ?? [];
-          const { row: from, col: column } =
-            parseCellAddress(read?.replaceAll("$", "") ?? "") ?? {};
-          const isClosing =
-            from === last &&
-            column !== undefined &&
-            isRepeated(grid, { row: last, col: column }) &&
-            !isRepeated(cells, { row: at, col });
-          if (!isClosing) return [];
-          const [sheet = null] = findInputs(text).references.map((each) => each.sheet);
-          const index = sheet === null ? own : indexes.get(sheet.toLowerCase());
-          return index === changed
-            ? `${cellAddress({ row: at, col })} of ${JSON.stringify(name)} is still ${text}, from the row above the new one.`
-            : [];
-        }),
-      ),
-    );
-  });
-}
-
-/**
- * Whether the next rows go on from the one before: the day of a payment between two months is no month from
- * which they count. Models also write numbers as texts.
- */
-function isOwn(value: Value): boolean {
-  if (typeof value !== "string" || isFormulaText(value)) return false;
-  const read = readTypedCell(value);
-  return typeof read.value !== "number" || isDateOrTime(read.format);
+  const isLike = (distance: number) =>
+    shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
+  return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
 }
 
 /** A cell that is left out goes on with the formula above it, or below a header with the one below. */
@@ -476,36 +358,18 @@ function insertRow(
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
-    const at = { row, col };
-    const joined = isTotal || isOwn(value) ? undefined : readNewRow(sheet.grid, grid, at);
-    const follower = joined ?? (isFirst && !isOwn(value) ? followNewFirst(grid, at) : undefined);
-    const beside = follower ? [follower] : [];
-    if (value !== null)
-      return [
-        ...beside,
-        { ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) },
-      ];
-    // A balance would add a total to the entries that make it up.
     const isContinued =
-      !(isTotal && readsRow(cellAt(sheet.grid, { row: above, col }).text, above - 1)) &&
+      value === null &&
       isInRange(list, { row: model, col }) &&
-      (joined !== undefined || isOfColumn(sheet.grid, { row: model, col }));
-    if (!isContinued) return [];
-    const copied = joined?.row ?? (isFirst ? row + 1 : above);
-    const formula = joined?.cell ?? cellAt(grid, { row: copied, col });
-    return [
-      ...beside,
-      { ...at, cell: { ...shiftCell(formula, row - copied, 0), style: cell.style } },
-    ];
+      isOfColumn(sheet.grid, { row: model, col });
+    const formula = cellAt(grid, { row: isFirst ? row + 1 : above, col });
+    if (isContinued)
+      return [
+        { row, col, cell: { ...shiftCell(formula, isFirst ? -1 : 1, 0), style: cell.style } },
+      ];
+    if (value === null) return [];
+    const at = { row, col };
+    return [{ ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) }];
   });
-  // A note between two readings has none from which the next one could go on.
-  const holds = (col: number) =>
-    placed.some((at) => at.row === row && at.col === col && at.cell.text);
-  const readsAny = ({ text }: SheetCell) =>
-    findInputs(text).references.some(({ range }) => range.minRow === row && holds(range.minCol));
-  return place(
-    moved,
-    index,
-    placed.filter((at) => at.row === row || readsAny(at.cell)),
-  );
+  return place(moved, index, placed);
 }
