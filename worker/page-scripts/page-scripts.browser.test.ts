@@ -447,6 +447,9 @@ test.each([
   await changeCode();
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await panel.waitForFunction(isErrorTold);
+  // Another "Yes" would be in vain.
+  const lastQuestion = `received.findLast(({ type }) => type === "morvint-page-lacks-entries")`;
+  expect(await panel.evaluate(lastQuestion)).toMatchObject({ isLacking: false });
 });
 
 test.each([

@@ -107,10 +107,12 @@ export function keepStoredLists(): void {
     question = setTimeout(() => {
       void changeKept((all) => {
         const missing = findMissing(all);
-        const [example = ""] = missing.map(({ key, value }) =>
+        // Code that has just replaced again what came back would do so after each "Yes".
+        const returnable = missing.filter(({ key }) => !lostAgain.has(key));
+        const [example = ""] = returnable.map(({ key, value }) =>
           describeLost(value, getItem.call(localStorage, key) ?? ""),
         );
-        const isLacking = missing.length > 0;
+        const isLacking = returnable.length > 0;
         postToPanel({ type: "morvint-page-lacks-entries", isLacking, example });
         for (const [key, error] of lostAgain)
           if (missing.some((kept) => kept.key === key)) reportError(error);
@@ -285,9 +287,10 @@ const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
     ? performance.timeOrigin + startTime
     : Number(/\?t=(\d+)$/.exec(name)?.[1] ?? 0);
 
+/** Begins with what the user understands, and goes on for the model. */
 function describeLoss(key: string): Error {
   const error = new Error(
-    `The page begins by saving another list over what the user has entered in "${key}" of the browser's storage, and has told to bring back. Let the page read the list for its first state, in the form in which it is stored: useState(() => ...).`,
+    `Your entries can't come back yet: the app replaces them whenever it opens. The page begins by saving another list over what the user has entered in "${key}" of the browser's storage. Let it read the list for its first state, in the form in which it is stored: useState(() => ...).`,
   );
   Error.captureStackTrace(error, Storage.prototype.setItem);
   return error;
