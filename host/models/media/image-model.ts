@@ -122,7 +122,7 @@ export async function generateImageWithModel(
   abortSignal?: AbortSignal,
 ): Promise<{ base64: string }> {
   const { imageModel, chatModel } = await getImageModelClient(selection, settings);
-  const { generateImage, generateText } = await import("ai");
+  const { createDownload, generateImage, generateText } = await import("ai");
   const label = modelLabel(selection);
   const failure = (cause: unknown, note = "") =>
     new VelkrinStudioError(
@@ -153,6 +153,14 @@ export async function generateImageWithModel(
     throw failure(error, isNews ? ` (images endpoint: ${endpointError})` : "");
   });
   const image = files.find(({ mediaType }) => mediaType.startsWith("image/"));
+  if (image && URL.canParse(image.base64)) {
+    // Some servers send the address of the picture, and the client passes it on as if it were the picture.
+    const request = { url: new URL(image.base64), abortSignal };
+    const picture = await createDownload()(request).catch((error: unknown) => {
+      throw failure(error);
+    });
+    return { base64: Buffer.from(picture.data).toString("base64") };
+  }
   if (image) return { base64: image.base64 };
   throw new VelkrinStudioError(
     `${label} did not return an image from either the images endpoint or chat completions. Make sure the selected model actually supports image generation/output.`,

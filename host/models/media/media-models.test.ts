@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -78,6 +78,27 @@ describe("an image", () => {
       expect(posts()[1]?.body).toContain('"modalities":["image","text"]');
     },
   );
+
+  test("is fetched from the address that a chat names, but not from the user's own network", async () => {
+    const picture = "https://pictures.example.com/fox.png";
+    const realFetch = globalThis.fetch;
+    vi.spyOn(globalThis, "fetch").mockImplementation((input, init) =>
+      input === picture ? Promise.resolve(new Response("a picture")) : realFetch(input, init),
+    );
+    const answer = (url: string) => {
+      const message = {
+        role: "assistant",
+        content: "",
+        images: [{ type: "image_url", image_url: { url } }],
+      };
+      server.script(/images/, refuse(404, "No such endpoint"));
+      server.script(/chat/, () => Response.json({ choices: [{ message, finish_reason: "stop" }] }));
+    };
+    answer(picture);
+    expect(await draw("minimax")).toEqual({ base64 });
+    answer("http://127.0.0.1:9/fox.png");
+    await expect(draw("minimax")).rejects.toThrow("Image generation failed for minimax/painter");
+  });
 
   test("is missing when the chat only talks", async () => {
     server.script(/images/, refuse(404, "No such endpoint"));
