@@ -375,13 +375,7 @@ test("an app that works offline keeps its own service worker, and so comes to re
   await page.evaluate("navigator.serviceWorker.ready.then((worker) => worker.unregister())");
 });
 
-test.each([
-  ["its own", "alert('Saved')"],
-  [
-    "an empty frame's",
-    "document.body.appendChild(document.createElement('iframe')).contentWindow.alert('Saved')",
-  ],
-])("tells that a box of the browser, %s, stops the page while it is open", async (_, script) => {
+test("tells that a box of the browser stops the page, while it is open", async () => {
   // As in the application, the page is of another site, and has a process of its own.
   await panel.goto(panelUrl.replace("localhost", "127.0.0.1"));
   await next("velkrin-studio-component-selector-initialized");
@@ -393,7 +387,7 @@ test.each([
     await panel.waitForFunction(`received.some(({ type }) => type === "asks")`);
     await box.accept();
   });
-  await panel.frame("app")?.evaluate(script);
+  await panel.frame("app")?.evaluate("alert('Saved')");
   await next("morvint-page-responds");
 });
 

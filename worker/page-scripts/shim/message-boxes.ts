@@ -7,43 +7,16 @@ import { postToPanel } from "../panel.ts";
 export function reportMessageBoxes(): void {
   const { port1, port2 } = new MessageChannel();
   postToPanel({ type: "morvint-page-connects", port: port2 }, [port2]);
-  const reporting = new WeakSet();
-  const reportBoxesOf = (target: Window | null) => {
-    for (const name of ["alert", "confirm", "prompt", "print"] as const) {
-      const open = target?.[name] as (...texts: unknown[]) => unknown;
-      if (!target || reporting.has(open)) continue;
-      const openAndReport = (...texts: unknown[]) => {
-        port1.postMessage("asks");
-        try {
-          return open.apply(target, texts);
-        } finally {
-          postToPanel({ type: "morvint-page-responds" });
-        }
-      };
-      reporting.add(openAndReport);
-      Object.assign(target, { [name]: openAndReport });
-    }
-  };
-  reportBoxesOf(window);
-
-  // A receipt is often written into an empty window or frame, and printed from there.
-  const reportFrom = <Target extends Window | null>(target: Target): Target => {
-    try {
-      reportBoxesOf(target);
-    } catch {
-      // It shows another site, whose boxes do not stop this page.
-    }
-    return target;
-  };
-  const openWindow = window.open;
-  window.open = (...options) => reportFrom(openWindow.apply(window, options));
-  const frame = HTMLIFrameElement.prototype;
-  const { get } = Object.getOwnPropertyDescriptor(frame, "contentWindow")!;
-  Object.defineProperty(frame, "contentWindow", {
-    configurable: true,
-    enumerable: true,
-    get(this: HTMLIFrameElement) {
-      return reportFrom(get!.call(this) as Window | null);
-    },
-  });
+  for (const name of ["alert", "confirm", "prompt", "print"] as const) {
+    const open = window[name] as (...texts: unknown[]) => unknown;
+    const openAndReport = (...texts: unknown[]) => {
+      port1.postMessage("asks");
+      try {
+        return open.apply(window, texts);
+      } finally {
+        postToPanel({ type: "morvint-page-responds" });
+      }
+    };
+    Object.assign(window, { [name]: openAndReport });
+  }
 }
