@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { getAppsFolder, resetAppsFolderCache } from "#host/core/folders.ts";
 import { startRepository } from "#testing/repository.ts";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
@@ -131,16 +131,36 @@ test("the apps folder is marked as safe once, however its path is written", asyn
   expect(config).toBe("[safe]\n\tdirectory = C:/Apps/*\n\tdirectory = /apps/*\n");
 });
 
-test("apps of another owner, as on a network drive, keep their versions, and other folders are refused", async () => {
-  resetAppsFolderCache();
-  const shop = join(getAppsFolder(), "shop");
-  const list = async (folder: string) => {
-    mkdirSync(folder, { recursive: true });
-    startRepository(folder);
-    const env = { GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" };
-    return (await runGit(["ls-files"], folder, { env })).exitCode;
-  };
-  expect(await list(shop)).toBe(0);
-  expect(await list(app.path)).toBe(128);
-  resetAppsFolderCache();
-});
+/** Before 2.38, git reads only from files which folders it may use. */
+const olderGit = `#!/bin/bash
+for ((i = 0; i < \${GIT_CONFIG_COUNT:-0}; i++)); do
+  key=GIT_CONFIG_KEY_$i
+  [ "\${!key}" = safe.directory ] && export $key=not.known
+done
+exec /usr/bin/git "$@"`;
+
+test.each([
+  ["the present git", null],
+  ["an older one", olderGit],
+])(
+  "apps of another owner, as on a network drive, keep their versions with %s, and other folders are refused",
+  async (_, script) => {
+    if (script) {
+      mkdirSync(join(app.home, "older/bin"), { recursive: true });
+      writeFileSync(join(app.home, "older/bin/git"), script, { mode: 0o755 });
+      vi.stubEnv("LOCAL_GIT_DIRECTORY", join(app.home, "older"));
+    }
+    resetAppsFolderCache();
+    const shop = join(getAppsFolder(), "Ana's shop");
+    const list = async (folder: string) => {
+      mkdirSync(folder, { recursive: true });
+      startRepository(folder);
+      const env = { GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" };
+      const runs = [1, 2].map(() => runGit(["ls-files"], folder, { env }));
+      return (await Promise.all(runs)).map(({ exitCode }) => exitCode);
+    };
+    expect(await list(shop)).toEqual([0, 0]);
+    expect(await list(app.path)).toEqual([128, 128]);
+    resetAppsFolderCache();
+  },
+);

@@ -263,9 +263,6 @@ async function readInnerSettings(
   return settings.flat();
 }
 
-/** The command itself may use a temporary one, which says nothing about the next command. */
-const ownIndex = { GIT_INDEX_FILE: undefined };
-
 /** What the index lists, as long as that stays the same. */
 const listed = new Map<string, { stamp: string; folders: string[] }>();
 
@@ -274,12 +271,15 @@ async function listInnerRepositories(
   [place]: string[],
   git: ReadGit,
 ): Promise<string[]> {
+  // The command itself may use a temporary index, which says nothing about the next command. And git lists nothing
+  // in a folder of another owner, which the user may allow later, unless the repository is named.
+  const env = { GIT_INDEX_FILE: undefined, GIT_DIR: join(cwd, ".git") };
   const stamp = place ? stampOfStats([await findStats(join(place, "index"))]) : "";
   let list = listed.get(cwd);
   if (!stamp || list?.stamp !== stamp) {
     const listing =
       !place || (await mayHoldRepositories(place))
-        ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd, ownIndex)
+        ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd, env)
         : "";
     list = { stamp, folders: findSubmodules(listing).map((folder) => join(cwd, folder)) };
     listed.set(cwd, list);

@@ -9,6 +9,7 @@ import {
   preconditionError,
   type VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
+import { isInsideAppsFolder } from "#host/core/folders.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
 import { endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment } from "./environment.ts";
@@ -61,7 +62,17 @@ const outputOverflow = "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
 export async function runGit(
   args: readonly string[],
   cwd: string,
-  { env: callerEnv, withHooks = false, ...options }: GitRunOptions = {},
+  options: GitRunOptions = {},
+): Promise<GitCommandResult> {
+  const result = await runOnce(args, cwd, options);
+  if (result.exitCode === 0 || !isInsideAppsFolder(cwd)) return result;
+  return (await allowFolder(result.stderr, cwd)) ? runOnce(args, cwd, options) : result;
+}
+
+async function runOnce(
+  args: readonly string[],
+  cwd: string,
+  { env: callerEnv, withHooks = false, ...options }: GitRunOptions,
 ): Promise<GitCommandResult> {
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
@@ -80,6 +91,25 @@ export async function runGit(
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
   return lock === undefined || (await isLocked(join(cwd, ".git", lock))) ? result : run();
+}
+
+/** By folder: many commands may be refused at once, and only one can write the settings. */
+const allowing = new Map<string, Promise<GitCommandResult>>();
+
+/**
+ * Before 2.38, git does not take from our variables that it may use the folder of another owner. Then we do what it
+ * advises, which every version knows. False where it has refused nothing, or could not store that.
+ */
+async function allowFolder(stderr: string, cwd: string): Promise<boolean> {
+  const [, quoted, plain] = /--add safe\.directory (?:'(.+)'|(.+))$/m.exec(stderr) ?? [];
+  const folder = quoted?.replaceAll(/'\\(.)'/g, "$1") ?? plain;
+  if (!folder) return false;
+  const git = findGit();
+  const set = ["config", "--global", "--fixed-value", "--replace-all", "safe.directory"];
+  const place = { cwd, env: gitEnvironment(git, cwd) };
+  const allowed = allowing.get(folder) ?? execute(git.program, [...set, folder, folder], place);
+  allowing.set(folder, allowed);
+  return (await allowed).exitCode === 0;
 }
 
 /** Whose version has been looked at. */
