@@ -18,26 +18,27 @@ test("projects are found in the home of a user who has another name on a new mac
       .returning()
       .get().id;
   const inHome = (place: string) => join(host.home, place);
-  for (const place of ["Obra/shop", "Morvint Studio/Projects/Workspaces/notes", "Obra/here"])
+  const ownApp = "Morvint Studio/Projects/Apps/shop";
+  const ownNotes = "Morvint Studio/Projects/Workspaces/notes";
+  for (const place of ["Obra/shop", ownApp, ownNotes, "Obra/here"])
     mkdirSync(inHome(place), { recursive: true });
   const shop = add({ path: "/home/ana before/Obra/shop" });
-  const notes = add({
-    path: "",
-    directory: "/home/office/ana/Morvint Studio/Projects/Workspaces/notes",
-  });
+  const notes = add({ path: "", directory: `/net/office/ana/${ownNotes}` });
   const lost = add({ path: "/home/ana before/Obra/lost" });
   const elsewhere = add({ path: "/mnt/disk/Obra/shop" });
+  const onMissingDisk = add({ path: `/home/ana/disk/${ownApp}` });
   const here = add({ path: inHome("Obra/here") });
   writeSettings({ customAppsFolder: "/home/ana before/Obra" });
   resetAppsFolderCache();
 
   followHome();
-  expect([shop, lost, elsewhere, here].map((id) => loadApp(id).path)).toEqual([
+  expect([shop, lost, elsewhere, onMissingDisk, here].map((id) => loadApp(id).path)).toEqual([
     inHome("Obra/shop"),
     "/home/ana before/Obra/lost",
     "/mnt/disk/Obra/shop",
+    `/home/ana/disk/${ownApp}`,
     inHome("Obra/here"),
   ]);
-  expect(loadApp(notes).directory).toBe(inHome("Morvint Studio/Projects/Workspaces/notes"));
+  expect(loadApp(notes).directory).toBe(inHome(ownNotes));
   expect(getAppsFolder()).toBe(inHome("Obra"));
 });

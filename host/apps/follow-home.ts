@@ -29,10 +29,13 @@ export function followHome(): void {
   }
 }
 
-/** What comes after a home. That of a company's account may lie deeper, and our own folders tell where it ends. */
+/**
+ * What comes after a home. That of a company's account may be anywhere, and the documents of chats are always in our
+ * own folder there. Apps may be in one of this name on a disk that is only missing now.
+ */
 const placesInHome = [
   /[\\/](?:(?:home|Users)[\\/][^\\/]+|root)[\\/](.+)$/,
-  /[\\/]home[\\/].+?[\\/](Morvint Studio[\\/].+)$/,
+  /[\\/](Morvint Studio[\\/]Projects[\\/]Workspaces[\\/].+)$/,
 ];
 
 /** Null for a folder that is where it was, or that is not in the present home either. */
