@@ -599,6 +599,7 @@ test("a page that ends tells what stands in its fields, and the next one goes on
       '<input name=name><input name=sent><input type=password name=secret>' +
       '<input type=checkbox name=a><input type=radio name=b value=1><input type=radio name=b value=2>' +
       '<label>Address 1<input></label><label>Address 2<input></label>' +
+      '<select name=emptied><option value="">Choose<option>1</select>' +
       '<select name=c><option>1<option>2</select></form>')`);
   await addForm();
   await panel.evaluate(
@@ -613,13 +614,18 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();
   await page.click("a");
-  await page.focus("[name=c]");
-  await panel.keyboard.press("ArrowDown");
+  for (const name of ["emptied", "c"]) {
+    await page.focus(`[name=${name}]`);
+    await panel.keyboard.press("ArrowDown");
+  }
   // As an app does once it has sent a text.
-  await page.evaluate("document.querySelector('[name=sent]').value = ''");
+  await page.evaluate(
+    "for (const name of ['sent', 'emptied']) document.querySelector(`[name=${name}]`).value = ''",
+  );
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
   const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
   const { fields } = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;
+  expect(fields.filter(({ value }) => value === "")).toHaveLength(2);
 
   await panel.waitForFunction(
     `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
@@ -634,7 +640,18 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   await handled();
   const read = `[...document.querySelectorAll("input, select")].map((field) =>
     /checkbox|radio/.test(field.type) ? field.checked : field.value)`;
-  expect(await page.evaluate(read)).toEqual(["Anna", "", "", true, false, true, "", "Anna", "2"]);
+  expect(await page.evaluate(read)).toEqual([
+    "Anna",
+    "",
+    "",
+    true,
+    false,
+    true,
+    "",
+    "Anna",
+    "",
+    "2",
+  ]);
   expect(await page.evaluate("changes")).toEqual(["name", "", "a", "b", "c"]);
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
 });

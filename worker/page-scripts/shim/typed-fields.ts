@@ -23,10 +23,13 @@ function nameOf(field: Field): string {
   return JSON.stringify([field.type, ...unnumbered, ...labels, isTick(field) && field.value]);
 }
 
-/** The values of options may count them, too. */
+/** The values of options may count them, too. One without a value, such as "Please choose", stands for nothing. */
+const textOfOption = (option: HTMLOptionElement | undefined) =>
+  (option?.value && option.text) ?? "";
+
 const readField = (field: Field) =>
   field instanceof HTMLSelectElement
-    ? (field.selectedOptions[0]?.text ?? "")
+    ? textOfOption(field.selectedOptions[0])
     : isTick(field)
       ? field.checked
       : field.value;
@@ -178,7 +181,7 @@ function fillFields(all: TypedField[]): boolean {
 }
 
 const findOption = (field: HTMLSelectElement, text: TypedField["value"]) =>
-  [...field.options].find((option) => option.text === text);
+  [...field.options].find((option) => textOfOption(option) === text);
 
 const canHold = (field: Field, value: TypedField["value"]) =>
   !(field instanceof HTMLSelectElement) || findOption(field, value) !== undefined;
