@@ -24,6 +24,10 @@ test("projects are found in the home of a user who has another name on a new mac
     mkdirSync(inHome(place), { recursive: true });
   const shop = add({ path: "/home/ana before/Obra/shop" });
   const notes = add({ path: "", directory: `/net/office/ana/${ownNotes}` });
+  const ofWindows = add({
+    path: "",
+    directory: String.raw`C:\Users\ana\Morvint Studio\Projects\Workspaces\notes`,
+  });
   const lost = add({ path: "/home/ana before/Obra/lost" });
   const elsewhere = add({ path: "/mnt/disk/Obra/shop" });
   const onMissingDisk = add({ path: `/home/ana/disk/${ownApp}` });
@@ -39,6 +43,6 @@ test("projects are found in the home of a user who has another name on a new mac
     `/home/ana/disk/${ownApp}`,
     inHome("Obra/here"),
   ]);
-  expect(loadApp(notes).directory).toBe(inHome(ownNotes));
+  for (const id of [notes, ofWindows]) expect(loadApp(id).directory).toBe(inHome(ownNotes));
   expect(getAppsFolder()).toBe(inHome("Obra"));
 });

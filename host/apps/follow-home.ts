@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { join, win32 } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { withSlashes } from "#host/base/safe-paths.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { resetAppsFolderCache } from "#host/core/folders.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
@@ -40,7 +41,9 @@ const placesInHome = [
 
 /** Null for a folder that is where it was, or that is not in the present home either. */
 function findInPresentHome(folder: string | null | undefined): string | null {
-  if (!folder || !isAbsolute(folder) || existsSync(folder)) return null;
+  // The former machine may have had another system: this knows the absolute paths of all.
+  if (!folder || !win32.isAbsolute(folder) || existsSync(folder)) return null;
   const places = placesInHome.flatMap((place) => place.exec(folder)?.[1] ?? []);
-  return places.map((place) => join(homedir(), place)).find((path) => existsSync(path)) ?? null;
+  const present = places.map((place) => join(homedir(), withSlashes(homedir(), place)));
+  return present.find((path) => existsSync(path)) ?? null;
 }
