@@ -37,7 +37,8 @@ export function ModifiedFilesPanel({
   };
   return (
     <Card data-testid="modified-files-card">
-      <div className="flex h-bar items-center gap-1 pr-1.5 pl-3">
+      {/* Where there is no room for all, the last buttons stay above, and none comes to where another was. */}
+      <div className="flex min-h-bar flex-wrap-reverse items-center justify-end gap-1 py-1 pr-1.5 pl-3">
         <span className="mr-auto truncate font-medium">
           {changes.length > 0 && (
             <>

@@ -55,7 +55,7 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
       {commitHash && appId !== null ? (
         <ModifiedFilesPanel appId={appId} commitHash={commitHash} requestId={answer.requestId}>
           {redo}
-          {buttons}
+          <div className="flex gap-1">{buttons}</div>
         </ModifiedFilesPanel>
       ) : (
         <div className="flex flex-wrap gap-1">
