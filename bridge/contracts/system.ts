@@ -190,7 +190,12 @@ export const systemContracts = {
     input: z.object({ appId: z.number() }),
     output: z.void(),
   }),
-  resetAll: order("reset-all"),
+  /** Returns the folders that it could not delete. */
+  resetAll: defineContract({
+    channel: "reset-all",
+    input: z.void(),
+    output: z.array(z.string()),
+  }),
   reloadEnvPath: order("reload-env-path"),
   doesReleaseNoteExist: defineContract({
     channel: "does-release-note-exist",

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
@@ -22,9 +21,10 @@ const log = createLogger("app_handlers");
 
 /**
  * Deletes all that the application has made or keeps for the user. Afterwards the host has no data
- * and does nothing: it has to start again, for which one window stays.
+ * and does nothing: it has to start again, for which one window stays. Returns the folders that could not be deleted,
+ * as on a disk that is read-only: by then there is no way back, and the others must not stay for it.
  */
-export async function resetAll(services: AppServices, window: WindowEndpoint): Promise<void> {
+export async function resetAll(services: AppServices, window: WindowEndpoint): Promise<string[]> {
   const { servers, turns, backgroundWork } = services;
   const runs = servers.fence("all");
   const releases: (() => unknown)[] = [];
@@ -56,10 +56,16 @@ export async function resetAll(services: AppServices, window: WindowEndpoint): P
     resetUserData(getUserDataPath());
     resetAppsFolderCache();
     log.info("database and settings deleted.");
-    for (const folder of folders) await removeProject(folder, needed);
-    await emptyFolder(getDefaultAppsFolder());
+    const removable = await listRemovable(folders, needed);
+    const remaining: string[] = [];
+    for (const folder of new Set([...removable, ...(await listDefaultFolder())]))
+      await discardFolder(folder).catch((error: unknown) => {
+        log.error(`Could not delete ${folder}:`, error);
+        remaining.push(folder);
+      });
     log.info("reset all complete.");
     runs.release();
+    return remaining;
   } catch (error) {
     // Without a database no app may run until the next start.
     if (!isDeleted) runs.abort();
@@ -91,17 +97,19 @@ async function listMadeFolders(): Promise<string[]> {
   return made;
 }
 
-async function removeProject(folder: string, needed: readonly string[]): Promise<void> {
-  try {
-    await assertHoldsNone(needed, folder);
-  } catch (error) {
-    log.warn("Not removed:", error);
-    return;
-  }
-  await discardFolder(folder);
+async function listRemovable(folders: string[], needed: readonly string[]): Promise<string[]> {
+  const removable: string[] = [];
+  for (const folder of folders)
+    await assertHoldsNone(needed, folder).then(
+      () => removable.push(folder),
+      (error: unknown) => log.warn("Not removed:", error),
+    );
+  return removable;
 }
 
-async function emptyFolder(folder: string): Promise<void> {
-  if (!existsSync(folder)) return;
-  for (const name of await readdir(folder)) await discardFolder(join(folder, name));
+/** Also what no project is known of. */
+async function listDefaultFolder(): Promise<string[]> {
+  const folder = getDefaultAppsFolder();
+  const names = await readdir(folder).catch(() => []);
+  return names.map((name) => join(folder, name));
 }

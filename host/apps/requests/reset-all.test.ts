@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { apps, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
@@ -14,6 +14,17 @@ import {
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
+vi.mock(import("../folders/staging.ts"), async (original) => {
+  const staging = await original();
+  return {
+    ...staging,
+    async discardFolder(folder) {
+      if (folder.endsWith("read-only")) throw new Error("EROFS");
+      await staging.discardFolder(folder);
+    },
+  };
+});
+
 const host = startAppTestHost();
 
 test("a reset takes the apps, the database and the settings, and nothing else", async () => {
@@ -22,6 +33,7 @@ test("a reset takes the apps, the database and the settings, and nothing else", 
   const customAppsFolder = host.folder("mine", { "letter.txt": "" });
   writeSettings({ customAppsFolder });
   resetAppsFolderCache();
+  host.addToAppsFolder("read-only");
   host.addToAppsFolder("shop");
   const notes = { name: "Notes" };
   await host.window.request(appContracts.createChatProject, notes);
@@ -30,8 +42,10 @@ test("a reset takes the apps, the database and the settings, and nothing else", 
   host.folder("user-data/Morvint Studio/Projects/Apps/old", { "c.txt": "" });
   db.insert(apps).values({ name: "broken", path: "" }).run();
 
-  await host.window.request(systemContracts.resetAll, undefined);
-  expect(readdirSync(customAppsFolder)).toEqual(["letter.txt"]);
+  expect(await host.window.request(systemContracts.resetAll, undefined)).toEqual([
+    join(customAppsFolder, "read-only"),
+  ]);
+  expect(readdirSync(customAppsFolder)).toEqual(["letter.txt", "read-only"]);
   expect(readdirSync(getWorkspacesFolder())).toEqual([]);
   // Folders that the user has chosen stay.
   expect(existsSync(join(imported.folder, "a.txt"))).toBe(true);

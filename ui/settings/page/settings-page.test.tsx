@@ -75,7 +75,7 @@ test("a custom provider is added, edited and deleted among those that can be set
 
 test("a reset runs once after its confirmation, and can be tried again after a failure", async () => {
   const host = new TestModelHost();
-  const reset = Promise.withResolvers<void>();
+  const reset = Promise.withResolvers<string[]>();
   host.answer(systemContracts.resetAll, () => reset.promise);
   await open(SettingsSectionId.dangerZone);
   await button("Reset Everything").click();
@@ -90,12 +90,13 @@ test("a reset runs once after its confirmation, and can be tried again after a f
 
 test("after a reset there is nothing to do but to restart", async () => {
   const host = new TestModelHost();
-  host.answer(systemContracts.resetAll, () => {});
+  host.answer(systemContracts.resetAll, () => ["/mnt/disk/shop"]);
   host.answer(systemContracts.restartVelkrinStudio, () => {});
   await open(SettingsSectionId.dangerZone);
   await button("Reset Everything").click();
   await dialog.getByRole("button", { name: "Reset Everything" }).click();
   await expect.element(page.getByText("Successfully reset everything")).toBeVisible();
+  await expect.element(page.getByText(/could not be deleted: .*shop/)).toBeVisible();
   await userEvent.keyboard("{Escape}");
   await button("Restart").click();
   expect(host.take(systemContracts.restartVelkrinStudio)).toHaveLength(1);

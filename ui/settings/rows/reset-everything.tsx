@@ -17,7 +17,7 @@ export function ResetEverything() {
   const {
     mutate: reset,
     isPending,
-    isSuccess,
+    data: remaining,
   } = useMutation({
     mutationFn: () => ipcClient.system.resetAll(),
     onError(error) {
@@ -48,18 +48,18 @@ export function ResetEverything() {
         {folder && <p>{t("rows.resetDeletesAppsIn", { folder })}</p>}
         <p className="text-2">{t("rows.projectsInFoldersOwn")}</p>
       </ConfirmDialog>
-      <RestartDialog open={isSuccess} />
+      <RestartDialog remaining={remaining} />
     </div>
   );
 }
 
 /** Cannot be left: without its data, the application can do nothing else. */
-function RestartDialog({ open }: { open: boolean }) {
+function RestartDialog({ remaining }: { remaining: string[] | undefined }) {
   const { t } = useTranslator("settings");
   return (
     <Dialog
       alert
-      open={open}
+      open={remaining !== undefined}
       title={t("rows.successfullyResetEverything")}
       description={t("rows.restartApplication")}
       footer={
@@ -70,6 +70,12 @@ function RestartDialog({ open }: { open: boolean }) {
           {t("rows.restart")}
         </Button>
       }
-    />
+    >
+      {remaining?.length ? (
+        <p className="wrap-anywhere">
+          {t("rows.resetCouldNotDelete", { folders: remaining.join(", ") })}
+        </p>
+      ) : null}
+    </Dialog>
   );
 }

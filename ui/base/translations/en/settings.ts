@@ -545,6 +545,7 @@ export const settings = {
     resetDeletesAppsIn: "All apps in {{folder}} are deleted, too.",
     projectsInFoldersOwn: "Projects in other folders of your own stay there.",
     successfullyResetEverything: "Successfully reset everything",
+    resetCouldNotDelete: "These folders could not be deleted: {{folders}}",
     restartApplication: "Restart the application.",
     restart: "Restart",
     localDefault: "Local (default)",

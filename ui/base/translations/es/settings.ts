@@ -557,6 +557,7 @@ export const settings: Translation<typeof english> = {
     resetDeletesAppsIn: "También se eliminan todas las apps de {{folder}}.",
     projectsInFoldersOwn: "Los proyectos que están en otras carpetas tuyas se quedan donde están.",
     successfullyResetEverything: "Todo se ha restablecido",
+    resetCouldNotDelete: "No se han podido eliminar estas carpetas: {{folders}}",
     restartApplication: "Reinicia la aplicación.",
     restart: "Reiniciar",
     localDefault: "Local (predeterminado)",

@@ -536,6 +536,7 @@ export const settings: Translation<typeof english> = {
     resetDeletesAppsIn: "{{folder}}에 있는 모든 앱도 삭제됩니다.",
     projectsInFoldersOwn: "사용자가 직접 만든 다른 폴더의 프로젝트는 그대로 남습니다.",
     successfullyResetEverything: "모두 초기화했습니다",
+    resetCouldNotDelete: "삭제할 수 없는 폴더: {{folders}}",
     restartApplication: "애플리케이션을 다시 시작하세요.",
     restart: "다시 시작",
     localDefault: "로컬(기본)",

@@ -550,6 +550,7 @@ export const settings: Translation<typeof english> = {
     resetDeletesAppsIn: "Todos os apps em {{folder}} também são excluídos.",
     projectsInFoldersOwn: "Projetos em outras pastas suas permanecem lá.",
     successfullyResetEverything: "Tudo foi redefinido",
+    resetCouldNotDelete: "Não foi possível excluir estas pastas: {{folders}}",
     restartApplication: "Reinicie o aplicativo.",
     restart: "Reiniciar",
     localDefault: "Local (padrão)",

@@ -517,6 +517,7 @@ export const settings: Translation<typeof english> = {
     resetDeletesAppsIn: "{{folder}} 中的所有应用也会被删除。",
     projectsInFoldersOwn: "位于您自己其他文件夹中的项目会保留。",
     successfullyResetEverything: "已成功重置所有内容",
+    resetCouldNotDelete: "无法删除以下文件夹：{{folders}}",
     restartApplication: "请重启应用。",
     restart: "重启",
     localDefault: "本地（默认）",
