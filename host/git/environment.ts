@@ -72,7 +72,7 @@ export function gitEnvironment(
   return env;
 }
 
-function realPlace(folder: string): string {
+export function realPlace(folder: string): string {
   try {
     return realpathSync(folder);
   } catch {

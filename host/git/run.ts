@@ -11,8 +11,9 @@ import {
 } from "#bridge/shared/errors.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { endWhenStuck } from "#host/base/stuck-programs.ts";
-import { gitEnvironment } from "./environment.ts";
+import { gitEnvironment, realPlace } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
 import { findRepositoriesAround } from "./repositories-around.ts";
@@ -103,7 +104,8 @@ const allowing = new Map<string, Promise<GitCommandResult>>();
 async function allowFolder(stderr: string, cwd: string): Promise<boolean> {
   const [, quoted, plain] = /--add safe\.directory (?:'(.+)'|(.+))$/m.exec(stderr) ?? [];
   const folder = quoted?.replaceAll(/'\\(.)'/g, "$1") ?? plain;
-  if (!folder) return false;
+  // What a server or a hook prints is in this text, too, and could name any folder.
+  if (!folder || !isWithin(folder, realPlace(cwd))) return false;
   const git = findGit();
   const set = ["config", "--global", "--fixed-value", "--replace-all", "safe.directory"];
   const place = { cwd, env: gitEnvironment(git, cwd) };
