@@ -1,5 +1,5 @@
 import type { Sharp } from "sharp";
-import { readLongestFrame } from "./animated-png.ts";
+import { readStill } from "./animated-png.ts";
 
 /**
  * What a person sees of a picture that servers of models read in another way: they take its colours without the
@@ -8,13 +8,8 @@ import { readLongestFrame } from "./animated-png.ts";
  */
 export async function drawAsShown(bytes: Buffer): Promise<Sharp | undefined> {
   const { default: sharp } = await import("sharp");
-  const frame = bytes.toString("latin1", 1, 4) === "PNG" ? readLongestFrame(bytes) : undefined;
-  if (frame) {
-    const { layers, ...size } = frame;
-    const blank = sharp({ create: { ...size, channels: 4, background: "transparent" } });
-    const still = await blank.composite(layers).png().toBuffer();
-    return (await drawAsShown(still)) ?? sharp(still);
-  }
+  const still = bytes.toString("latin1", 1, 4) === "PNG" ? readStill(bytes) : undefined;
+  if (still) return (await drawAsShown(still)) ?? sharp(still);
   const { delay = [], loop, hasAlpha, icc } = await sharp(bytes).metadata();
   // The one that stays longest, or at which the animation ends.
   const longest = loop === 0 ? delay.indexOf(Math.max(...delay)) : delay.length - 1;
