@@ -71,7 +71,10 @@ function prepareBareWrites(root: string): () => void {
 function addRepository(root: string) {
   const folder = mkdtempSync(join(root, "app-"));
   const author = ["-c", "user.name=Ada", "-c", "user.email=ada@example.com"];
-  const git = (...args: string[]) => execFileSync("git", [...author, ...args], { cwd: folder });
+  // Ours outlast a power cut, so git has to write as safely.
+  const safely = ["-c", "core.fsync=committed,reference", "-c", "core.fsyncMethod=batch"];
+  const git = (...args: string[]) =>
+    execFileSync("git", [...author, ...safely, ...args], { cwd: folder });
   git("init", "--quiet");
   // Git would pack the new objects in the background, during the next measurement.
   git("config", "maintenance.auto", "false");
