@@ -60,6 +60,7 @@ export function instantiateOfficeTemplate(
   const body = replaceColorTokens(bodyOf(template), template.colorMap, resolveColorScheme(choice));
   const title = choice.title || template.title;
   const placeholders = collectBracketPlaceholders(body);
+  const inSeveralRows = placeholdersInRows(body);
   return {
     placeholders,
     generate(values) {
@@ -73,7 +74,7 @@ export function instantiateOfficeTemplate(
       const hasNumbers = body.worksheets?.some(({ rows }) =>
         rows.some(({ cells }) => cells.some(({ value }) => typeof value === "number")),
       );
-      const repeated = new Set(placeholdersInRows(body).filter((each) => !open.has(each)));
+      const repeated = new Set(inSeveralRows.filter((each) => !open.has(each)));
       const samples =
         "All its numbers are samples of the template. For real ones, write the file from `sheets`.";
       return [
