@@ -139,9 +139,12 @@ export class DryRun {
     { path, present, written, leaving }: Required<WrittenText>,
     writes: readonly { content: string }[],
   ): Unfit | undefined {
-    if (this.#asked.has(path)) return undefined;
+    const describe = (elsewhere?: string) =>
+      describeLostLines(path, present, written, leaving, elsewhere);
+    // An answer may write thousands of files, and few of them lose anything.
+    if (this.#asked.has(path) || describe() === undefined) return undefined;
     const others = writes.flatMap(({ content }) => (content === written ? [] : content));
-    const loss = describeLostLines(path, present, written, leaving, others.join("\n"));
+    const loss = describe(others.join("\n"));
     if (loss === undefined) return undefined;
     this.#asked.add(path);
     const problem = `${loss} Or replace only the lines that change. ${orKeep}`;
