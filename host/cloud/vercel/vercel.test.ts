@@ -212,7 +212,7 @@ test("syncs the variables and trusted domains of a Neon branch, and removes only
   expect(Object.keys(await variablesOf("synced"))).toHaveLength(2);
   await addOwn("DATABASE_URL", "production");
   expect(await remove()).toEqual({ removedKeys: [] });
-  server.script(/GET .*\/env\/\w+$/, () => Response.json({ type: "sensitive" }));
+  server.script(/GET .*\/env\/[^/]+$/, () => Response.json({ type: "sensitive" }));
   expect((await remove()).warning).toContain("Vercel hides its value");
 });
 
