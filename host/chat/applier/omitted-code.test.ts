@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { describeLostLines, describeMissingRows, describeOmission } from "./omitted-code.ts";
+import {
+  describeGap,
+  describeLostLines,
+  describeMissingRows,
+  describeOmission,
+} from "./omitted-code.ts";
 
 test.each([
   "// ... rest of the code unchanged",
@@ -67,7 +72,9 @@ test.each([
   ["a.md", "The rest of the rules stays unchanged.\nstart(b, c);"],
 ])("in %s, %j stands in place of several lines", (path, written) => {
   const before = `${imports.join("")}start(a);\n`;
-  expect(describeOmission(path, before, `${imports[0]}${written}`)).toContain("would be lost");
+  const after = `${imports[0]}${written}`;
+  const problem = describeOmission(path, before, after) ?? describeGap(path, before, after);
+  expect(problem).toContain("stands in place of");
 });
 
 test("a note may stand in place of two lines", () => {
@@ -117,7 +124,7 @@ test.each([
   ["a.ts", "[\n  // 12 in all\n  1,\n]", false],
   ["a.ts", "{\n  port: 3000,\n  // 3001 is the preview\n}", false],
   ["a.ts", "} catch {\n  // Keep the existing one\n}", false],
-  ["a.ts", "[\n  react(),\n  // Add more plugins here\n]", false],
+  ["a.ts", "[\n  1,\n  // Add more here\n]", true],
   ["a.ts", "if (a === b) return a; // unchanged\n", false],
   ["a.ts", "// First the name\n// ... and then the rest of\nstart();\n", false],
   ["a.ts", "[\n  ...[1, 2].map(start),\n  ...(0, all)(start),\n]", false],

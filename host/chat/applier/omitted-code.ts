@@ -28,66 +28,8 @@ const listSign = /^(?:[-*+>_]+|\d+\.)\s*/;
 const wholeComment = /^(?:\{\s*)?(?:\/\/|\/\*|#\s|--\s|<!--)/;
 const wholeCommentOfProse = /^<!--/;
 const dots = /^[[({]?(?:\.{3,}|…)(?![\w(])/;
-const onlyDots = /^(?:\.{3,}|…)$/;
-const endOfBlock = /^(?:<\/|[)}\]])/;
 /** A longer comment explains something. */
 const longestNote = 60;
-const hint =
-  /\b(?:rest of|existing|remain\w*|previous|original|unchanged|omitted|truncated|brevity|snip|continue[sd]?|(?:the|stays?) same|(?:as|same) (?:before|above|is)|no changes?|\d+ (?:more|others?))\b/i;
-/** By language, the signs of an unchanged, remaining, existing or former part. */
-const hintsInOtherLanguages = [
-  "unverändert|wie (?:bisher|vorher|gehabt|oben)|bleib|restlich|bisherig|bestehend",
-  "inchangé|identique|reste (?:d[ue]|sans)|sans changement|existant|comme avant",
-  "sin cambios|no cambian?\\b|resto igual|sin modificar|igual que antes|resto de|existente",
-  "inalterad|sem altera|resto (?:d[ao]|continua)|continuam? igua|como antes",
-  "invariat|resto (?:del|rimane)|non cambia|esistent|rimanent|come prima",
-  "ongewijzigd|blijft hetzelfde|bestaande|rest van",
-  "oförändra|befintlig|uændre|uendre|eksisterende|resten av|resten af",
-  "muuttumat|ei muutoksia|ennallaan|nykyise|loput",
-  "bez zmian|istniejąc|pozostał|reszta",
-  "beze změn|bez zmien|bez zmeny|stávající|zbytek|zvyšok",
-  "ostatak koda|nepromijenj|nepromenj|nespremenj|bez promj?ena|brez sprememb|postojeć",
-  "nepakeist|be pakeitim|likęs kodas|nemainīg|bez izmaiņ|pārējais kods",
-  "muutmata|muudatusteta|ülejäänud kood|óbreytt|sense canvis|resta del codi",
-  "változatlan|meglévő|többi",
-  "neschimbat|restul",
-  "без изменений|остальн|существующ|без змін|решта|наявн(?!іст|ост)|існуюч|непроменен|непромењен|без промен|без промян|останал|остатак",
-  "αμετάβλητ|χωρίς αλλαγ|υπόλοιπ|όπως πριν|υπάρχο(?!υν)",
-  "değişme|aynen|mevcut|aynı kal|geri kalan",
-  "giữ nguyên|không (?:thay )?đổi|còn lại|hiện có|như (?:trước|trên)|\\scũ(?:\\W*$|\\sở)|\\bv\\.v\\b",
-  "tidak berubah|tidak ada perubahan|sisa kode|tetap sama|sisanya|seperti (?:semula|sebelumnya)|yang sudah ada",
-  "เหมือนเดิม|คงเดิม|โค้ดเดิม|ไม่เปลี่ยน|ที่เหลือ|ที่มีอยู่|อื่น ?ๆ",
-  "पहले जैस|बदलाव नहीं|अपरिवर्तित|मौजूदा|बाकी|আগের মতো|অপরিবর্তিত|বাকি",
-  "كما هو|كما هي|دون تغيير|بدون تغيير|بقية|باقي|بدون تغییر|بقیه|مانند قبل",
-  "ללא שינוי|כמו קודם|שאר ה|הקיי",
-  "დანარჩენ|უცვლელ|არსებულ|იგივე|մնացած|անփոփոխ|նույն|նախկին|qalan|dəyişməz|қалған|өзгеріссіз|qolgan|үлдсэн|mbetur|pa ndryshim",
-  "மீதமுள்ள|మిగిలిన|మిగతా|ಉಳಿದ|ബാക്കി|उर्वरित|बाँकी|બાકી|ਬਾਕੀ|باقی|ඉතිරි|ကျန်|នៅសល់|ທີ່ເຫຼືອ",
-  "የቀሩ|ቀሪ|li[yz]?obaki|bila mabadiliko|natitira|walang pagbabago|oorblywend|onveranderd",
-  "不变|同上|原有代码|后续代码|以下同様|以降は同じ|이하 동일|변경 없음|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략",
-];
-const hintInOtherLanguages = new RegExp(hintsInOtherLanguages.join("|"), "i");
-const others = [
-  "others?|übrigen|anderen|autres|demás|demais|outr[oa]s|altr[ie]|overige|andere|övriga|øvrige|muut",
-  "ostatní|ostatn[éý]|inne|ostal[aei]|остал[аеи]|celelalte|прочие|другие|інші|другите|diğer|άλλ(?:α|οι|ες)",
-  "մյուս(?:ներ)?ը?|այլ|სხვა|басқа|boshqa|digər|बाकी|अन्य|दूसरे|इतर|অন্য(?:ান্য)?|અન્ય|ਹੋਰ|மற்ற|ఇతర|ಇತರ|മറ്റ്|ሌሎች",
-].join("|");
-const othersAfterNoun = "khác|lain|lainnya|(?:ال)?أخرى|دیگر|האחר(?:ים|ות)|[nwz]\\w?ngine";
-const word = "[\\p{L}\\p{M}]+";
-const noWord = "[^\\p{L}\\p{M}]";
-/** As a whole note, such as "the other dishes". More words tell something about them. */
-const otherThings = new RegExp(
-  [
-    `^${noWord}*(?:(?:keep|all|the|die|alle|les|los|las|os|as|gli) )*(?:(?:${others})(?!${word})|其他|其它|その他の|他の|다른)${noWord}*(?:${word}${noWord}*){0,2}$`,
-    `^${noWord}*(?:${word}${noWord}+){1,3}(?:${othersAfterNoun})${noWord}*$`,
-  ].join("|"),
-  "iu",
-);
-
-const andSoOn =
-  /^\P{L}*(?:etc|and (?:so on|more)|usw|enz|osv|itd|atd|stb|vb|dll|[иі] т\. ?[дн]|и така нататък|и так далее|և այլն|და ა\. ?შ|वगैरह|ইত্যাদি|إلخ|等等?|など)\P{L}*$/iu;
-
-const tellsOfOthers = (line: string) =>
-  [hint, hintInOtherLanguages, otherThings, andSoOn].some((pattern) => pattern.test(line));
 
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
@@ -95,7 +37,7 @@ const tellsOfOthers = (line: string) =>
  */
 export function describeOmission(path: string, before: string, after: string): string | undefined {
   const omission =
-    findOmissionMark(path, before, after) ?? findNoteInPlaceOfCode(path, before, after);
+    findOmissionMark(path, before, after) ?? findNoteInPlaceOfCode(path, before, after, true);
   if (omission === undefined) return undefined;
   return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write that code, too, or replace only the lines that change. Only if the user wants it gone, leave out this line as well.`;
 }
@@ -215,6 +157,8 @@ function isDottedRecord(line: string, next = ""): boolean {
   return texts.length > (isWhole ? 0 : 1) && texts.every((text) => /^.(?:\.{3,}|…).$/.test(text));
 }
 const endOfList = /^(?:\]|<\/(?:tbody|table|[uod]l|select|datalist)>)/;
+const tellsOfOthers =
+  /^(?:etc\b|and so on\b)|\b(?:rest of|existing|remain\w*|omitted|truncated|more|others?)\b/i;
 const code = /["'`{}[\]=;]/;
 
 /** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
@@ -223,20 +167,21 @@ export function describeGap(path: string, before: string, after: string): string
   const isComment = (line = "") => (isProse ? wholeCommentOfProse : wholeComment).test(line);
   const known = new Set(before.split("\n").map((line) => line.trim()));
   const lines = after.split("\n").flatMap((line) => line.trim() || []);
-  const mark = lines.find((line, index) => {
+  const gap = lines.find((line, index) => {
     if (known.has(line)) return false;
     const [former = "", next = ""] = [lines[index - 1], lines[index + 1]];
     if (missingRows.test(line) || dottedRow.test(line) || isDottedRecord(line, next)) return true;
     // Beside code, or below another comment, it tells more of these.
     if (!isComment(line) || isComment(former)) return false;
     if (findOmissionMark(path, "", line) !== undefined) return true;
-    // A list ends with a row, and not with "48 more" or "the other orders". So does an object.
+    // A list ends with a row, and not with "48 more" or "the other orders". An object may end with a hint.
     const text = comment.exec(line)?.[1] ?? "";
-    const isInList = endOfList.test(next);
-    const isInObject = former.endsWith(",") && next.startsWith("}");
-    const tells = tellsOfOthers(text) || (isInList && /\p{Nd}/u.test(text));
-    return (isInList || isInObject) && tells && !code.test(text);
+    const isEnd =
+      endOfList.test(next) ||
+      (former.endsWith(",") && next.startsWith("}") && tellsOfOthers.test(text));
+    return isEnd && !code.test(text);
   });
+  const mark = gap ?? findNoteInPlaceOfCode(path, before, after, false);
   return mark === undefined
     ? undefined
     : `"${mark.slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, replace that line by all of them now.`;
@@ -253,8 +198,11 @@ function findOmissionMark(path: string, before: string, after: string): string |
   });
 }
 
-/** In whichever words and language: a short comment where several lines of code have been. */
-function findNoteInPlaceOfCode(path: string, before: string, after: string): string | undefined {
+/**
+ * In whichever words and language: a short comment where more lines of code have been. One that explains something
+ * stands before new code.
+ */
+function findNoteInPlaceOfCode(path: string, before: string, after: string, isLast: boolean) {
   const isProse = prose.test(path);
   const startOfNote = isProse ? wholeCommentOfProse : wholeComment;
   const isMark = (line: string) => {
@@ -271,22 +219,14 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
   if (!present.some(isNote)) return undefined;
   // Two texts that have little in common would take long, and nothing of the one is left out in the other.
   const parts = diffArrays(old, present, { timeout: 500 }) ?? [];
-  let position = 0;
   let replaced: string[] = [];
   for (const { added, removed, value } of parts) {
-    if (!removed) position += value.length;
-    const start = position - value.length;
-    const lost = added ? replaced.filter(isCode).length : 0;
+    const lost = added ? replaced.filter(isCode) : [];
     replaced = removed ? value : [];
-    const written = value.filter(isCode).length;
-    if (lost < written + 2) continue;
-    const tells = (line: string) =>
-      tellsOfOthers(line) || (isProse ? isMark(line) : onlyDots.test(line));
-    // Others may be the heading of what follows them.
-    const isAlone = (index: number) =>
-      lost >= value.length + 2 &&
-      (written === 0 || endOfBlock.test(present[start + index + 1] ?? "}"));
-    const note = value.find((line, index) => isNote(line) && (tells(line) || isAlone(index)));
+    if (lost.length < value.filter(isCode).length + (isLast ? 2 : 5)) continue;
+    const isCommentedOut = (note: string) => lost.some((line) => note.includes(line));
+    const notes = isLast ? value.slice(-1) : value;
+    const note = notes.find((line) => isNote(line) && !isCommentedOut(line));
     if (note) return note;
   }
   return undefined;
