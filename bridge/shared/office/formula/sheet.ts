@@ -100,8 +100,17 @@ export function ensureGridSize(grid: Grid, rows: number, cols: number): Grid {
   return wide.concat(createGrid(rows - grid.length, Math.max(cols, gridWidth(grid))));
 }
 
-export const padGrid = (grid: Grid): Grid =>
-  ensureGridSize(grid, minGridSize.rows, minGridSize.cols);
+const isFilled = (cell: SheetCell | undefined) => cell !== undefined && cell.text !== "";
+
+/**
+ * Below the last filled row is another, and beside the last filled column. Who types a list and looks at his papers
+ * would else replace its last entry again and again.
+ */
+export function padGrid(grid: Grid): Grid {
+  const rows = grid.length + (grid.at(-1)?.some(isFilled) ? 1 : 0);
+  const cols = gridWidth(grid) + (grid.some((row) => isFilled(row.at(-1))) ? 1 : 0);
+  return ensureGridSize(grid, Math.max(rows, minGridSize.rows), Math.max(cols, minGridSize.cols));
+}
 
 export type GridSize = { rows: number; cols: number };
 

@@ -60,6 +60,32 @@ test("a formula with a table's own row, typed into an inserted row, takes the va
   expect(session.values[2]?.[1]).toBe(200);
 });
 
+test("what is typed on from the last row or column replaces no entry", () => {
+  const session = openCosts();
+  const type = (text: string) => {
+    session.edit(text);
+    session.commitEdit();
+  };
+  const { row, col } = session.lastCell;
+  session.select({ row, col });
+  for (const text of ["1", "2", "3"]) {
+    type(text);
+    session.moveToNextRow();
+  }
+  session.select({ row, col });
+  for (const text of ["1", "4"]) {
+    type(text);
+    session.moveInRow(1);
+  }
+  const texts = session.grid.slice(row).map((cells) => cells.slice(col).map(({ text }) => text));
+  expect(texts).toEqual([
+    ["1", "4", ""],
+    ["2", "", ""],
+    ["3", "", ""],
+    ["", "", ""],
+  ]);
+});
+
 test("the last row of a table is emptied in place of deleted", () => {
   const session = openCosts();
   for (let count = 0; count < 3; count++) deleteRow(session, 1);

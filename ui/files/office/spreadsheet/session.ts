@@ -340,7 +340,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   updateGrid(grid: Grid): void {
     const active = this.sheet;
-    const edited = this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet));
+    const changed = { ...active, grid: padGrid(grid) };
+    const edited = this.workbook.map((sheet) => (sheet === active ? changed : sheet));
     if (!active.names?.tables.length) return this.commit(edited);
     this.#compute();
     const computed = computeWorkbook(edited, this.#lastComputed);

@@ -314,7 +314,7 @@ test("what is typed after a row or column was added belongs to it", async () => 
   await expect.poll(() => cell("A101")?.textContent).toBe("x");
   await button("Column").click();
   await userEvent.keyboard("y{Enter}");
-  await expect.element(page.getByLabelText("Address")).toHaveTextContent("AA101");
+  await expect.element(page.getByLabelText("Address")).toHaveTextContent("AA103");
 });
 
 test("a dropdown list is made and used; sheets are added and renamed", async () => {
