@@ -161,6 +161,19 @@ describe("what a phone asks for", () => {
     expect(await phone.prompt({})).toMatchObject({ finishReason: "error" });
   });
 
+  test("what is meant for a deleted project reaches no other one", async () => {
+    const chatId = `chat_${host.addChat(host.addApp().id)}`;
+    const gone = { workspaceId: "app_99999", chatId: "chat_99999", prompt: "Delete the drafts" };
+    const refused = { finishReason: "error", error: expect.stringContaining("not found") };
+    expect(await phone.prompt(gone)).toMatchObject(refused);
+    expect(await phone.prompt({ ...gone, workspaceId: null })).toMatchObject(refused);
+    phone.send("terminal.exec", { workspaceId: gone.workspaceId, command: "echo $((6 * 7))" });
+    await expect.poll(() => phone.terminalText()).toMatch(/Failed.*not found$/);
+    model.reply("Deleted.");
+    const named = { ...gone, chatId };
+    expect(await phone.prompt(named)).toMatchObject({ finishReason: "stop", text: "Deleted." });
+  });
+
   test("prompts for one chat take turns, also after one that fails", async () => {
     const chatId = `chat_${host.addChat(host.addApp().id)}`;
     const first = model.stream("First. ");

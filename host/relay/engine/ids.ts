@@ -1,6 +1,7 @@
 // The phone knows rows by prefixed ids, such as "app_3" and "chat_12".
 import { eq } from "drizzle-orm";
 import { z } from "zod";
+import { validationError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 
@@ -19,10 +20,17 @@ export function rowNumber(
   return /^\d+$/.test(digits) && Number(digits) > 0 ? Number(digits) : undefined;
 }
 
-/** By its id, or else by its name. */
+/**
+ * By its id, or else by its name. The phone may still show a project that has been deleted here: what
+ * it asks for there must not happen to another one.
+ */
 export function findWorkspace(workspaceId: string | undefined): AppRecord | undefined {
   if (!workspaceId) return undefined;
   const appId = rowNumber(workspaceId, "app_");
-  if (appId) return findApp(appId);
+  if (appId) {
+    const app = findApp(appId);
+    if (!app) throw validationError("Workspace not found");
+    return app;
+  }
   return db.select().from(apps).where(eq(apps.name, workspaceId)).get();
 }

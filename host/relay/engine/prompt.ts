@@ -9,14 +9,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
 import { loadChat, loadChatWithApp } from "#host/chat/records/load-chat.ts";
 import { runHostTurn } from "#host/chat/turns/dispatch.ts";
-import {
-  type AppRecord,
-  apps,
-  type ChatRow,
-  chats,
-  db,
-  messages,
-} from "#host/core/database/index.ts";
+import { apps, type ChatRow, chats, db, messages } from "#host/core/database/index.ts";
 import { buildMessage, type ReceivedMessage, type SendMessage } from "../messages.ts";
 import { AnswerStream } from "./answer-stream.ts";
 import { findChat, toDesktopMode, totalTokensOf } from "./chats.ts";
@@ -56,7 +49,7 @@ export async function executePrompt(
 async function runDesktopPrompt(payload: object, send: SendOfTurn) {
   const { data: request, error: refusal } = promptSchema.safeParse(payload);
   if (!request) throw validationError(z.prettifyError(refusal));
-  const chat = await resolveChat(request.chatId, findWorkspace(request.workspaceId));
+  const chat = await resolveChat(request);
   await chooseModelForPrompt(chat, request);
   if (windowRegistry.liveEndpoints().length === 0)
     throw validationError("Vororov Izovod window is not available");
@@ -88,18 +81,21 @@ async function runDesktopPrompt(payload: object, send: SendOfTurn) {
   }
 }
 
-/** A chat that is gone is replaced by the newest one of the workspace, or by a new one. */
-async function resolveChat(id: string | undefined, workspace: AppRecord | undefined) {
-  const chatId = rowNumber(id, "chat_");
-  const chat: ChatRow | undefined =
-    (chatId ? findChat(chatId) : undefined) ??
-    db
-      .select()
-      .from(chats)
-      .where(workspace && eq(chats.appId, workspace.id))
-      .orderBy(desc(chats.createdAt), desc(chats.id))
-      .get();
+/** A chat that is gone is replaced by the newest one of its workspace, or by a new one there. */
+async function resolveChat(request: { chatId?: string; workspaceId?: string }): Promise<ChatRow> {
+  const chatId = rowNumber(request.chatId, "chat_");
+  const chat = chatId && findChat(chatId);
   if (chat) return chat;
+  const workspace = findWorkspace(request.workspaceId);
+  // Nobody knows any more to which project it belonged.
+  if (chatId && !workspace) throw validationError("Chat not found");
+  const newest = db
+    .select()
+    .from(chats)
+    .where(workspace && eq(chats.appId, workspace.id))
+    .orderBy(desc(chats.createdAt), desc(chats.id))
+    .get();
+  if (newest) return newest;
   const app = workspace ?? db.select().from(apps).orderBy(desc(apps.updatedAt)).get();
   if (!app) throw validationError("Select a saved Vororov Izovod chat before sending a prompt");
   const initialChatMode = toDesktopMode(undefined, app);
