@@ -17,7 +17,7 @@ import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
 import { assertHoldsNoMission, hasMissions } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
-import { describeTextAsOtherKind } from "./other-kinds.ts";
+import { describeLostKind } from "./other-kinds.ts";
 import { findObjection } from "./omitted-code.ts";
 import { writeModelText } from "./write-text.ts";
 
@@ -181,11 +181,6 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
   const renamed: FileChanges["renamed"] = [];
   for (const { from, to } of renames) {
     assertStaysSecret(from, to);
-    const problem = describeTextAsOtherKind(from, to);
-    if (problem) {
-      report.add("error", `Skipped renaming ${from} to ${to}`, problem);
-      continue;
-    }
     const source = await locateRemovable(appPath, from);
     const target = await locateRemovable(appPath, to);
     const entry = await findEntry(source.fullPath);
@@ -195,6 +190,11 @@ async function renameFiles(renames: tags.RenameTag[], { appPath, report, functio
         `Skipped renaming ${from} to ${to}`,
         `Source file for rename does not exist: ${from}`,
       );
+      continue;
+    }
+    const problem = entry.isFile() && describeLostKind(from, to);
+    if (problem) {
+      report.add("error", `Skipped renaming ${from} to ${to}`, problem);
       continue;
     }
     const isRespelled = isOtherSpelling(source.fullPath, target.fullPath);

@@ -27,7 +27,7 @@ import { gitStageFile } from "#host/git/working-tree.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { locateFile } from "./locate.ts";
-import { assertStaysText } from "./other-kinds.ts";
+import { assertKeepsKind } from "./other-kinds.ts";
 import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
@@ -108,7 +108,7 @@ export async function copyIntoApp(
   const name = typeof from === "string" ? from : from.realPath;
   const { relativePath } = await locateCopy(appPath, name, to);
   assertStaysSecret(source.realPath, relativePath);
-  assertStaysText(source.realPath, relativePath);
+  assertKeepsKind(nameOfSource(name), relativePath);
   const isServed = servedFolder.test(relativePath);
   const content = isServed ? withoutUnseenParts(source.content) : source.content;
   await writeProjectFile(appPath, relativePath, content);
@@ -120,9 +120,10 @@ export async function copyIntoApp(
 export async function locateCopy(appPath: string, from: string, to: string): Promise<ProjectEntry> {
   const entry = await locateFile(appPath, to);
   const isFolder = to.endsWith("/") || (await findEntry(entry.fullPath))?.isDirectory();
-  const name = basename(from.replace(/^attachments:/, ""));
-  return isFolder ? locateFile(appPath, `${to}/${name}`) : entry;
+  return isFolder ? locateFile(appPath, `${to}/${nameOfSource(from)}`) : entry;
 }
+
+const nameOfSource = (from: string) => basename(from.replace(/^attachments:/, ""));
 
 /** `from` is a path in the app, an attachment or an absolute media path. */
 export async function readCopySource(appPath: string, from: string): Promise<CopySource> {

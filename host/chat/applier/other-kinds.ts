@@ -1,7 +1,10 @@
 // Under the name of a document or a picture, a text is a file that no program opens. Small models write "[logo]" into
-// "logo.png", or a letter into "letter.pdf", and tell the user that it is there.
+// "logo.png", or a letter into "letter.pdf", and tell the user that it is there. To make a PDF they also copy
+// "letter.docx" to "letter.pdf", and to put "may.xlsx" into a new folder they rename it to "Invoices".
+import { basename, parse } from "node:path/posix";
 import { validationError } from "#bridge/shared/errors.ts";
-import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { binaryExtensions, fileExtension, mimeTypeForPath } from "#bridge/shared/mime-types.ts";
+import { isClosedDocument, officeKindOf } from "#host/office/documents/codec/index.ts";
 
 const picture = /\.(?:png|jpe?g|gif|webp|avif|ico)$/i;
 
@@ -17,13 +20,31 @@ export function describeOtherKind(path: string, written = ""): string | undefine
     : undefined;
 }
 
-const texts = /\.(?:[ct]sv|txt|md|html?|xml|json)$/i;
+/** As `describeOtherKind`, for a file that is copied or gets another name. */
+export function describeLostKind(from: string, to: string): string | undefined {
+  const [held, named] = [from, to].map(mimeTypeForPath);
+  if (!held || held === named || (picture.test(from) && picture.test(to))) return undefined;
+  const ending = fileExtension(from);
+  const isText = !binaryExtensions.includes(ending);
+  if (named) {
+    if (isText) return describeOtherKind(to);
+    const isDocument = officeKindOf(from) ?? (isClosedDocument(from) || held.startsWith("image/"));
+    // An office file is an archive.
+    return isDocument && named !== "application/zip"
+      ? `${to} would still hold a ${ending} file, which no program opens under this name. Convert it by a command, or tell the user how to save it as ${fileExtension(to)}.`
+      : undefined;
+  }
+  const name = basename(to);
+  // A year is no ending. "LICENSE.md" may become "LICENSE", and "env.txt" ".env".
+  const isMeant =
+    /.\.(?=\w*[a-z])\w+$/i.test(name) ||
+    (isText && (name.startsWith(".") || name === parse(from).name));
+  return isMeant
+    ? undefined
+    : `No program would open ${to}, which lacks the ending ${ending}. If it is to be a folder, pass ${to}/${basename(from)}.`;
+}
 
-/** As `describeOtherKind`, for a text that is copied or gets another name. */
-export const describeTextAsOtherKind = (from: string, to: string): string | undefined =>
-  texts.test(from) ? describeOtherKind(to) : undefined;
-
-export function assertStaysText(from: string, to: string): void {
-  const problem = describeTextAsOtherKind(from, to);
+export function assertKeepsKind(from: string, to: string): void {
+  const problem = describeLostKind(from, to);
   if (problem) throw validationError(problem);
 }

@@ -308,6 +308,30 @@ test("no text takes the place of an office file, a picture or a PDF", async () =
   expect(existsSync(join(app.folder, "new.docx"))).toBe(false);
 });
 
+test("a document keeps its kind when it is moved or copied", async () => {
+  const { app, call } = open({ "LICENSE.md": "MIT", "list.csv": "Maria;80" });
+  for (const name of ["may.xlsx", "june.xlsx", "photo.heic", "logo.png"])
+    writeFileSync(join(app.folder, name), Buffer.from([0x50, 0x4b, 0, 0xff]));
+  const before = readdirSync(app.folder);
+  for (const [from, to, problem] of [
+    ["may.xlsx", "Invoices 01.2027", "pass Invoices 01.2027/may.xlsx"],
+    ["list.csv", "Lists", "pass Lists/list.csv"],
+    ["may.xlsx", "may.pdf", "would still hold a .xlsx file"],
+    ["photo.heic", "photo.jpg", "would still hold a .heic file"],
+  ])
+    for (const tool of ["copy_file", "rename_file"])
+      expect(await call(tool, { from, to })).toContain(problem);
+  expect(readdirSync(app.folder)).toEqual(before);
+
+  for (const [from, to] of [
+    ["may.xlsx", "Invoices/may.xlsx"],
+    ["june.xlsx", "june.xlsx.bak"],
+    ["logo.png", "favicon.ico"],
+    ["LICENSE.md", "LICENSE"],
+  ])
+    expect(await call("rename_file", { from, to })).toBe(`Renamed ${from} to ${to}.`);
+});
+
 test("a page of its own does not take the place of what loads the app's pages", async () => {
   const page = { file_path: "index.html", content: "<h1>Weather</h1>\n" };
   const scaffold = ["index.html", "src/main.tsx", "src/App.tsx", "src/pages/Index.tsx"].map(

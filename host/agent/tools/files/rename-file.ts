@@ -5,7 +5,7 @@ import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable, locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
-import { assertStaysText } from "#host/chat/applier/other-kinds.ts";
+import { assertKeepsKind } from "#host/chat/applier/other-kinds.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -24,7 +24,6 @@ export const renameFileTool = defineTool({
   run: (input, call) =>
     changeFiles(call, async (folder) => {
       assertStaysSecret(input.from, input.to);
-      assertStaysText(input.from, input.to);
       const from = await locateUndoable(folder, input.from);
       const source = await findEntry(from.fullPath);
       if (!source) throw new Error(`${from.relativePath} does not exist.`);
@@ -40,8 +39,9 @@ export const renameFileTool = defineTool({
         throw new Error(`${to.relativePath} has this name already. Choose another one.`);
       if (!isOtherSpelling(from.fullPath, to.fullPath) && (await findEntry(to.fullPath)))
         throw new Error(
-          `${to.relativePath} exists already. Delete it first, or choose another name.`,
+          `${to.relativePath} exists already. Choose another name, or delete it first if the user wants it gone.`,
         );
+      if (source.isFile()) assertKeepsKind(from.relativePath, to.relativePath);
       await assertHoldsNoMission(folder, from);
       await moveEntry(folder, from, to, { displayPath: to.relativePath });
       const paths = [from.relativePath, to.relativePath];
