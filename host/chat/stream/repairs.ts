@@ -491,10 +491,6 @@ const askForWords: Repair = async ({ turn, model, markup }, end) => {
   return isSilent() ? { kind: "failed", error: "The model ended without an answer." } : end;
 };
 
-/** Without tools the answer is still to come, and needs the other repairs as well. */
-const askForAnswer: Repair = async (answering, end) =>
-  isToolCallingMode(answering.turn.mode) ? end : askForWords(answering, end);
-
 function endsSilently(answer: string): boolean {
   const steps = readAnswerSteps(answer);
   const lastNews = steps.findLastIndex(
@@ -529,7 +525,8 @@ const assistant = (content: string): ModelMessage => ({ role: "assistant", conte
 
 /** In the order in which they run. */
 export const repairs: readonly Repair[] = [
-  askForAnswer,
+  // What the model says then needs the other repairs as well.
+  askForWords,
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
