@@ -48,6 +48,24 @@ export function withoutWords(typed: string, code = ""): string {
   return isShownWhole && typeof readTypedCell(number).value === "number" ? number : typed;
 }
 
+/**
+ * The cell with the format of those above it, where an amount in their currency is typed: in Iceland, "€ 7,50" would
+ * be a text, and missing in the total of a price list in euros.
+ */
+export function withCurrencyAbove(
+  cell: SheetCell,
+  typed: string,
+  grid: Grid,
+  { row, col }: CellPosition,
+): SheetCell {
+  if (cell.style?.numberFormat || signsIn(typed).length === 0) return cell;
+  const above = grid.slice(0, row).findLast((cells) => cells[col]?.text);
+  const numberFormat = above?.[col]?.style?.numberFormat;
+  const isOneMore =
+    currenciesOf(numberFormat).length > 0 && withoutWords(typed, numberFormat) !== typed;
+  return isOneMore ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
+}
+
 /** The text of a cell as the user edits, searches and replaces it. */
 export const textToEdit = (cell: SheetCell): string =>
   isFormula(cell) && parseFormula(cell) !== malformed ? toLocalFormula(cell.text) : cell.text;

@@ -6,7 +6,7 @@ import { EditedFile } from "../edited-file.tsx";
 import type { LoadSession } from "../open-office-file.ts";
 import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
-import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
+import { csvDialect, readCsvSheet, readTypedAmount, writeCsvSheet } from "./csv-sheet.ts";
 
 const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged, unsaved) => {
   const text = unsaved ?? (await ipcClient.app.readAppFile(file));
@@ -19,6 +19,7 @@ const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged
     initialSheets: [sheet],
     allowMultipleSheets: false,
     allowFormatting: false,
+    readTyped: (typed) => readTypedAmount(typed, dialect),
     onSave: (edited, values) =>
       writeUnlessChanged((edits) =>
         ipcClient.app.editAppFile({ ...file, ...edits, content: write(edited, values) }),

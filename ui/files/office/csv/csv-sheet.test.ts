@@ -2,7 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
-import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
+import { SpreadsheetSession } from "../spreadsheet/session.ts";
+import { csvDialect, readCsvSheet, readTypedAmount, writeCsvSheet } from "./csv-sheet.ts";
 
 test.each([
   ["a.csv", 'id,"a,""b"""\r\n007,"x\ny"\r\n', '2,"a,""b"""\r\n007,"x\ny"\r\n'],
@@ -51,4 +52,27 @@ test("Japanese amounts count with their own minus, and keep it", () => {
   expect(writeCsvSheet(edited, values.get(sheet.id) ?? [], dialect)).toBe(
     '計,令和8年12月31日\n"▲37,700",-15740\n"21,960",▲8.4％\n',
   );
+});
+
+test.each([
+  ["is-IS", "Upphæð;x\n€ 3.000;1\n£ 20,50;2\n", "€ 3.100,50", "€ 3.100,50"],
+  ["is-IS", "Amount,x\n€3000.00,1\n£20.50,2\n", "€ 3.100,50", "€ 3100.50"],
+  ["en-US", "Amount,x\n€3000.00,1\n£20.50,2\n", "€3,100.50", '"€3,100.50"'],
+])("in %s, %j counts a typed amount in another currency", (country, text, typed, written) => {
+  const { locale } = userForms;
+  setUserCountry(country);
+  onTestFinished(() => setUserCountry(locale));
+  const dialect = csvDialect("a.csv", text);
+  const session = new SpreadsheetSession({
+    initialSheets: [readCsvSheet(text, dialect)],
+    allowMultipleSheets: false,
+    allowFormatting: false,
+    readTyped: (each) => readTypedAmount(each, dialect),
+    onSave: async () => undefined,
+  });
+  session.setText({ row: 1, col: 0 }, typed);
+  session.setText({ row: 0, col: 1 }, "=SUM(A2:A3)");
+  expect(session.values[0]?.[1]).toBe(3121);
+  const [, line] = writeCsvSheet(session.sheet, session.values, dialect).split("\n");
+  expect(line).toBe(`${written}${dialect.delimiter}1`);
 });

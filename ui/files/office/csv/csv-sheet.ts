@@ -134,6 +134,17 @@ function toCell(
   return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
 
+/** An amount in another currency is a number when the file is read again, so each total counts it from the start. */
+export function readTypedAmount(
+  text: string,
+  { forms }: CsvDialect,
+): Pick<SheetCell, "loaded"> | undefined {
+  const { value } = readForeign(text, userForms);
+  if (typeof value !== "number" || readTypedCell(text).value === value) return undefined;
+  const written = forms === userForms ? text : withSign(text, userForms, forms);
+  return { loaded: { text, record: { value }, written } };
+}
+
 /** The lines of files, by the rows that they became. An edited row is another one. */
 const linesAsRead = new WeakMap<readonly SheetCell[], { line: string; length: number }>();
 

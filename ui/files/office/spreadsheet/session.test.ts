@@ -86,6 +86,25 @@ test("what is typed on from the last row or column replaces no entry", () => {
   ]);
 });
 
+test.each([
+  ["€ 7,50", 28.05],
+  ["EUR 7,50", 28.05],
+  ["£7,50", 20.55],
+])("%s, typed below amounts in euros, counts where it is one in Iceland", (typed, total) => {
+  const { locale } = userForms;
+  setUserCountry("is-IS");
+  onTestFinished(() => setUserCountry(locale));
+  const session = openCosts();
+  for (const [row, text] of ["11,40", "9,15"].entries()) {
+    session.select({ row, col: 3 });
+    setStyle(session, { numberFormat: "[$€-2]\\ #,##0.00" });
+    session.setText({ row, col: 3 }, text);
+  }
+  session.setText({ row: 2, col: 3 }, typed);
+  session.setText({ row: 3, col: 3 }, "=SUM(D1:D3)");
+  expect(session.values[3]?.[3]).toBeCloseTo(total);
+});
+
 test("the last row of a table is emptied in place of deleted", () => {
   const session = openCosts();
   for (let count = 0; count < 3; count++) deleteRow(session, 1);

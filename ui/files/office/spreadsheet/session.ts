@@ -32,7 +32,12 @@ import { phrase } from "#ui/base/translations/translator.ts";
 import type { AppFile } from "../../editor/edit-states.ts";
 import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
-import { labelsOf, textToEdit, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
+import {
+  labelsOf,
+  textToEdit,
+  withCurrencyAbove,
+  withTypedText,
+} from "#bridge/shared/office/sheets/typed-cell.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
 interface SpreadsheetOptions {
@@ -41,6 +46,8 @@ interface SpreadsheetOptions {
   initialSheets: Workbook;
   allowMultipleSheets: boolean;
   allowFormatting: boolean;
+  /** What the kind of file reads in a typed text that is no value to spreadsheet programs. */
+  readTyped?: (text: string) => Pick<SheetCell, "loaded"> | undefined;
   /** In pixels, by the ids of the sheets. */
   columnWidths?: Record<string, readonly number[]>;
   onSave: (workbook: Workbook, values: WorkbookValues) => Promise<unknown>;
@@ -366,7 +373,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   typed(cell: SheetCell, text: string, at: CellPosition, grid = this.grid): SheetCell {
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
     if (!this.options.allowFormatting && !isFormulaText(text))
-      return { ...cell, text, style: undefined };
+      return { ...cell, text, style: undefined, ...this.options.readTyped?.(text) };
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
     const read = isFormulaText(text) ? fromLocalFormula(text) : readWideFormula(text);
@@ -374,7 +381,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
     // A formula that is changed keeps its format: "Replace all" would look for thousands of headings.
     const labels = isFormulaText(text) && !isFormulaText(cell.text) ? labelsOf(grid, at) : [];
-    const typed = withTypedText(look, read, grid, this.workbook, labels);
+    const styled = withCurrencyAbove(look, read, grid, at);
+    const typed = withTypedText(styled, read, grid, this.workbook, labels);
     return withNewFormula(typed, this.workbook, this.sheet, at.row);
   }
 
