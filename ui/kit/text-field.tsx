@@ -14,10 +14,16 @@ export interface TextFieldProps extends Omit<Input.Props, "className" | "size"> 
   trailing?: ReactNode;
   /** Code, paths and keys. */
   mono?: boolean;
-  /** For a name that is to be changed: what is typed first takes its place. */
-  selectText?: boolean;
+  /**
+   * For a name that is to be changed: what is typed first takes its place. In that of a file the ending stays, without
+   * which no program opens it.
+   */
+  selectText?: boolean | "file";
   className?: string;
 }
+
+/** A year is no ending, and ".env" is a whole name. */
+const lengthWithoutEnding = (name: string) => name.replace(/(?<=.)\.(?=\w*[a-z])\w+$/i, "").length;
 
 /** One line of text. Wrap it in a `Field` to give it a label, a description or an error. */
 export function TextField({
@@ -37,7 +43,12 @@ export function TextField({
       <Input
         dir={mono ? "ltr" : "auto"}
         className={cn("h-full min-w-0 flex-1 truncate outline-none", mono && "font-mono text-code")}
-        {...(selectText && { onFocus: ({ currentTarget }) => currentTarget.select() })}
+        {...(selectText && {
+          onFocus: ({ currentTarget: input }) =>
+            selectText === "file"
+              ? input.setSelectionRange(0, lengthWithoutEnding(input.value))
+              : input.select(),
+        })}
         {...props}
         onKeyDown={ownKeys(onKeyDown)}
       />

@@ -85,7 +85,7 @@ export function FileManagerDialogs({
                   folder: dialog.folder || t("files.manager.root"),
                 })
           }
-          field={{ "data-testid": "file-tree-name-input" }}
+          field={{ selectText: "file", "data-testid": "file-tree-name-input" }}
           initialValue={isRename ? fileNameOf(dialog.path) : ""}
           busy={dialogs.isBusy}
           submitLabel={isRename ? t("files.manager.rename") : t("common:create")}

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { TextField } from "#ui/kit/text-field.tsx";
+import { TextField, type TextFieldProps } from "#ui/kit/text-field.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface PathDialogProps {
@@ -9,7 +9,7 @@ interface PathDialogProps {
   onOpenChange: (open: boolean) => void;
   title: string;
   description: string;
-  field: { placeholder?: string; "data-testid": string };
+  field: Pick<TextFieldProps, "placeholder" | "selectText"> & { "data-testid": string };
   initialValue: string;
   allowsEmpty?: boolean;
   busy?: boolean;
@@ -55,8 +55,8 @@ export function PathDialog({
         }}
       >
         <TextField
-          {...field}
           selectText
+          {...field}
           ref={input}
           mono
           size="lg"

@@ -225,6 +225,22 @@ test("a refused name keeps its dialog open; renaming the open file closes it, an
   await expect.element(row("src/pages")).not.toBeInTheDocument();
 });
 
+test("what is typed over the name of a file leaves its ending", async () => {
+  const { host } = await showTree(["stock.v1.xlsx", "Invoices 01.2027/a.ts"]);
+  host.answer(fileManagerContracts.movePaths, ({ entries }) => ({
+    results: entries.map(({ to }) => ({ path: to, ok: true })),
+  }));
+  for (const name of ["stock.v1.xlsx", "Invoices 01.2027"]) {
+    await choose(name, "Rename");
+    await userEvent.keyboard("May{Enter}");
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  }
+  expect(host.take(fileManagerContracts.movePaths)).toMatchObject([
+    { entries: [{ to: "May.xlsx" }] },
+    { entries: [{ to: "May" }] },
+  ]);
+});
+
 test("what was cut can be pasted until it has moved; a cancelled conflict moves nothing", async () => {
   const { host } = await showTree(["full/a.ts", "locked/x.ts", "open/x.ts", "a.ts"]);
   host.answer(fileManagerContracts.movePaths, ({ entries }) => ({
