@@ -45,7 +45,10 @@ function toFileFormat(typed: string): string {
     fileLetters[letters.indexOf(letter.toLowerCase())] ?? letter;
   const change = /[#0?]/.test(typed)
     ? (text: string) =>
-        withoutApostrophes(text).replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
+        withoutApostrophes(text)
+          .replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
+          // As in "#.##0 kr.", where it is no decimal sign.
+          .replaceAll(/(?<=\p{L})\./gu, String.raw`\.`)
     : (text: string) =>
         isOfFile(typed, letters) ? text : text.replaceAll(/\p{L}/gu, toFileLetter);
   return typed

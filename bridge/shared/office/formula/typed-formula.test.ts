@@ -68,7 +68,9 @@ test.each([
   ['=ＩＦ（Ｄ５＞１００，Ｄ５＊１．１，"５％"）', '=IF(D5>100,D5*1.1,"５％")'],
   ["=SUM（D5:D47）－売上Ａ!B2", "=SUM(D5:D47)-売上Ａ!B2"],
   ["=２名様", undefined],
-])("a Japanese input method types %s", (typed, formula) => {
+  // Who has picked the cells with the mouse presses Enter.
+  ['=IF(D5="(",SUM(D5:D9', '=IF(D5="(",SUM(D5:D9))'],
+])("a formula typed in Japan as %s is read", (typed, formula) => {
   setUserCountry("ja-JP");
   expect(fromLocalFormula(typed)).toBe(formula);
 });
@@ -81,6 +83,7 @@ test.each([
   ["hu-HU", 'éééé. hhhh "hó" hh', "2026. március hó 03"],
   ["hu-HU", 'h:mm AM/PM "óra"', "6:00 du. óra"],
   ["tr-TR", "gg.aa.yyyy ss:dd", "15.03.2026 18:00"],
+  ["is-IS", "#.##0,00 kr.", "46.096,75 kr."],
 ])("in %s, people type the format %s", (locale, typed, shown) => {
   setUserCountry(locale);
   expect(formatAsTyped(typed, 46_096.75)).toBe(shown);

@@ -117,6 +117,13 @@ const anywhere = [ofFiles, withDecimalComma, swiss];
 /** A formula as files hold it, from a model or a text file. Most write it so, others as in their country. */
 export const toFileFormula = (text: string): string => readWith(text, anywhere) ?? text;
 
+/** Who has picked the cells of a sum with the mouse presses Enter. */
+function withClosedBrackets(formula: string): string {
+  const plain = formula.replaceAll(new RegExp(quoted, "gu"), "");
+  const open = plain.split("(").length - plain.split(")").length;
+  return formula + ")".repeat(Math.max(0, open));
+}
+
 function signsOfUser(): Signs {
   if (userForms.listSign === ",") return ofFiles;
   return userForms.decimalSign === "," ? withDecimalComma : swiss;
@@ -133,7 +140,7 @@ export function fromLocalFormula(typed: string): string | undefined {
     const text = readWith(written, ways);
     return text === undefined || parseFormula({ text }) === malformed ? undefined : text;
   };
-  return read(typed) ?? read(withNarrowLetters(typed));
+  return read(typed) ?? read(withNarrowLetters(typed)) ?? read(withClosedBrackets(typed));
 }
 
 /** A formula of a file as the user types it, so that it means the same when it is read again. */
