@@ -49,11 +49,12 @@ function localeOf(language: string): string {
   const isAmerican = firstPart(datePartsOf(locale)) === "month";
   // Of languages that the browser lacks, such as Albanian, only the host knows.
   const ofCountry = globalThis.hostBridge?.localeFacts?.date ?? datePartsOf(system);
-  return isAmerican && firstPart(ofCountry) === "day" ? (worldwide[shown] ?? shown) : locale;
+  if (!isAmerican || firstPart(ofCountry) !== "day") return locale;
+  if (shown !== "en") return shown === "es" ? "es-419" : shown;
+  const { hourCycle } = new Intl.DateTimeFormat(system, { hour: "numeric" }).resolvedOptions();
+  // The one of Europe has 24 hours, as in Iceland.
+  return hourCycle === "h23" ? "en-150" : "en-001";
 }
-
-/** With the day first. */
-const worldwide: Partial<Record<string, string>> = { en: "en-001", es: "es-419" };
 
 const datePartsOf = (locale: string) =>
   new Intl.DateTimeFormat(locale, { month: "numeric", day: "numeric" }).formatToParts();
