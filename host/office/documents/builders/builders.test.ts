@@ -385,7 +385,10 @@ describe("workbooks", () => {
       ["Totale", 30],
       ["Итого за май", 30],
       ["Razem", 30],
+      ["Samtals án VSK", 30],
       ["合计金额", 30],
+      // Where the first column has dates, the label mostly stands in the next one.
+      ["", "Total"],
       ["Office", "=SUM(B2:B3)"],
     ]) {
       const rows = [["A", 10], ["B", 20], total, ["C", 30]];

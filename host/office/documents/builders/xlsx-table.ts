@@ -289,7 +289,7 @@ function withOneFormat(cells: TypedValue[], areAmounts = false): TypedValue[] {
 
 /** A further total would count the values once more. Rows count from 0. */
 export const isTotalRow = (cells: TypedValue[], row: number): boolean =>
-  beginsWithTotal(String(cells[0]?.value ?? "")) ||
+  beginsWithTotal(String(cells.find(({ value }) => (value ?? "") !== "")?.value)) ||
   cells.some(({ formula = "" }) => isTotalAt(formula, "row", row));
 
 const amountInText = /[$€£¥￥]\s?\d|\d\s?[$€£¥円]|\d,\d{3}(?!\d)|(?:\d[.,]\d|\d{3}[.,])\d(?!\d|\.)/;
