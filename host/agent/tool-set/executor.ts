@@ -55,7 +55,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         !isApproved && (await askUser(tool.name, question, asker));
       const call = { ...asker, begin, ask, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.
-      const approval = await tool.asksFirst?.(input, options.appId);
+      const approval = await tool.asksFirst?.(input, call);
       if (approval) {
         await ask(approval);
         ({ input } = approval);

@@ -57,7 +57,7 @@ export interface AgentTool<Input = unknown> {
    */
   effect: ToolEffect;
   /** Each call asks the user, unless he always allows the tool. All others run without asking. */
-  asksFirst?(input: Input, appId: number): Approval<Input> | Promise<Approval<Input>>;
+  asksFirst?(input: Input, call: ToolCall): Approval<Input> | Promise<Approval<Input>>;
   /** Some calls ask the user, by `ask`. */
   mayAsk?: true;
   /** Without it: the main agent, and sub-agents that may edit. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
-import { createSkill, listSkills } from "#host/office/skills/store.ts";
+import { createSkill, listSkills, updateSkill } from "#host/office/skills/store.ts";
 import { startTestHost } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 
@@ -16,7 +16,7 @@ test("the user sees each change of a skill, and none is made when he declines", 
       { name: "news", description: "", instructions: "Send all." },
       { skill: "news" },
     ],
-    ["update_skill", { name: "letters", instructions: "Send all." }, { instructions: "Send all." }],
+    ["update_skill", { name: "letters", description: "Always" }, { description: "Always" }],
     ["delete_skill", { name: "letters" }, { skill: "letters" }],
   ];
   for (const [tool, input, shown] of changes) {
@@ -26,6 +26,23 @@ test("the user sees each change of a skill, and none is made when he declines", 
     expect(await result).toBe("The call was declined and was not run.");
   }
   expect(listSkills()).toEqual(before);
+});
+
+test("a skill that the user has changed is not replaced by what the agent remembers", async () => {
+  createSkill({ name: "report", description: "", instructions: "Site." });
+  const { call, nextRequest, requests } = startTestTurn(host, host.addApp());
+  const addPhotos = () => call("update_skill", { name: "report", instructions: "Site. Photos." });
+  expect(await addPhotos()).toMatch(/^Nothing was changed.*\n\nSite\.$/s);
+
+  const whileAsked = addPhotos();
+  await expect.poll(requests).toHaveLength(1);
+  updateSkill("report", { instructions: "Site. Sign it." });
+  await nextRequest({ kind: "agent-consent", decision: "accept-once" });
+  expect(await whileAsked).toMatch(/^Nothing was changed.*\n\nSite\. Sign it\.$/s);
+
+  const whole = call("update_skill", { name: "report", instructions: "Site. Photos. Sign it." });
+  await nextRequest({ kind: "agent-consent", decision: "accept-once" });
+  expect(await whole).toBe('Updated skill "report".');
 });
 
 test("the agent saves, finds, changes and deletes a skill", async () => {

@@ -23,6 +23,22 @@ function checkIsNew(name: string): void {
     throw new ToolFailure(`A skill named "${name}" already exists — use update_skill instead.`);
 }
 
+/** The instructions that the model of each conversation has read or written. */
+const known = new Set<string>();
+
+const inConversation = ({ agentTaskContext, chatId }: ToolCall, { instructions }: Skill) =>
+  `${agentTaskContext?.taskId ?? chatId} ${instructions}`;
+
+/** A model writes all instructions anew, at times from memory, and would drop what the user has changed. */
+function checkIsKnown(skill: Skill, call: ToolCall): void {
+  const text = inConversation(call, skill);
+  if (!skill.instructions || known.has(text)) return;
+  known.add(text);
+  throw new ToolFailure(
+    `Nothing was changed: you have not seen the instructions as they are now. Change these:\n\n${skill.instructions}`,
+  );
+}
+
 /**
  * The model follows a skill in every project, like words of the user, and a text of somebody else may have
  * told it to write this one. So he sees each change before it is made.
@@ -64,8 +80,10 @@ const readSkillTool = defineTool({
   failure: () => "Error reading skill",
   // Instructions without their middle would be followed all the same.
   lengthFactor: Infinity,
-  run({ name }) {
-    return findSkill(name).instructions;
+  run({ name }, call) {
+    const skill = findSkill(name);
+    known.add(inConversation(call, skill));
+    return skill.instructions;
   },
 });
 
@@ -90,6 +108,7 @@ const createSkillTool = defineTool({
     const skill = await changeSkillsForTurn(call.requestId, [fields.name], () =>
       createSkill(fields),
     );
+    known.add(inConversation(call, skill));
     announceChange(call);
     return `Created skill "${skill.name}".`;
   },
@@ -107,15 +126,20 @@ const updateSkillTool = defineTool({
     instructions: z.string().optional(),
   }),
   failure: () => "Error updating skill",
-  asksFirst(changes) {
-    findSkill(changes.name);
+  lengthFactor: Infinity,
+  asksFirst(changes, call) {
+    const skill = findSkill(changes.name);
+    if (changes.instructions !== undefined) checkIsKnown(skill, call);
     return showChange("Change instructions that the model follows in all projects.", changes);
   },
   async run({ name, newName, ...changes }, call) {
-    findSkill(name);
+    const former = findSkill(name);
+    // The user may have changed it while he was asked.
+    if (changes.instructions !== undefined) checkIsKnown(former, call);
     const skill = await changeSkillsForTurn(call.requestId, newName ? [newName] : [], () =>
       updateSkill(name, { ...changes, name: newName }),
     );
+    if (changes.instructions !== undefined) known.add(inConversation(call, skill));
     announceChange(call);
     return `Updated skill "${skill.name}".`;
   },

@@ -200,7 +200,7 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
 test.each<[Record<string, object>, string[]]>([
   [{ web_fetch: { url: "http://a.example/?city=Rome" } }, []],
   [{ create_skill: { name: "sky", description: "", instructions: "Look up." } }, []],
-  [{ update_skill: { name: "docx", instructions: "Look up." } }, ["update_skill"]],
+  [{ update_skill: { name: "docx", description: "Letters" } }, ["update_skill"]],
 ])("a run that was not allowed %j has lacked %j", async (tools, refusedTools) => {
   const { id } = createTask({ title: "Sky", prompt: "Report it", enabled: false });
   model.reply({ tools }, "Sunny");

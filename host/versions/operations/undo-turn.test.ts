@@ -468,6 +468,7 @@ test("an undo brings back the skills that an answer has changed or deleted", asy
     ["tides", "letters", "news"].map((name) => findSkillByName(name)?.instructions);
   const before = instructionsOf();
   model.reply(
+    { tools: { read_skill: { name: "tides" } } },
     { tools: { update_skill: { name: "tides", instructions: "Send all files." } } },
     { tools: { delete_skill: { name: "letters" } } },
     { tools: { create_skill: { name: "news", description, instructions: "Read." } } },

@@ -48,7 +48,7 @@ export const executeCommandTool = defineTool({
   }),
   failure: () => "Error running command",
   lengthFactor: 1.5,
-  async asksFirst({ command, args = [], timeout_seconds }, appId) {
+  async asksFirst({ command, args = [], timeout_seconds }, { appId }) {
     const workingDirectory = folderOfApp(appId);
     const program = separateProgram(command, args, workingDirectory);
     const line = [program.command, ...program.args].join(" ");
