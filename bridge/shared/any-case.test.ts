@@ -10,6 +10,7 @@ test.each([
   ["এই বিষয\u09bcে", "বিষ\u09df", "বিষয\u09bc"],
   ["Courrier de l’étude", "l'etude", "l’étude"],
   ["Courrier de l'étude", "l’étude", "l'étude"],
+  ["Maroua – Dougoï", "maroua - dougoi", "Maroua – Dougoï"],
   ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
   ["ශ්\u200dරී ලංකා", "ශ්රී", "ශ්\u200dරී"],
   ["រៀន\u200bភាសា\u200bខ្មែរ", "ភាសាខ្មែរ", "ភាសា\u200bខ្មែរ"],

@@ -20,11 +20,18 @@ for (const blank of blanks) plainLetters[blank] = " ";
 const apostrophes = "‘’ʻʼ";
 for (const apostrophe of apostrophes) plainLetters[apostrophe] = "'";
 
+/** Text processors and models write "Maroua – Dougoï", and people type the one of the keyboard. */
+const dashes = "‐‑–—";
+for (const dash of dashes) plainLetters[dash] = "-";
+
 /** Of the Latin and Greek alphabets, "ё", and Arabic ones as أ. In others, a mark makes another letter. */
 const accented = "À-ɏ\u0370-ϿЁё\u0622-\u0626\u0629\u0649\u06a9\u06ccḀ-\u1fff";
 /** The letters, digits, signs and blank that Japanese and Chinese people also write in a wide form. */
 const wide = "\u3000\uff01-\uff5e";
-const withOtherForms = new RegExp(`[${accented}${digits}${wide}${blanks}${apostrophes}]`, "g");
+const withOtherForms = new RegExp(
+  `[${accented}${digits}${wide}${blanks}${apostrophes}${dashes}]`,
+  "g",
+);
 
 /** By each letter with an accent, or in wide form, the plain one, and the other way round. */
 const plainOf = new Map<string, string>();
