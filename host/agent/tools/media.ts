@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { nextMediaTimestamp, saveMediaFile } from "#host/apps/files/save-media-file.ts";
@@ -78,7 +77,6 @@ function defineMediaTool(medium: Medium): AgentTool {
       const { relativePath: path } = await writeInFolder(appId, `generate-${kind}`, (folder) =>
         saveMediaFile(folder, name, Buffer.from(base64, "base64")),
       );
-      publishInvalidations([{ family: "media" }]);
       return [
         `Successfully generated ${kind} for prompt: "${prompt}".`,
         `Saved to: ${path}`,

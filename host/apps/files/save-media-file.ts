@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { relative, sep } from "node:path";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { hideAppDataFolders } from "./gitignore.ts";
@@ -42,7 +43,9 @@ export async function saveMediaFile(
 ): Promise<ProjectEntry> {
   await ensureMediaFolder(appFolder);
   await hideAppDataFolders(appFolder);
-  return writeProjectFile(appFolder, `${mediaFolder}/${name}`, content);
+  const entry = await writeProjectFile(appFolder, `${mediaFolder}/${name}`, content);
+  publishInvalidations([{ family: "media" }]);
+  return entry;
 }
 
 /** So begins the name of a script's whole output, which nothing shows: it goes after a month. */
