@@ -48,15 +48,16 @@ export function nameOfEdited(name: string, kind: OfficeKind): string {
 const anyExtension = /\.[a-z][a-z\d]*$/i;
 const attachmentPrefix = /^attachments:/;
 
-/** Returns the path relative to the app. */
+/** Returns the path relative to the app. With `isWritten` it is the model that has written the text. */
 export async function writeOfficeFile(
   appPath: string,
   name: string,
   bytes: Uint8Array,
-  { flushNew = true } = {},
+  { flushNew = true, isWritten = false } = {},
 ): Promise<string> {
   const { relativePath } = await locateFile(appPath, name);
   await assertReplacesOwn(appPath, relativePath);
+  if (isWritten) await assertKeepsText(appPath, relativePath, bytes);
   await writeProjectFile(appPath, relativePath, bytes, { flushNew });
   return relativePath;
 }
@@ -74,6 +75,34 @@ export async function assertReplacesOwn(appPath: string, path: string): Promise<
       `${path} is the user's own file, or somebody has changed it since it was written here. Writing it anew would lose what is in it, so nothing was written. Change it with "changes" of ${editToolOf(path)}, or take another name.`,
     );
 }
+
+/**
+ * Weak models write only the new row, or the paragraph that changes, as if it came to the others, and tell the user
+ * that it has. A text that is written anew brings about as many lines as go.
+ */
+async function assertKeepsText(appPath: string, path: string, bytes: Uint8Array): Promise<void> {
+  const old = await readOldFile(appPath, path);
+  const kind = officeKindOf(path);
+  if (!old?.length || !kind) return;
+  const [before, after] = [await readLines(kind, old), await readLines(kind, bytes)];
+  const [lost, added] = [countLacking(before, after), countLacking(after, before)];
+  if (lost < before.length / 2 || added > lost / 2) return;
+  throw new ToolFailure(
+    `Nothing was written: of the ${before.length} lines in ${path}, ${lost} would be gone. Add or change single ones with "changes" of ${editToolOf(path)}, or write all of the text. If the user wants those lines gone, delete the file first.`,
+  );
+}
+
+function countLacking(lines: string[], other: string[]): number {
+  const known = new Set(other);
+  return lines.filter((line) => !known.has(line)).length;
+}
+
+/** Without the addresses of cells, which a new row above moves, and without "... other rows". */
+const readLines = async (kind: OfficeKind, bytes: Uint8Array) =>
+  (await readOfficeText(kind, bytes))
+    .replaceAll(/\b[A-Z]+\d+: /g, "")
+    .split("\n")
+    .filter((line) => !/^[\s|[(*-]*(?:$|\.{3}|…)/.test(line));
 
 const editToolOf = (name: string) =>
   ({ docx: "edit_document", xlsx: "edit_spreadsheet", pptx: "edit_presentation" })[

@@ -383,6 +383,19 @@ test("the model hears which amounts a new sheet leaves out", async () => {
   ).toContain('A2 of "Sum" leaves out 2 texts such as "1250".');
 });
 
+test("the new row alone does not take the place of a list that a tool has written", async () => {
+  const { call, textOf } = open();
+  const write = (tool: string, ...rows: string[]) =>
+    call(tool, { filename: "a.xlsx", data: [["Name"], ...rows.map((row) => [row])] });
+  await write("create_spreadsheet", "Ada", "Ben", "Cleo");
+  const before = await textOf("a.xlsx");
+  for (const tool of ["create_spreadsheet", "edit_spreadsheet"])
+    expect(await write(tool, "...", "Dora")).toMatch(/^Nothing was written: of the 5 lines/);
+  expect(await textOf("a.xlsx")).toBe(before);
+  expect(await write("edit_spreadsheet", "Ada", "Cleo", "Dora")).toMatch(/^Edited/);
+  expect(await write("edit_spreadsheet", "Eve", "Finn", "Gus")).toMatch(/^Edited/);
+});
+
 test("a tool may write its own file anew until somebody else has changed it", async () => {
   const { call, put, bytesOf } = open();
   const write = (markdown: string) => call("edit_document", { filename: "a.docx", markdown });
