@@ -267,22 +267,29 @@ test("what another program saves between plan and change stays", async () => {
   expect([read("page.txt"), read("new.txt")]).toEqual(["mine", null]);
 });
 
-test("a text that appears during a long command, and that it does not name, is doubtful", async () => {
-  const command = { words: `make report.txt ${installation.words}` };
+test("what is saved during a long command, and is not its work, is doubtful", async () => {
+  const command = { words: `make report.txt ${installation.words}`, output: "" };
   execFileSync("git", ["init", "-q"], { cwd: folder });
-  write({ ".gitignore": "/built" });
+  write({ ".gitignore": "built/\n", "a.test.ts": "old", "old/built/a.js": "old" });
   const { changes } = await recordChange(
     { folder, record: "long", command },
     wholeProject,
     async () => {
-      write({ "report.txt": "made", "mine.txt": "mine", "data.bin": Buffer.from([0xff, 0]) });
+      write({ "report.txt": "made", "mine.txt": "mine", "mine.png": Buffer.from([0xff, 0]) });
       write({ "built/robots.txt": "made", "notes/mine.txt": "mine" });
       write({ "bun.lock": "{}", ".pnp.cjs": "", ".velkrinStudio/screenshot/0.png": "picture" });
+      write({ "a.test.ts": "mine", "chart.png": "made", "old/built/a.js": "made" });
+      command.output = "ok a.test.ts\nchart.png\nbuilt/a.js 2 kB";
       await wait(2100);
     },
   );
   const doubtful = changes.filter(({ isDoubtful }) => isDoubtful);
-  expect(doubtful.map(({ path }) => path)).toEqual(["mine.txt", "notes/mine.txt"]);
+  expect(doubtful.map(({ path }) => path).toSorted()).toEqual([
+    "a.test.ts",
+    "mine.png",
+    "mine.txt",
+    "notes/mine.txt",
+  ]);
   expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 

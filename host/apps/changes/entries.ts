@@ -27,7 +27,7 @@ export interface EntryChange {
   /** Null where there was, or is, nothing. */
   before: EntryState | null;
   after: EntryState | null;
-  /** A text that somebody else may have written while a long command ran. */
+  /** Somebody else may have saved the file while a long command ran. */
   isDoubtful?: true;
   /** The change came with commits that others had made, as by a pull or a checkout, and goes with them. */
   isMoved?: true;

@@ -1,13 +1,13 @@
 // What a turn has changed in the files of its project, noted where it changes them. Each step of a
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
-import { isUtf8 } from "node:buffer";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, posix } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
+import { selectIgnored } from "#host/git/ignored-files.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
 import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
@@ -27,13 +27,23 @@ export type { EntryChange };
 
 const log = createLogger("changes");
 
+/** Tells which files are a command's own work. */
+interface Command {
+  /** Its arguments name what it changes. */
+  words: string;
+  /**
+   * What it has printed, once it has ended, names what it has made. A file that was there before may have been only
+   * read, as by a test runner, while somebody else has changed it.
+   */
+  output?: string;
+}
+
 export interface RecordPlace {
   /** The project's folder. */
   folder: string;
   /** Names the record; that of a turn has the turn's request id. */
   record: string;
-  /** The arguments and, once it has ended, the output of a command: what they name is its own work. */
-  command?: { words: string };
+  command?: Command;
   /** Files that another program has changed meanwhile, as the change itself has found. */
   others?: readonly string[];
   /** The change may remove all that is below its places, so nothing there is left out. */
@@ -208,13 +218,9 @@ async function endStep(step: Omit<Step, "record">) {
     const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     await markMoved(step, changes);
     const isLong = places[0] === "" && Date.now() - since > longMs;
-    const results = new Set(isLong ? await listResults(folder, changes) : []);
+    const results = new Set(isLong ? await listResults(folder, changes, command) : []);
     for (const change of isLong ? changes : [])
-      if (
-        !change.isMoved &&
-        !results.has(change.path) &&
-        (await mayBeOfOthers(change, command?.words))
-      )
+      if (!change.isMoved && !results.has(change.path) && mayBeOfOthers(change, command))
         change.isDoubtful = true;
     await storeChanges({ file, folder }, changes);
     return { changes, after };
@@ -269,18 +275,35 @@ async function storeChanges(
   else await rm(file, { force: true });
 }
 
-/** The files that git ignores in folders that the command has made, as a build does for its result. */
-async function listResults(folder: string, changes: EntryChange[]): Promise<string[]> {
+/**
+ * What a build has written: the files that git ignores in folders that the command has made, and those in ignored
+ * folders whose names it has printed.
+ */
+async function listResults(
+  folder: string,
+  changes: EntryChange[],
+  { output = "" }: Partial<Command> = {},
+): Promise<string[]> {
   const made = changes.filter(({ before, after }) => !before && isFolder(after));
-  if (made.length === 0) return [];
   const entries = made.map(({ path }) => path);
-  return gitListIgnoredFiles({ path: folder, entries }).catch(() => []);
+  const printed = changes
+    .map(({ path }) => path)
+    .filter((path) => path.includes("/") && output.includes(basename(path)));
+  const [results, ignored] = await Promise.all([
+    made.length > 0 ? gitListIgnoredFiles({ path: folder, entries }).catch(() => []) : [],
+    selectIgnored(folder, [...new Set(printed.map((path) => posix.dirname(path)))]).catch(
+      () => new Set<string>(),
+    ),
+  ]);
+  return [...results, ...printed.filter((path) => ignored.has(posix.dirname(path)))];
 }
 
-async function mayBeOfOthers({ path, after }: EntryChange, words = ""): Promise<boolean> {
-  if (!isFile(after) || words.includes(basename(path))) return false;
-  const content = await readContent(after!.id);
-  return content !== null && isUtf8(content);
+function mayBeOfOthers(
+  { path, before, after }: EntryChange,
+  { words, output = "" }: Command = { words: "" },
+): boolean {
+  const name = basename(path);
+  return isFile(after) && !words.includes(name) && (before !== null || !output.includes(name));
 }
 
 const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stringify(step));

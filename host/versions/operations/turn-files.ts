@@ -101,21 +101,27 @@ async function planTakingBack(path: string, { changes, source }: Undoable) {
 /** What `takeBackFiles` would replace. */
 export async function findReplacedFiles(path: string, undoable: Undoable) {
   const { overlapping, restored } = await planTakingBack(path, undoable);
-  const doubtful = listDoubtful(path, undoable.changes).filter((file) => !restored.includes(file));
-  return { files: overlapping, doubtful };
+  const doubtful = await listDoubtful(path, undoable.changes);
+  return { files: overlapping, doubtful: doubtful.filter((file) => !restored.includes(file)) };
 }
 
-/** Files that may be the user's. Where a tool has named a file, the answer is its author. */
-function listDoubtful(path: string, changes: EntryChange[]): string[] {
-  const own = new Set(changes.flatMap((change) => (change.isDoubtful ? [] : change.path)));
-  const others = changes.flatMap((change) => (own.has(change.path) ? [] : change.path));
-  return [...new Set(others)].filter((file) => existsSync(join(path, file)));
+/**
+ * Files that may be the user's. One that a tool has changed, too, is the answer's where these changes touch, as when a
+ * formatter has gone over it. Apart from them, the user may have been at work there.
+ */
+async function listDoubtful(path: string, changes: EntryChange[]): Promise<string[]> {
+  const doubtful = new Set(changes.flatMap((change) => (change.isDoubtful ? change.path : [])));
+  const own = changes.filter((change) => !change.isDoubtful && doubtful.has(change.path));
+  const { overlapping } = await planReversal(path, own);
+  return [...doubtful].filter(
+    (file) => !overlapping.includes(file) && existsSync(join(path, file)),
+  );
 }
 
 export interface FileChoices {
   /** Also replaces what has been changed in the same places since. */
   overwrite: boolean;
-  /** Leaves the texts that somebody else may have written during a command. */
+  /** Leaves what somebody else may have saved during a command. */
   leavesDoubtful?: boolean | undefined;
 }
 
@@ -126,10 +132,10 @@ export async function takeBackFiles(
   { changes, commit, source, moved = [] }: Undoable,
   record?: string,
 ) {
-  const allDoubtful = listDoubtful(path, changes);
+  const allDoubtful = await listDoubtful(path, changes);
   const reversal = await planTakingBack(path, {
     changes: leavesDoubtful
-      ? changes.filter((change) => !allDoubtful.includes(change.path))
+      ? changes.filter((change) => !change.isDoubtful || !allDoubtful.includes(change.path))
       : changes,
     commit,
     source,

@@ -802,6 +802,38 @@ test("what another program adds to a file after the agent has written it outlast
   expect(read("page.txt")).toBe("one\n\nmine, too\n\nmine\n");
 });
 
+test("an undo asks about what may be the user's, and leaves it beside the answer's own lines", async () => {
+  const { app, chat, preview, read, send } = await setUp({
+    "page.txt": "one\n\n\n\nfive\n",
+    "style.txt": "a\n",
+  });
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  const edit = (file_path: string, search: string, replace: string) => ({
+    tools: { search_replace: { file_path, search, replace } },
+  });
+  // The user saves one file meanwhile, and a formatter goes over what the answer has written in the other.
+  const script = "sed -i s/five/mine/ p*; sed -i s/b/B/ s*; sleep 2.1";
+  model.reply(
+    { tools: { read_file: { file_path: "page.txt" } } },
+    { tools: { read_file: { file_path: "style.txt" } } },
+    edit("page.txt", "one", "ONE"),
+    edit("style.txt", "a", "b"),
+    { tools: { execute_command: { command: "sh", args: ["-c", script] } } },
+    "Done.",
+  );
+  await send("Shout", "local-agent");
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  const answer = { chatId: chat.id, messageId };
+  const changes = versionContracts.findLaterChanges;
+  expect(await host.window.request(changes, { appId: app.id, ...answer })).toMatchObject({
+    files: [],
+    doubtful: ["page.txt"],
+  });
+
+  await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
+  expect([read("page.txt"), read("style.txt")]).toEqual(["one\n\n\n\nmine\n", "a\n"]);
+});
+
 test("what git changes for the user during a turn stays", async () => {
   const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "b.txt": "b\n" });
   app.git("checkout", "--quiet", "-b", "other");

@@ -169,7 +169,7 @@ function runCommand(
         GIT_EDITOR: ":",
       };
       const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
-      const words = { words: [command, ...args].join(" ") };
+      const own = { words: [command, ...args].join(" "), output: "" };
       const run = async () => {
         const result = await spawnBuffered({
           ...(ownVersion.length > 0
@@ -181,10 +181,10 @@ function runCommand(
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
         });
-        words.words += result.stdout + result.stderr;
+        own.output = result.stdout + result.stderr;
         return result;
       };
-      const place = { folder, record: requestId, command: words };
+      const place = { folder, record: requestId, command: own };
       const { result, changes } = await recordChange(place, wholeProject, run);
       if (hasVersions(appId, folder)) {
         // Git would find a file by its former spelling, and go on with that.
