@@ -501,51 +501,32 @@ test.each([
   expect(await page.evaluate("localStorage.getItem('hasDoneIt')")).toBeNull();
 });
 
-test("entries follow the code from one form into another, through a change, an undo and a redo", async () => {
-  const since = Date.now();
-  const save = (value: unknown) =>
-    page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(value)}')`);
-  const [anna, ben, emil, eva] = ["Anna", "Ben", "Emil", "Eva"].map((name) => ({ name }));
-  // A page that is just being loaded anew hears nothing.
-  const expectOrders = (value: unknown, message: PanelMessage) =>
-    expect
-      .poll(async () => {
-        await post(message);
-        return readOrders();
-      })
-      .toBe(JSON.stringify(value));
-  const wentBack = { type: "morvint-code-went-back", since, at: Date.now() + 60_000 } as const;
-  await enterAndChange(`save({ orders: [], prices: {} })`);
-  await page.click("text=First");
-  await save({ orders: [emil], prices: {} });
-  const all = { orders: [anna, ben, emil], prices: {} };
-  await expectOrders(all, { type: "morvint-bring-entries-back", isWanted: true });
-  await expectOrders([anna, ben, emil], { ...wentBack, isRedo: false });
-  await page.waitForLoadState();
-  await page.click("text=First");
-  await save([ben, emil, eva]);
-  const later = { orders: [ben, emil, eva], prices: {} };
-  await expectOrders(later, { ...wentBack, isRedo: true, at: wentBack.at + 1 });
-});
-
-test("an undo returns entries to the form that newer code has changed with the user's next one", async () => {
-  const since = Date.now();
+test("an undo leaves out what was entered in a form that its code may not know, tells so, and a redo returns it", async () => {
   const enter = async (entries: unknown) => {
     await page.click("text=First");
     await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
   };
-  const anna = { id: 1, name: "Anna" };
-  await enter([anna]);
-  await changeCode();
-  await enter([{ id: 1, person: "Anna" }]);
-  await enter([
+  const since = Date.now();
+  const former = [{ id: 1, name: "Anna" }];
+  const later = [
     { id: 2, person: "Eva" },
     { id: 1, person: "Anna" },
-  ]);
-  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-  await expect
-    .poll(() => page.evaluate("localStorage.clients"))
-    .toBe(JSON.stringify([anna, { id: 2, person: "Eva", name: "Eva" }]));
+  ];
+  await enter(former);
+  await changeCode();
+  await enter([{ id: 1, person: "Anna" }]);
+  await enter(later);
+  const at = Date.now();
+  // A page that is just being loaded hears nothing.
+  for (const [isRedo, entries] of [[false, former] as const, [true, later] as const])
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
+        return page.evaluate("JSON.parse(localStorage.clients)");
+      })
+      .toEqual(entries);
+  const told = `received.filter(({ type }) => type === "morvint-page-leaves-entries-out").length`;
+  expect(await panel.evaluate(told)).toBe(1);
 });
 
 test("the code to which a look at another version returns finds the entries in its own form", async () => {

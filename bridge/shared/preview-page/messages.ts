@@ -109,6 +109,8 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   /** The app's code has replaced what the user has entered there, such as the example, and he may miss it. */
   message(["morvint-page-lacks-entries"], { isLacking: z.boolean(), example: z.string() }),
+  /** Former code has its entries back, without what the user has done since in the form of the other one. */
+  message(["morvint-page-leaves-entries-out"], {}),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {

@@ -31,4 +31,7 @@ test("the user is asked whether he wants the named entry back, until it is there
   say(true, "Anna Berg");
   await screen.getByRole("button", { name: "No", exact: true }).click();
   expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-bring-entries-back", isWanted: false });
+  const data = { type: "morvint-page-leaves-entries-out" };
+  dispatchEvent(new MessageEvent("message", { source: page, data }));
+  await expect.element(screen.getByText(/since then is left out/)).toBeInTheDocument();
 });

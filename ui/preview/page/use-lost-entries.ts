@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef } from "react";
 import { toast } from "sonner";
-import { showInputRequiredToast } from "#ui/base/toasts/toasts.tsx";
+import { noticeToast, showInputRequiredToast } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 
-/** Asks the user whether he misses what changed code has replaced in the browser's storage. */
+/** Asks the user whether he misses what code has replaced in the browser's storage, and tells what an undo leaves out. */
 export function useLostEntries(): void {
   const { t } = useTranslator("home");
   const post = usePostToPreviewPage();
@@ -22,6 +22,9 @@ export function useLostEntries(): void {
         t("preview.page.entriesGone", { example }),
         (answer) => post({ type: "morvint-bring-entries-back", isWanted: answer === "y" }),
       );
+    },
+    "morvint-page-leaves-entries-out"() {
+      noticeToast({ description: t("preview.page.entriesLeftOut"), stays: true });
     },
   });
 }

@@ -6,15 +6,15 @@ export interface KeptEntries {
   key: string;
   /** Empty if there was nothing. */
   value: string;
-  /** What the page has put there; null if it has deleted it. */
-  by: string | null;
+  /** What the page has put there by itself; null if it has deleted it. None if that came with the user's next entry. */
+  by?: string | null;
   at: number;
   /** The user is not asked whether he misses them: code has deleted them, or he has answered. */
   isSettled?: boolean;
-  /** The page has replaced them as the user did something there, so that no undo of the code takes it back. */
-  isOfUse?: boolean;
   /** An undo of the code since then has replaced them: the same again is a redo. */
   undoneSince?: number;
+  /** What the undo has put in their place holds all of them, in a form that the code has read before. */
+  isLeftWhole?: boolean;
 }
 
 /** Those of each name, the oldest first. An undo of more than these is rare. */
@@ -59,9 +59,10 @@ export function noteReplaced(kept: KeptEntries, changedAt: number): Promise<void
 function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): KeptEntries[] {
   const last = all.findLast(({ key, undoneSince }) => key === kept.key && !undoneSince);
   if (!last || last.at < changedAt || (!last.value && kept.value)) return [...all, kept];
-  const isAnswered = last.isSettled && kept.by !== null && last.by !== kept.value;
-  if (kept.isOfUse || isAnswered) return all;
-  const value = recall([last], kept.value, "former")!;
+  const isAnswered = last.isSettled && last.by !== undefined && kept.by !== null;
+  if (kept.by === undefined || (isAnswered && last.by !== kept.value)) return all;
+  const { value, isUnclear } = takeBack([last], kept.value);
+  if (isUnclear) return losesEntries(kept.value, kept.by ?? "") ? [...all, kept] : all;
   return all.map((one) => (one === last ? { ...last, value, by: kept.by } : one));
 }
 
@@ -69,9 +70,19 @@ function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): Kept
 export const isMissing = ({ value, by, isSettled }: KeptEntries, current: string | null): boolean =>
   !isSettled && losesEntries(value, by ?? "") && losesEntries(value, current ?? "");
 
-/** What stood there before the page has replaced it, once or several times, with all that the user has done since. */
-export const recall = (kept: KeptEntries[], current: string | null, form: "former" | "present") =>
-  kept.reduceRight((now, { value, by }) => {
-    if ((now ?? "") === (by ?? "") && form === "former") return value;
-    return value ? followChanges(value, by, now ?? "", form) : now;
-  }, current);
+/**
+ * What stood there before the page has replaced it, once or several times, with what the user has done since. That is
+ * left out where the code that knows the former entries may not understand it.
+ */
+export const takeBack = (kept: KeptEntries[], current: string) =>
+  kept.reduceRight(
+    (now, { value, by, isLeftWhole }) => {
+      if (by !== undefined && now.value === (by ?? "")) return { ...now, value };
+      if (by !== undefined && !value) return now;
+      const merged = followChanges(value, by ?? null, now.value);
+      const isUnclear = by === undefined || merged.isUnclear;
+      if (!isUnclear) return { ...now, value: merged.value };
+      return isLeftWhole ? now : { value, isUnclear };
+    },
+    { value: current, isUnclear: false },
+  );

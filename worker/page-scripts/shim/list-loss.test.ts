@@ -1,11 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  addBroughtAlong,
-  describeLost,
-  findNewForm,
-  followChanges,
-  losesEntries,
-} from "./list-loss.ts";
+import { describeLost, followChanges, hasFormOf, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -48,55 +42,67 @@ test.each([
   expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
 });
 
-test("adds what the code has brought into its form, and neither what other code has added nor anything twice", () => {
-  const [anna, ben, emil, example] = [1, 2, 3, 4].map((id) => ({ id, fullName: `Client ${id}` }));
-  const replaced = { value: JSON.stringify([anna]), by: JSON.stringify([anna, example]) };
-  const add = (current: unknown) =>
-    JSON.parse(addBroughtAlong(JSON.stringify([anna, ben]), JSON.stringify(current), [replaced]));
-  expect(add([{ ...anna, fullName: "" }, emil, example])).toEqual([anna, ben, emil]);
-  expect(
-    add([
-      { fullName: "Client 1", isNew: true },
-      { id: 5, name: "Eva" },
-    ]),
-  ).toEqual([anna, ben]);
+const followedFrom = (former: unknown, by: unknown, current: unknown) => {
+  const [old, made, now] = [former, by, current].map((value) => JSON.stringify(value));
+  const { value, isUnclear } = followChanges(old!, made!, now!);
+  return { value: JSON.parse(value) as unknown, isUnclear };
+};
+
+const [anna, ben] = [
+  { id: 1, name: "Anna", price: 80 },
+  { id: 2, name: "Ben", price: 81.5 },
+];
+const emil = { id: 3, name: "Emil", price: 5 };
+
+test.each([
+  ["in an emptied list", [], [{ ...emil, id: 1 }], [anna, ben, emil]],
+  [
+    "beside fields and entries that code has added",
+    [
+      { ...anna, isNew: true },
+      { ...ben, isNew: true },
+      { ...emil, id: 9 },
+    ],
+    [
+      { ...ben, isNew: true, price: 90 },
+      { ...emil, id: 9 },
+      { ...emil, isNew: true },
+    ],
+    [
+      { ...ben, price: 90 },
+      { ...emil, isNew: true },
+    ],
+  ],
+])("what the user has done %s is done to the entries that return", (_, by, current, returned) => {
+  expect(followedFrom([anna, ben], by, current)).toEqual({ value: returned, isUnclear: false });
+});
+
+test("what is entered in one of two lists stays there, however long the other one is", () => {
+  const former = { clients: [anna, ben], orders: [{ id: 1, total: 5 }] };
+  const current = { clients: [], orders: [{ id: 1, total: 9 }] };
+  expect(followedFrom(former, { clients: [], orders: [] }, current).value).toEqual({
+    clients: [anna, ben],
+    orders: [...former.orders, { id: 2, total: 9 }],
+  });
+});
+
+const inCents = (entry: typeof anna) => ({ ...entry, price: entry.price * 100 });
+const renamed = ({ id, name }: typeof anna) => ({ id, person: name });
+
+test.each([
+  ["amounts in cents", [anna, ben].map(inCents), [anna, ben, emil].map(inCents)],
+  ["another name of a field", [anna, ben].map(renamed), [anna, ben, emil].map(renamed)],
+  ["a new form of the next entry alone", [], [renamed(emil)]],
+  ["a list that has moved", { list: [anna, ben] }, { list: [anna, ben, emil] }],
+])("it is unclear what the former code makes of %s", (_, by, current) => {
+  expect(followedFrom([anna, ben], by, current).isUnclear).toBe(true);
 });
 
 test.each([
-  ["another number", { id: 1, name: "Emil", kg: 5 }, { id: 3, name: "Emil", kg: 5 }],
-  ["its own fields", { id: 7, name: "Emil", pounds: 5 }, { id: 7, name: "Emil", pounds: 5 }],
-])(
-  "what is entered in an emptied list has %s beside the entries that return",
-  (_, entry, added) => {
-    const former = [
-      { id: 1, name: "Anna", kg: 80 },
-      { id: 2, name: "Ben", kg: 81.5 },
-    ];
-    expect(
-      JSON.parse(followChanges(JSON.stringify(former), "[]", JSON.stringify([entry]), "present")),
-    ).toEqual([...former, added]);
-  },
-);
-
-test("an undo keeps what was entered in a newer form, and the change with which code has saved that first", () => {
-  const former = [
-    { id: 1, client: "Berg Anna", phone: "1", paid: false },
-    { id: 2, client: "Ott Ben", phone: "2", paid: false },
-  ];
-  const current = [
-    { id: 3, first: "Eva", last: "Lind", phone: "3", at: "2027-01-05T10:00" },
-    { id: 1, first: "Anna", last: "Berg", phone: "1", paid: true },
-    { id: 2, first: "Ben", last: "Ott", phone: "2", paid: false },
-  ];
-  const [before, now] = [former, current].map((value) => JSON.stringify(value));
-  const returned = followChanges(before!, findNewForm(before!, now!)!, now!, "former");
-  expect(JSON.parse(returned)).toEqual([
-    { ...former[0], paid: true },
-    former[1],
-    { ...current[0], client: "Eva Lind", paid: false },
-  ]);
-  const isPaid = [{ ...former[0], paid: true, phone: undefined }, former[1]];
-  expect(findNewForm(before!, JSON.stringify(isPaid))).toBeUndefined();
-  const paidOn = (day: string | null) => JSON.stringify(former.map((one) => ({ ...one, day })));
-  expect(findNewForm(paidOn(null), paidOn("2027-01-05"))).toBeUndefined();
+  ["another name of a field", [anna, ben, emil].map(renamed), false],
+  ["a list that has moved", store([anna, ben]), false],
+  ["an emptied field", [{ ...anna, price: undefined }, ben], true],
+  ["an emptied list", [], true],
+])("tells whether former code can read %s", (_, value, canRead) => {
+  expect(hasFormOf(JSON.stringify([anna, ben]), JSON.stringify(value))).toBe(canRead);
 });

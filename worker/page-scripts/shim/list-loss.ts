@@ -50,7 +50,7 @@ export function losesEntries(former: string, value: string): boolean {
   const [entries, others] = [entriesIn(former), entriesIn(value)];
   const known = new Set(entries.map((entry) => JSON.stringify(entry)));
   if (others.length > 0 && others.every((entry) => known.has(JSON.stringify(entry))))
-    return !entries.every((entry) => hasFieldsOf(others, entry));
+    return !entries.every(readerOf(others));
   const isText = findEntries(former)
     ? (leaf: unknown) => typeof leaf === "string" && leaf
     : isProse;
@@ -92,154 +92,97 @@ function numberAnew(added: unknown[], others: unknown[]): unknown[] {
   );
 }
 
-/** Code that draws these entries can draw the other one. It takes a missing tick for one that is not set. */
-const hasFieldsOf = (entries: unknown[], other: unknown) =>
-  entries.every((entry) => typeof entry === typeof other) &&
-  Object.entries(entries.find(isRecord) ?? {}).every(
-    ([name, field]) =>
-      typeof field === "boolean" ||
-      !entries.every((entry) => name in (entry as object)) ||
-      name in (other as object),
+/**
+ * Tells whether code that knows these entries finds all in another one that each of them has. It may take a missing
+ * tick for one that is not set.
+ */
+function readerOf(entries: unknown[], needsTicks = false) {
+  const kinds = new Set(entries.map((entry) => typeof entry));
+  const fields = Object.entries(entries.find(isRecord) ?? {}).filter(([name]) =>
+    entries.every((entry) => name in Object(entry)),
   );
+  return (other: unknown) =>
+    [...kinds].every((kind) => kind === typeof other) &&
+    fields.every(([name, field]) => {
+      if (!(name in Object(other))) return typeof field === "boolean" && !needsTicks;
+      const found = Object(other)[name] as unknown;
+      // What is null may get a value, such as the day on which it is paid.
+      return [field, found].includes(null) || typeof field === typeof found;
+    });
+}
 
-/** Neither a time nor a picture. */
-const isShownText = (field: unknown) =>
-  typeof field === "string" && !/^(?:\d{4}-\d\d-\d\d|data:)/.test(field);
+/** Whether the entry still has all that the former one had. */
+const keepsFields = (former: unknown, entry: unknown) =>
+  !isRecord(former) ||
+  Object.entries(former).every(([name, field]) => textOf(field) === textOf(Object(entry)[name]));
 
-const emptyAs = (field: unknown): unknown => {
-  if (Array.isArray(field)) return [];
-  if (isRecord(field))
-    return Object.fromEntries(Object.entries(field).map(([name, part]) => [name, emptyAs(part)]));
-  const kinds: Record<string, unknown> = { string: "", number: 0, boolean: false };
-  return kinds[typeof field] ?? null;
+const listAt = (stored: unknown, path: Path): unknown[] | undefined => {
+  const part = path.reduce((value, name) => Object(open(value))[name] as unknown, stored);
+  const list = open(part);
+  return Array.isArray(list) ? list : undefined;
 };
 
-/**
- * Gives an entry what the code of these others may rely on. The texts of fields that none of them has, such as a first
- * and a last name, go where it lacks one. None where it is no such entry at all.
- */
-function bringInto(entries: unknown[], entry: unknown): unknown[] {
-  if (hasFieldsOf(entries, entry)) return [entry];
-  if (!isRecord(entry) || !entries.every(isRecord)) return [];
-  const missing = Object.entries(entries[0]!).filter(
-    ([name]) => !(name in entry) && entries.every((one) => name in one),
-  );
-  const unknown = Object.entries(entry).filter(([name]) => !entries.some((one) => name in one));
-  const texts = unknown.map(([, field]) => field).filter(isShownText);
-  const brought = missing.map(([name, field]) => [
-    name,
-    isShownText(field) ? texts.splice(0).join(" ") : emptyAs(field),
-  ]);
-  return [{ ...entry, ...Object.fromEntries(brought) }];
+/** Whether code that knows the former list can read the other one, too. */
+export function hasFormOf(former: string, value: string): boolean {
+  const old = findEntries(former);
+  if (!old || old.entries.length === 0 || entriesIn(value).length === 0) return true;
+  return !!listAt(value, old.path)?.some(readerOf(old.entries, true));
 }
 
-type Form = "former" | "present";
-
-/** Does to the former value what has been done to the other one since the page has put that in its place. */
-function follow(former: unknown, by: unknown, current: unknown, form: Form): unknown {
-  if (former === undefined || textOf(by) === textOf(current)) return former ?? current;
-  if (Array.isArray(former) && Array.isArray(current)) {
-    const before = new Map((Array.isArray(by) ? by : []).map((entry) => [idOf(entry), entry]));
-    const now = new Map(current.map((entry) => [idOf(entry), entry]));
-    const own = new Map(former.map((entry) => [idOf(entry), textOf(entry)]));
-    const added = current
-      .filter((entry) => !before.has(idOf(entry)) && own.get(idOf(entry)) !== textOf(entry))
-      .flatMap((entry) => (form === "present" ? [entry] : bringInto(former, entry)));
-    return [
-      ...former
-        .filter((entry) => now.has(idOf(entry)) || !before.has(idOf(entry)))
-        .map((entry) =>
-          before.has(idOf(entry))
-            ? follow(entry, before.get(idOf(entry)), now.get(idOf(entry)), form)
-            : entry,
-        ),
-      ...numberAnew(added, former),
-    ];
-  }
-  if (!isRecord(former) || !isRecord(current) || Array.isArray(former) !== Array.isArray(current))
-    return current;
-  const [all, old, now] = [former, isRecord(by) ? by : {}, current] as Record<string, unknown>[];
-  const isGone = (name: string) => name in old! && !(name in now!);
-  const names = Object.keys({ ...all, ...now }).filter((name) => !isGone(name));
-  const isOwn = (name: string) => !(name in all!) && textOf(old![name]) === textOf(now![name]);
-  return Object.fromEntries(
-    names
-      .filter((name) => !isOwn(name))
-      .map((name) => [
-        name,
-        name in now! ? follow(all![name], old![name], now![name], form) : all![name],
-      ]),
-  );
-}
-
-const listChanged = (entry: object, other: object) =>
-  Object.entries(entry).filter(
-    ([name, field]) => name in other && textOf(field) !== textOf(other[name as never]),
-  );
-
-/** What is null may get a value, such as the day on which all are paid. */
-const hasKindsOf = (entry: object, other: Record<string, unknown>) =>
-  Object.entries(entry).every(
-    ([name, field]) =>
-      typeof field === typeof other[name] || (name in other && [field, other[name]].includes(null)),
-  );
-
-/**
- * The former entries as code has brought them into its own form, where it saves them so only with the next thing that
- * the user does. Undefined if they have kept their form.
- */
-export function findNewForm(former: string, value: string): string | undefined {
-  const [old, now] = [findEntries(former), findEntries(value)];
-  if (!old || !now) return undefined;
-  const present = new Map(now.entries.map((entry) => [idOf(entry), entry]));
-  const pairs = old.entries.flatMap((entry) => {
-    const other = present.get(idOf(entry));
-    return isRecord(entry) && isRecord(other) ? [{ entry, other }] : [];
-  });
-  const brought = new Map(
-    pairs
-      .filter(({ entry, other }) => !hasKindsOf(entry, { ...other }))
-      .map(({ entry, other }) => [entry as unknown, { other, changed: listChanged(entry, other) }]),
-  );
-  // He may have emptied a field of one.
-  if (brought.size < Math.min(2, pairs.length) || brought.size === 0) return undefined;
-  // What is another text in one entry alone is his own change.
-  const isOwn = [...brought.values()].filter(({ changed }) => changed.length > 0).length === 1;
-  const entries = old.entries.map((entry) => {
-    const { other, changed } = brought.get(entry) ?? { other: entry as object, changed: [] };
-    return { ...other, ...(isOwn && Object.fromEntries(changed)) };
-  });
-  return textOf(withEntries(value, now.path, entries));
-}
-
-interface Replaced {
+interface Merged {
   value: string;
-  by: string | null;
+  /** The code has given the entries another form or other values, so what was entered since may not fit the former. */
+  isUnclear: boolean;
 }
 
-/**
- * Adds what the present code has brought into its form by itself, and what the former one could not know. Only an id
- * tells that an entry is none of the others.
- */
-export function addBroughtAlong(value: string, current: string | null, all: Replaced[]): string {
-  const found = findEntries(value);
-  if (!found) return value;
-  const idsOf = (stored: string | null) => new Set(entriesIn(stored).map(idOf));
-  const known = idsOf(value);
-  // Code has added these, and deletes them when it goes.
-  for (const { value: former, by } of all) {
-    const before = idsOf(former);
-    for (const id of idsOf(by)) if (!before.has(id)) known.add(id);
+/** Does to the former value what the user has done to the other one since the page has put that in its place. */
+export function followChanges(former: string, by: string | null, current: string): Merged {
+  let isUnclear = false;
+
+  function follow(old: unknown, made: unknown, now: unknown): unknown {
+    if (textOf(made) === textOf(now)) return old;
+    if (typeof old === "string" && isRecord(open(old)) && isRecord(open(now)))
+      return textOf(follow(open(old), open(made), open(now)));
+    if (Array.isArray(old) && Array.isArray(now))
+      return followList(old, Array.isArray(made) ? made : [], now);
+    if (!isRecord(old) || !isRecord(now) || Array.isArray(old) !== Array.isArray(now)) return now;
+    const partOf = (value: unknown, name: string) => Object(value)[name] as unknown;
+    return Object.fromEntries(
+      Object.keys({ ...old, ...now })
+        .map((name) => [name, follow(partOf(old, name), partOf(made, name), partOf(now, name))])
+        .filter(([, part]) => part !== undefined),
+    );
   }
-  const more = entriesIn(current).filter(
-    (entry) =>
-      isRecord(entry) &&
-      "id" in entry &&
-      !known.has(idOf(entry)) &&
-      hasFieldsOf(found.entries, entry),
-  );
-  if (more.length === 0) return value;
-  return textOf(withEntries(value, found.path, [...found.entries, ...more]));
+
+  function followList(old: unknown[], made: unknown[], now: unknown[]): unknown[] {
+    const [before, after] = [made, now].map(
+      (list) => new Map(list.map((entry) => [idOf(entry), entry])),
+    );
+    const own = new Map(old.map((entry) => [idOf(entry), textOf(entry)]));
+    const added = now.filter(
+      (entry) => !before!.has(idOf(entry)) && own.get(idOf(entry)) !== textOf(entry),
+    );
+    const isKept = (entry: unknown) =>
+      !before!.has(idOf(entry)) || keepsFields(entry, before!.get(idOf(entry)));
+    if (!old.every(isKept) || !added.every(readerOf(old))) isUnclear = true;
+    const kept = old.map((entry) =>
+      before!.has(idOf(entry))
+        ? follow(entry, before!.get(idOf(entry)), after!.get(idOf(entry)))
+        : entry,
+    );
+    return [...kept.filter((entry) => entry !== undefined), ...numberAnew(added, old)];
+  }
+
+  const [old, now] = [findEntries(former), findEntries(current)];
+  if (old && now && !listAt(current, old.path)) {
+    const entries = followList(old.entries, listAt(by, now.path) ?? [], now.entries);
+    return { value: textOf(withEntries(current, now.path, entries)), isUnclear: true };
+  }
+  const [notes, more] = [open(former), open(current)];
+  const isBegunAnew = isProse(notes) && typeof more === "string" && !open(by);
+  const text = `${notes as string}\n${more as string}`;
+  if (isBegunAnew) return { value: former.startsWith('"') ? textOf(text) : text, isUnclear };
+  return { value: follow(former, by, current) as string, isUnclear };
 }
 
 function withEntries(stored: unknown, [name, ...path]: Path, entries: unknown): unknown {
@@ -247,29 +190,4 @@ function withEntries(stored: unknown, [name, ...path]: Path, entries: unknown): 
   const value = open(stored) as Record<string, unknown>;
   const part = withEntries(value[name], path, entries);
   return { ...value, [name]: typeof value[name] === "string" ? textOf(part) : part };
-}
-
-/**
- * The stored entries that the page has replaced, with all that the user has done since. The result has their form, or
- * the present one, which differ where the list has moved into an object.
- */
-export function followChanges(
-  former: string,
-  by: string | null,
-  current: string,
-  form: Form,
-): string {
-  const [old, now] = [findEntries(former), findEntries(current)];
-  if (!old || !now || textOf(old.path) === textOf(now.path)) {
-    const [notes, more] = [open(former), open(current)];
-    const isBegunAnew = typeof notes === "string" && typeof more === "string" && !open(by);
-    const result = isBegunAnew ? `${notes}\n${more}` : follow(notes, open(by), more, form);
-    return typeof result === "string" && !former.startsWith('"') ? result : textOf(result);
-  }
-  const entries = follow(old.entries, entriesIn(by), now.entries, form);
-  return textOf(
-    form === "former"
-      ? withEntries(former, old.path, entries)
-      : withEntries(current, now.path, entries),
-  );
 }

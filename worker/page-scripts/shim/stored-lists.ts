@@ -2,14 +2,8 @@ import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/fram
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { changeKept, isMissing, type KeptEntries, noteReplaced, recall } from "./kept-entries.ts";
-import {
-  addBroughtAlong,
-  beginsAnew,
-  describeLost,
-  findNewForm,
-  losesEntries,
-} from "./list-loss.ts";
+import { changeKept, isMissing, type KeptEntries, noteReplaced, takeBack } from "./kept-entries.ts";
+import { beginsAnew, describeLost, followChanges, hasFormOf, losesEntries } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
@@ -129,13 +123,16 @@ export function keepStoredLists(): void {
       const missing = findMissing(all);
       const answered = Map.groupBy(missing, ({ key }) => key);
       const settled = Array.from(answered, ([key, lost]): KeptEntries => {
-        const current = getItem.call(localStorage, key);
-        const { at } = lost.at(-1)!;
-        if (!isWanted) return { ...lost.at(-1)!, isSettled: true };
-        const by = recall(lost, current, "present")!;
-        give(key, by);
+        const current = getItem.call(localStorage, key) ?? "";
+        const last = lost.at(-1)!;
+        if (!isWanted) return { ...last, isSettled: true };
+        const returned = lost.reduceRight(
+          (now, { value, by = null }) => followChanges(value, by, now).value,
+          current,
+        );
+        give(key, returned);
         setItem.call(sessionStorage, wantedPrefix + key, "");
-        return { key, value: recall(lost, current, "former")!, by, at };
+        return { key, value: lost[0]!.value, at: last.at, isSettled: true };
       });
       return [...all.filter((kept) => !missing.includes(kept)), ...settled];
     });
@@ -144,28 +141,35 @@ export function keepStoredLists(): void {
   const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) =>
     giveBack((all, give) => {
       let rest = all;
+      let isLeftOut = false;
       for (const key of new Set(all.map((kept) => kept.key))) {
-        const current = getItem.call(localStorage, key);
-        const kept = all.filter((one) => one.key === key && !one.isOfUse);
+        const current = getItem.call(localStorage, key) ?? "";
+        const kept = all.filter((one) => one.key === key);
         // Until now, the code had what the other one has left, and may have replaced that.
         const own = kept.filter(({ at }) => at >= returnedAt);
+        const present = own[0]?.value ?? current;
         const [undone = Infinity] = kept.flatMap((one, n) => (one.undoneSince === since ? n : []));
         const former = kept.filter(
           (one, n) =>
-            one.at < returnedAt && (isRedo ? n >= undone : !one.undoneSince && one.at >= since),
+            one.at < returnedAt &&
+            (isRedo ? n >= undone : !one.undoneSince && one.at >= since) &&
+            // What the user has done since, both can read.
+            (one.by !== undefined || !hasFormOf(one.value, present)),
         );
         if (!former[0]) continue;
         const last = former.at(-1)!;
         // What the undone code has lost a redo would lose again.
-        const isLost = last.by === current && isMissing(last, current);
-        const left = own[0]?.value ?? (isLost ? last.value : current);
-        const returned = addBroughtAlong(recall(former, left, "former") ?? "", current, kept);
+        const isLost = !own[0] && last.by === current && isMissing(last, current);
+        const left = isLost ? last.value : present;
+        const { value, isUnclear } = takeBack(former, left);
+        if (isUnclear) isLeftOut = true;
         rest = rest.filter((one) => !former.includes(one) && !own.includes(one));
-        const undo = isRedo ? {} : { undoneSince: since };
-        const record = { key, value: left ?? "", by: returned, at: returnedAt - 1, ...undo };
+        const undo = isRedo ? {} : { undoneSince: since, isLeftWhole: !isUnclear };
+        const record = { key, value: left, by: value, at: returnedAt - 1, ...undo };
         if (!isLook) rest = [...rest, { ...record, isSettled: true }];
-        give(key, returned);
+        give(key, value);
       }
+      if (isLeftOut) postToPanel({ type: "morvint-page-leaves-entries-out" });
       return rest;
     });
 
@@ -211,16 +215,13 @@ export function keepStoredLists(): void {
     if (isOfUse || former === value) knownAt.set(key, performance.now());
     if (former === value || isLeaving) return;
     const change = changedAt();
-    const newForm = isOfUse && !isKnown && change > 0 && findNewForm(former, value ?? "");
-    if (newForm)
-      void noteReplaced(
-        { key, value: former, by: newForm, at: Date.now(), isSettled: true },
-        change,
-      );
+    if (isOfUse && isKnown) return;
+    const next = value ?? "";
+    // New code may read the former entries, and save them in its own form only with what the user does next.
+    const isNewForm = isOfUse && change > 0 && !hasFormOf(former, next);
     // Either the user begins a new list, or the page has shown him none of the entries that there are.
-    if (isOfUse && (isKnown || !beginsAnew(former, value ?? ""))) return;
-    const isLost = losesEntries(former, value ?? "");
-    if (isOfUse && !isLost) return;
+    const isLost = (!isOfUse || beginsAnew(former, next)) && losesEntries(former, next);
+    if (isOfUse && !isLost && !isNewForm) return;
     if (former) followModule();
     if (isLost && value !== null) {
       askLater();
@@ -228,9 +229,9 @@ export function keepStoredLists(): void {
       if (getItem.call(sessionStorage, wantedPrefix + key) !== null)
         lostAgain.set(key, describeLoss(key));
     }
-    const kept: KeptEntries = { key, value: former, by: isOfUse ? "" : value, at: Date.now() };
-    if (value === null) kept.isSettled = true;
-    if (isOfUse) kept.isOfUse = true;
+    const kept: KeptEntries = { key, value: former, at: Date.now() };
+    if (!isOfUse) kept.by = value;
+    if (value === null || (isNewForm && !isLost)) kept.isSettled = true;
     if (change > 0) void noteReplaced(kept, change);
   };
 
