@@ -31,13 +31,10 @@ test.each(locales.trim().split(/\s+/))("in %s, each amount keeps its currency", 
     }).format(1234.5);
 
   // The user's own is read as it is shown here and by others, and stays an amount in formulas.
-  const shown = formatWithCode(
-    currencyFormat.replace(/#,##0(?!\.)/, "#,##0.00"),
-    1234.5,
-    userForms,
-  );
+  const withCents = currencyFormat.replace(/#,##0(?!\.)/, "#,##0.00");
+  const shown = formatWithCode(withCents, 1234.5, userForms);
   for (const text of [shown, write(currencyCode, "symbol")])
-    expect(readTypedText(text)).toEqual({ value: 1234.5, format: currencyFormat });
+    expect(readTypedText(text)).toEqual({ value: 1234.5, format: withCents });
   expect([formatKind(currencyFormat), currenciesOf(currencyFormat)]).toEqual([
     "currency",
     [currencyCode],

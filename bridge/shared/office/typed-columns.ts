@@ -41,8 +41,8 @@ function readValue(text: string, forms: CountryForms): TypedText {
   if (typeof value !== "number" || isOther || (cents < 3 && /^\d{3}\b/.test(decimals)))
     return { value: text };
   const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
-  const isWhole = decimals === "" && !hasCoins(currency);
-  return { value, format: currencyFormat(sign, isWhole ? 0 : cents, isBehind) };
+  const shown = decimals === "" ? hasCoins(currency) && cents : Math.max(2, cents);
+  return { value, format: currencyFormat(sign, Number(shown), isBehind) };
 }
 
 function kindOf({ format }: TypedText) {

@@ -126,7 +126,11 @@ export function readNumber(text: string, forms: CountryForms): TypedNumber | und
   const share = percent ? Number((size / 100).toPrecision(15)) : size;
   const value = open || before === "-" || behind === "-" ? 0 - share : share;
   if (isAmount) {
-    const format = decimals ? forms.currencyFormat : forms.wholeCurrencyFormat;
+    // Also where no coins are in use, a kilo may cost 249.50.
+    const withCents = codeWith("#,##0", Math.max(2, decimals.length));
+    const format = decimals
+      ? forms.currencyFormat.replace(/#,##0(?!\.)/, withCents)
+      : forms.wholeCurrencyFormat;
     // Who writes NT$ or A$ at home has readers abroad, where "$" alone would be another amount. Panama has both
     // "B/." and "$".
     const [dollars] = /\p{L}*\$/u.exec(text) ?? [];
