@@ -48,6 +48,20 @@ export function withoutWords(typed: string, code = ""): string {
   return isShownWhole && typeof readTypedCell(number).value === "number" ? number : typed;
 }
 
+/** By the column. A long list that is pasted asks for each of its cells. */
+const lastFilledRows = new WeakMap<Grid, Map<number, number>>();
+
+function filledAbove(grid: Grid, { row, col }: CellPosition): SheetCell | undefined {
+  const isFilled = (cells: Grid[number] | undefined) => Boolean(cells?.[col]?.text);
+  const known = lastFilledRows.get(grid) ?? new Map<number, number>();
+  lastFilledRows.set(grid, known);
+  const last = known.get(col) ?? grid.findLastIndex(isFilled);
+  known.set(col, last);
+  let above = Math.min(row - 1, last);
+  while (above >= 0 && !isFilled(grid[above])) above--;
+  return grid[above]?.[col];
+}
+
 /**
  * The cell with the format of those above it, where an amount in their currency is typed: in Iceland, "€ 7,50" would
  * be a text, and missing in the total of a price list in euros.
@@ -59,8 +73,7 @@ export function withCurrencyAbove(
   { row, col }: CellPosition,
 ): SheetCell {
   if (cell.style?.numberFormat || signsIn(typed).length === 0) return cell;
-  const above = grid.slice(0, row).findLast((cells) => cells[col]?.text);
-  const numberFormat = above?.[col]?.style?.numberFormat;
+  const numberFormat = filledAbove(grid, { row, col })?.style?.numberFormat;
   const isOneMore =
     currenciesOf(numberFormat).length > 0 && withoutWords(typed, numberFormat) !== typed;
   return isOneMore ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
