@@ -10,7 +10,7 @@ import {
   updateSkill,
 } from "#host/office/skills/store.ts";
 import { changeSkillsForTurn } from "#host/office/skills/turn-changes.ts";
-import { defineTool, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
+import { defineTool, skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 
 function findSkill(name: string): Skill {
   const skill = findSkillByName(name);
@@ -34,7 +34,7 @@ function checkIsKnown(skill: Skill, call: ToolCall): void {
   const text = inConversation(call, skill);
   if (!skill.instructions || known.has(text)) return;
   known.add(text);
-  throw new ToolFailure(
+  throw skipped(
     `Nothing was changed: you have not seen the instructions as they are now. Change these:\n\n${skill.instructions}`,
   );
 }
