@@ -111,6 +111,10 @@ export function folderForWrites(app: AppRecord): string {
   return folder;
 }
 
+/** The same for whoever may only read, and so does without the folder of an app. */
+export const folderForWork = (app: AppRecord): string =>
+  app.type === "chat" ? folderForWrites(app) : resolveAppDirectory(app);
+
 export function updateApp(appId: number, columns: Partial<AppRecord>): void {
   db.update(apps).set(columns).where(eq(apps.id, appId)).run();
 }

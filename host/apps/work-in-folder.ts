@@ -1,8 +1,7 @@
 import type { AppRecord } from "#host/core/database/index.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { findApp, folderForWrites, loadApp, updateApp } from "./app-records.ts";
+import { findApp, folderForWork, folderForWrites, loadApp, updateApp } from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
-import { resolveAppDirectory } from "./names.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
@@ -31,7 +30,7 @@ export function workInFolder<T>(
   const claims = [readResourceClaim("app-path"), ...resources];
   return appOperationCoordinator.run({ ...request, appId, resources: claims }, async () => {
     const app = loadApp(appId);
-    return work(app.type === "chat" ? folderForWrites(app) : resolveAppDirectory(app), app);
+    return work(folderForWork(app), app);
   });
 }
 

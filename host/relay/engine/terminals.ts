@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { folderForWork } from "#host/apps/app-records.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { killPtyProcess, type Pty, spawnPty } from "#host/runner/processes/pty.ts";
@@ -68,7 +68,7 @@ export class RemoteTerminals {
       name: terminalType,
       cols: 48,
       rows: 32,
-      cwd: app ? resolveAppDirectory(app) : process.cwd(),
+      cwd: app ? folderForWork(app) : process.cwd(),
       env: { ...env, TERM: terminalType },
     });
     if (app) ptySessionManager.adopt(app.id, pty);

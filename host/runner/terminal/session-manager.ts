@@ -1,8 +1,7 @@
 import { statSync } from "node:fs";
 import type { TerminalOpenResult } from "#bridge/contracts/terminal.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { folderForWork, loadApp } from "#host/apps/app-records.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { killPtyProcess, type Pty, spawnPty } from "../processes/pty.ts";
 import { notRunning, PtySession, type Resize } from "./session.ts";
@@ -86,7 +85,7 @@ class PtySessionManager {
 
   #createSession({ appId, cols, rows, sender }: OpenRequest, { shell, args, env }: TerminalShell) {
     const app = loadApp(appId);
-    const cwd = resolveAppDirectory(app);
+    const cwd = folderForWork(app);
     if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory())
       throw new VelkrinStudioError(`App folder no longer exists at ${cwd}`, ErrorKind.Precondition);
     const pty = spawnPty(shell, args, { name: terminalType, cols, rows, cwd, env });

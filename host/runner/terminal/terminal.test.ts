@@ -159,6 +159,9 @@ test("there is no terminal without the app's folder", async () => {
   await expect(open(9_999)).rejects.toMatchObject({ kind: "not_found" });
   const { id } = host.addApp({}, { path: "gone" });
   await expect(open(id)).rejects.toThrow("App folder no longer exists at ");
+  const directory = join(host.home, "Away");
+  const project = host.addApp({}, { type: "chat", directory });
+  await expect(open(project.id)).rejects.toThrow(`The project's folder is missing: ${directory}`);
 });
 
 test.each([
