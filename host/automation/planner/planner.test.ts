@@ -93,6 +93,21 @@ test("the agent works on its own app's board, and its changes reach the mission"
   );
 });
 
+test("what a model adds to the notes of the user takes the place of none", async () => {
+  const app = host.addApp();
+  const services = { tools: plannerTools };
+  const { call } = startTestTurn(host, app, { usesPlanner: true, services });
+  const notes = "Ada, 555 0199\n12 sacks at 18,500";
+  const { id } = createCard({ appId: app.id, title: "Ship", description: notes });
+  const write = async (description: string) => {
+    const result = await call("update_planner_task", { taskId: id, description });
+    return [result.split(" ", 1)[0], findCard(id)?.description];
+  };
+  expect(await write("Container 12")).toEqual(["Nothing", notes]);
+  for (const text of [`${notes}\nContainer 12`, "Container 12", ""])
+    expect(await write(text)).toEqual(["Updated", text]);
+});
+
 test("a mission that the user finishes by himself has no error and no next milestone", () => {
   const { id: appId, folder } = host.addApp();
   const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));

@@ -114,6 +114,7 @@ const updatePlannerTaskTool = defineTool({
     const appId = projectOfWork(call.appId);
     const card = findCard(taskId);
     if (card?.appId !== appId) throw new ToolFailure(`Planner card #${taskId} not found.`);
+    assertKeepsNotes(card, description?.trim());
     const status = statusOf(input.status) ?? card.status;
     const updated = updateCard(taskId, {
       title: title?.trim() || undefined,
@@ -126,6 +127,15 @@ const updatePlannerTaskTool = defineTool({
     return confirm("Updated", updated);
   },
 });
+
+/** Small models write only what is new, as if it came to the notes of the user. */
+function assertKeepsNotes({ description: notes }: PlannerTaskRow, text = ""): void {
+  const isPart = text.split("\n").every((line) => notes.includes(line.trim()));
+  if (isPart || text.length >= notes.length) return;
+  throw new ToolFailure(
+    `Nothing was changed: the new description would take the place of this one. Pass all that is to stay. If the user wants it gone, pass an empty description first.\n${notes}`,
+  );
+}
 
 function describeCard({ id, status, title, priority, dueAt, description }: PlannerTaskRow): string {
   const due = dueAt ? formatLocalTime(dueAt) : "none";
