@@ -70,10 +70,18 @@ export function describeLostLines(
   const known = new Set(old);
   const isShort = old.length - present!.length >= manyLines && present!.length < old.length / 2;
   const written = present!.filter((line) => !known.has(line));
-  return isShort && written.length < present!.length / 4
+  return isLoneLine(path, before, after) || (isShort && written.length < present!.length / 4)
     ? `It had ${all!.length} lines, and now has ${present!.length}. ${writeAll}`
     : (describeLostPages(before, `${after}\n${elsewhere}`, leaving) ??
         describeLostRows(path, old, present!));
+}
+
+/** For a list of the user, such as his debtors, models write the new line alone, as if it came to the others. */
+export function isLoneLine(path: string, before: string, after: string): boolean {
+  const [old = 0, present = 0] = [before, after].map(
+    (text) => text.split("\n").filter((line) => line.trim() !== "").length,
+  );
+  return /\.(?:[ct]sv|mdx?|txt)$/i.test(path) && old > 3 && present > 0 && present < 3;
 }
 
 const writeAll = "If you have left out any that the user needs, write the whole file again.";

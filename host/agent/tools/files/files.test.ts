@@ -308,6 +308,17 @@ test("no text takes the place of an office file, a picture or a PDF", async () =
   expect(existsSync(join(app.folder, "new.docx"))).toBe(false);
 });
 
+test("the new line alone does not take the place of a list, until the user wants that", async () => {
+  const debts = "Ada owes 40\nBen owes 25\nCleo owes 90\nDora owes 12\n";
+  const { call, read } = open({ "debts.txt": debts });
+  await call("read_file", { file_path: "debts.txt" });
+  const write = (content: string) => call("write_file", { file_path: "debts.txt", content });
+  expect(await write("Eve owes 5\n")).toMatch(/^Nothing was written/);
+  expect(read("debts.txt")).toBe(debts);
+  for (const text of [`${debts}Eve owes 5\n`, "", "Eve owes 5\n"])
+    expect(await write(text)).toMatch(/^Wrote debts.txt/);
+});
+
 test("a document keeps its kind when it is moved or copied", async () => {
   const { app, call } = open({ "LICENSE.md": "MIT", "list.csv": "Maria;80" });
   for (const name of ["may.xlsx", "june.xlsx", "photo.heic", "logo.png"])

@@ -7,7 +7,7 @@ import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { describeMissingRows, findObjection } from "#host/chat/applier/omitted-code.ts";
+import { describeMissingRows, findObjection, isLoneLine } from "#host/chat/applier/omitted-code.ts";
 import { addUnseenChanges } from "#host/chat/known-files/replaced-texts.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { putBackDeleted, writeModelText } from "#host/chat/applier/write-text.ts";
@@ -39,14 +39,16 @@ export const writeFileTool = defineTool({
       const written = merged?.text ?? own.written;
       await assertKeepsMission(folder, relativePath, written);
       const text = { path: relativePath, written };
+      const before = (await findTextForPrompt(folder, relativePath)) ?? "";
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
-        (await findObjection(folder, text))?.problem;
+        (await findObjection(folder, text))?.problem ??
+        (isLoneLine(relativePath, before, written) &&
+          `Nothing was written: all other lines of ${relativePath} would be gone. Add a line with search_replace, or write all of the text. If the user wants the others gone, empty the file first.`);
       if (refusal)
         throw new ToolFailure(isBack ? `${refusal} The file that you deleted is back.` : refusal);
       const place = join(folder, relativePath);
       const isNew = !findEntrySync(place);
-      const before = (await findTextForPrompt(folder, relativePath)) ?? "";
       const loss = describeMissingRows(relativePath, before, written);
       const namesake = isNew && (await findNamesake(folder, relativePath));
       const beside = namesake && `It is a new file: ${namesake} is still there, as it was.`;
