@@ -16,7 +16,9 @@ export function fitFileLines(content: string, { startLine = 1, maxLength, isCut 
   const first = Math.max(1, startLine);
   return fitLines(lines, maxLength, (shown) => {
     const next = first + shown;
-    if (shown === 0) return `[Line ${next} is cut: it has ${lines[0]?.length} characters.]`;
+    const length = `${isCut ? "more than " : ""}${lines[0]?.length}`;
+    if (shown === 0)
+      return `[Line ${next} is cut: it has ${length} characters. With this path, grep finds the rest.]`;
     const total = isCut ? "" : ` of ${first + lines.length - 1}`;
     return `[Lines ${first} to ${next - 1}${total}. Read on with start_line_one_indexed ${next}.]`;
   });

@@ -143,6 +143,16 @@ test("list_files shows four levels, folders first, without what git ignores", as
   expect(await call("grep", { query: "push|pull" })).toMatch(/^No matches .* not as a pattern\.$/);
 });
 
+test("grep finds each match in the long line of a file that is named", async () => {
+  const item = (name: string) => `<Item><Name>${name}</Name>${" ".repeat(200)}</Item>`;
+  const invoice = `<Invoice><Pdf>${"JVBERi0x".repeat(50_000)}</Pdf>${item("Salt")}${item("Ís")}</Invoice>`;
+  const { call } = open({ "invoice.xml": invoice });
+  expect(await call("read_file", { file_path: "invoice.xml" })).toMatch(/is cut: .* grep finds/);
+  const found = await call("grep", { query: "<name>", path: "invoice.xml" });
+  expect(found.match(/(?<=<Name>)\p{L}+/gu)).toEqual(["Salt", "Ís"]);
+  expect((await call("grep", { query: "<name>" })).split("\n")).toHaveLength(1);
+});
+
 test("grep finds what stands in documents and old texts, and names what it can't read", async () => {
   const stored = ".morvint/media/1.pptx";
   const { app, call } = open({ "scan.pdf": "%PDF\0", "old/a.xls": "", [stored]: "" });

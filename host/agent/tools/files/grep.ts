@@ -6,7 +6,7 @@ import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { locateToRead } from "./locate-to-read.ts";
 import { searchOfficeFiles } from "./office-search.ts";
-import { formatSearchHits } from "./search-hits.ts";
+import { formatSearchHits, withEachMatch } from "./search-hits.ts";
 
 export const grepTool = defineTool({
   name: "grep",
@@ -33,7 +33,8 @@ export const grepTool = defineTool({
         searchLines({ ...search, query }),
         searchOfficeFiles(query, search),
       ]);
-      return { ...documents, hits: [...texts, ...documents.hits] };
+      const found = texts.map((file) => (file.path === within ? withEachMatch(file, query) : file));
+      return { ...documents, hits: [...found, ...documents.hits] };
     });
     const notes = leftOut.map((note) => `\n${note}`).join("");
     if (hits.length > 0) return formatSearchHits(hits, call.maxLength - notes.length) + notes;

@@ -1,4 +1,5 @@
 import { countOf } from "#bridge/shared/count-of.ts";
+import { anyCasePattern } from "#bridge/shared/any-case.ts";
 import type { FoundFile } from "#host/apps/text-search.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
@@ -36,6 +37,22 @@ function formatFiles(hits: FoundFile[], maxLength: number): string {
   const describeRest = (shown: number) =>
     `[${matches.length - shown} more matches. Search for a longer text, or with path in one of these files or folders.]`;
   return head + fitLines(matches, maxLength - head.length, describeRest);
+}
+
+/** All matches within long lines: most electronic invoices have only one, with a picture of themselves before the rest. */
+export function withEachMatch({ path, lines }: FoundFile, query: string): FoundFile {
+  const pattern = new RegExp(anyCasePattern(query), "gi");
+  const parts = lines.flatMap((line) => {
+    if (line.text.length <= maxLineLength) return line;
+    let shownTo = 0;
+    const others = Array.from(line.text.matchAll(pattern), ({ index }) => index).filter((at) => {
+      if (at < shownTo) return false;
+      shownTo = at + maxLineLength / 2;
+      return true;
+    });
+    return others.length > 1 ? others.map((at) => ({ ...line, at })) : line;
+  });
+  return { path, lines: parts };
 }
 
 /** Minified code has lines of any length. */
