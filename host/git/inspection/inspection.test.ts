@@ -56,6 +56,21 @@ const namesOf = (files: ChangedFile[]) =>
     [status, from, path, lines ? `+${lines.added} -${lines.removed}` : "binary"].join(" "),
   );
 
+test("the status names a conflict among more files than it lists", async () => {
+  const files = (text: string) =>
+    Object.fromEntries(
+      Array.from({ length: 700 }, (_, index) => [`${index}${"n".repeat(200)}`, text]),
+    );
+  repo.commit({ ...files("old\n"), "z.txt": "old\n" });
+  repo.git("checkout", "--quiet", "-b", "theirs");
+  repo.commit({ ...files("new\n"), "z.txt": "theirs\n" });
+  repo.git("checkout", "--quiet", "main");
+  repo.commit({ "z.txt": "ours\n" });
+  expect(() => repo.git("merge", "theirs")).toThrow();
+  const { conflicted, truncated } = await readGitStatus(repo);
+  expect([conflicted, truncated]).toEqual([["z.txt"], true]);
+});
+
 test("the diff names every change, and shows neither secrets nor generated text", async () => {
   repo.commit({ "package-lock.json": "{}\n", "gone.txt": "1\n2\n3\n4\n" });
   repo.write({

@@ -1,3 +1,4 @@
+import { gitConflictedFiles } from "../merges.ts";
 import { gitCurrentBranch, gitResolveRef } from "../refs.ts";
 import { ignoreInsideSubmodules } from "../run.ts";
 import { isUserVisiblePath, parseStatus, type StatusEntry } from "../status-entries.ts";
@@ -22,7 +23,10 @@ export async function readGitStatus({ path }: { path: string }): Promise<GitStat
   const run = await inspect(path, args, "Failed to inspect Git status", { allowTruncation: true });
   const branch = await gitCurrentBranch({ path });
   const head = await gitResolveRef({ path }).catch(() => null);
-  const { lists, isCut } = fitIntoBudget(sortPaths(parseStatus(splitRecords(run))));
+  const paths = sortPaths(parseStatus(splitRecords(run)));
+  // A merge may change thousands of files, and its conflicts lie anywhere among them.
+  if (run.truncated) paths.conflicted = await gitConflictedFiles({ path });
+  const { lists, isCut } = fitIntoBudget(paths);
   return { branch, head, detached: branch === null, ...lists, truncated: isCut || run.truncated };
 }
 
