@@ -178,7 +178,7 @@ test("a model without room for all files gets only the names of the largest", as
   ]);
 
   const prompts = "Sort more.ts\nNow data.ts";
-  const named = await extractCodebase({ appPath, chatContext, room: 850, prompts });
+  const named = await extractCodebase({ appPath, chatContext, room: 900, prompts });
   expect(named.formattedOutput).toMatch(/left out here:\n.*more\.ts\n/);
   expect(named.formattedOutput).toContain(files["data.ts"]);
 });

@@ -360,8 +360,8 @@ export function formatFiles(files: readonly ShownFile[], room: number): string {
   if (omitted.length === 0) return shown;
   const names = formatOmitted(omitted);
   const roomForNames = Math.max(room * shareOfNames, room - roomOf(shown));
-  const fits = names.length <= roomForNames;
-  return shown + (fits ? names : formatOmitted(fitNames(omitted, roomForNames)));
+  const share = roomForNames / roomOf(names);
+  return shown + (share >= 1 ? names : formatOmitted(fitNames(omitted, names.length * share)));
 }
 
 /** By folder, which takes a third of the room. */

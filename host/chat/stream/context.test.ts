@@ -143,7 +143,7 @@ test("a codebase that is larger than its room leaves some for attached texts", a
   const files = Array.from({ length: 50 }, (_, index) => [`src/${index}.ts`, code]);
   const { chat } = await openChat(Object.fromEntries(files));
   await chat.send("Sum it up", { attachments: [sales] });
-  expect(sentText(1).length).toBeGreaterThan(250_000);
+  expect(sentText(1).length).toBeGreaterThan(200_000);
   expect(sentText().length).toBeGreaterThan(8000);
 });
 

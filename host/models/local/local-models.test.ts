@@ -21,12 +21,15 @@ test.each([
   expect(fitWindow(model)).toBe(window);
 });
 
-test("a table of amounts takes a token for each digit", () => {
-  const [words, amounts] = ["word,word;", "85,000.00;"].map((text) =>
-    estimateCall({ prompt: [text.repeat(10_000)] }),
-  );
-  expect(words).toBeLessThan(40_000);
-  expect(amounts).toBeGreaterThan(100_000);
+test.each([
+  ["words", "word word;", 30_000, 40_000],
+  ["amounts", "85,000.00;", 100_000, 110_000],
+  ["short fields", '{"a":"b"},', 40_000, 60_000],
+  ["names with marks", "Aukštėnai,", 60_000, 80_000],
+])("a text of %s takes as many tokens as models count", (_, text, least, most) => {
+  const tokens = estimateCall({ prompt: [text.repeat(10_000)] });
+  expect(tokens).toBeGreaterThan(least);
+  expect(tokens).toBeLessThan(most);
 });
 
 test("a picture takes as many tokens whatever its size, and a tool's data those of their text", () => {

@@ -47,17 +47,25 @@ const isPicture = (value: unknown) =>
   typeof value === "object" && value !== null && "mediaType" in value && "data" in value;
 
 /**
- * Many models read each digit by itself, and the sign after a number: a table of amounts has more than
- * twice the tokens of a program of the same length.
+ * Many models read each digit by itself, and the sign after a number: a table of amounts has more than twice the tokens
+ * of a program of the same length. So have records of short fields, for the signs between these, and names whose
+ * letters have marks, as in Lithuanian, where each mark breaks a word up.
  */
 export function countTokens(text: string): number {
   let single = 0;
-  let isInNumber = false;
+  let pieces = 0;
+  let [isInNumber, isAfterSign] = [false, false];
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at);
     const isDigit = code >= 48 && code <= 57;
+    const isLetter = (code | 32) >= 97 && (code | 32) <= 122;
+    const isSign = code > 32 && code < 127 && !isDigit && !isLetter;
     if (isDigit || isInNumber) single++;
-    isInNumber = isDigit;
+    if (isLetter) pieces += 1 / 4;
+    else if (isDigit || code === 10 || (isSign && !isAfterSign)) pieces++;
+    else if (code >= 0xc0 && code < 0x250) pieces += 2;
+    [isInNumber, isAfterSign] = [isDigit, isSign];
   }
-  return Math.ceil((Buffer.byteLength(text) - single) / bytesPerToken) + single;
+  const byLength = (Buffer.byteLength(text) - single) / bytesPerToken + single;
+  return Math.ceil(Math.max(byLength, pieces));
 }
