@@ -62,8 +62,12 @@ export function revertVersion({
         const filesBefore =
           revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
         const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
-        removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
-        notes.push(...(await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!)));
+        const removed = removeTurn({
+          chatId: author.chatId,
+          firstMessageId: author.id + 1,
+          ...undone,
+        });
+        notes.push(...(await followTurn(appId, "UNDONE", removed)));
       }
       const formerTarget = missing[0]
         ? null

@@ -116,6 +116,30 @@ test("a prompt to which a kill has left no answer can be undone, and then the an
   expect([read("page.txt"), (await chat.texts()).at(-1)]).toEqual(["two\n", "Go on"]);
 });
 
+test("a retry that broke off leaves the answer before it to a redo", async () => {
+  const { chat, read, undo, redo, agentWrites } = await setUp();
+  await agentWrites("new.txt", "rules\n");
+  const prompt = "Agent: new.txt";
+  await undo();
+  for (let tries = 1; tries <= 2; tries++) {
+    model.fail(400, "Not now");
+    await chat.send(prompt, { requestedChatMode: "local-agent" });
+    await undo();
+  }
+  expect([read("new.txt"), await chat.texts()]).toEqual([null, []]);
+  await redo();
+  expect([read("new.txt"), (await chat.texts()).length]).toEqual(["rules\n", 2]);
+  expect((await redo()).message).toContain("no answer to bring back");
+
+  // Another prompt that broke off is no retry, and comes back itself.
+  await undo();
+  model.fail(400, "Not now");
+  await chat.send("Something else", { requestedChatMode: "local-agent" });
+  await undo();
+  await redo();
+  expect([read("new.txt"), (await chat.texts())[0]]).toEqual([null, "Something else"]);
+});
+
 test("an undo or a redo on another branch says where the answer stays as it was", async () => {
   const { app, read, undo, redo, buildWrites } = await setUp();
   app.git("branch", "other");

@@ -94,13 +94,16 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       // Without a connection to a database that goes back, all stays as it is.
       if (plan.moment) await database?.readMoment();
       const at = Date.now();
-      const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
-        if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);
-        const version = plan.moment && (await gitResolveRef({ path }));
-        return { head: version, ...(await changeFilesAndChat(path, request)) };
-      });
+      const { head, files, notes, turn } = await writeInFolder(
+        appId,
+        `${action}-turn`,
+        async (path) => {
+          if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);
+          const version = plan.moment && (await gitResolveRef({ path }));
+          return { head: version, ...(await changeFilesAndChat(path, request)) };
+        },
+      );
 
-      const turn = undone ?? requireUndoneTurn(chatId);
       const warnings: (string | null | undefined)[] = notes;
       warnings.push(...(await followTurn(appId, undone ? "CARRIED_OUT" : "UNDONE", turn)));
       if (!undone)
@@ -142,13 +145,12 @@ async function changeFilesAndChat(path: string, request: TurnChange) {
     const left = undoable.changes.filter((change) => busy.includes(change.path));
     if (undone.record) await dropRecord(undone.record, left);
     bringBackTurn({ ...undone, messages: undone.messages.map(markForgottenSql) });
-    return end;
+    return { ...end, turn: undone };
   }
   const record = `${recordOf(findAnswer(request))}-undone`;
   const { revertCommit, ...end } = await takeBackFiles(path, request, undoable, record);
   const firstMessageId = findFirstMessageId(request);
-  removeTurn({ chatId, firstMessageId, record, revertCommit });
-  return end;
+  return { ...end, turn: removeTurn({ chatId, firstMessageId, record, revertCommit }) };
 }
 
 const findUndoable = (path: string, request: TurnRequest) =>

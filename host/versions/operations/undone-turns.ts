@@ -1,11 +1,15 @@
-import { and, desc, eq, gte, isNotNull, lte, max } from "drizzle-orm";
+import { and, desc, eq, gte, isNotNull, lte } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { readInterruption } from "#bridge/shared/chat-turns/interruption.ts";
 import { notFoundError } from "#bridge/shared/errors.ts";
+import { writtenPromptOf } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { followApproval } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { losesSummary } from "#host/chat/compaction/messages.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
+import { findNewest } from "#host/chat/records/taken-back.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
 import { followWorkItems } from "#host/automation/turn-changes.ts";
 import { followSkills } from "#host/office/skills/turn-changes.ts";
@@ -20,38 +24,57 @@ export const beginOf = ({ messages: [first] }: UndoneTurn): number | undefined =
 /** Removes the last messages of a chat, and keeps them for a redo. */
 export function removeTurn(
   undone: Pick<UndoneTurn, "chatId" | "firstMessageId" | "revertCommit"> & Partial<UndoneTurn>,
-): void {
+): UndoneTurn {
   const { chatId, firstMessageId } = undone;
   const isOfTurn = and(eq(messages.chatId, chatId), gte(messages.id, firstMessageId));
-  // The chat has gone on since. What a restore has removed comes back with a later version.
-  const isOutdated = and(
-    eq(undoneTurns.chatId, chatId),
-    lte(undoneTurns.firstMessageId, lastMessageId(chatId)),
-    isNotNull(undoneTurns.record),
-  );
-  db.transaction((tx) => {
+  return db.transaction((tx) => {
     const removed = tx.select().from(messages).where(isOfTurn).all();
+    // The chat has gone on since, but not by an answer that broke off. What a restore has removed comes
+    // back with a later version.
+    const newest = findNewest(chatId, isBrokenOff(removed) ? firstMessageId : undefined);
+    const isOutdated = and(
+      eq(undoneTurns.chatId, chatId),
+      lte(undoneTurns.firstMessageId, newest),
+      isNotNull(undoneTurns.record),
+    );
     tx.delete(undoneTurns).where(isOutdated).run();
-    tx.insert(undoneTurns)
+    const turn = tx
+      .insert(undoneTurns)
       .values({ ...undone, messages: removed })
-      .run();
+      .returning()
+      .get();
     tx.delete(messages).where(isOfTurn).run();
     if (losesSummary(removed)) markForCompaction(chatId, true);
+    return turn;
   });
 }
 
-function markForCompaction(chatId: number, pendingCompaction: boolean): void {
-  db.update(chats).set({ pendingCompaction }).where(eq(chats.id, chatId)).run();
+function isBrokenOff(ofTurn: MessageRow[]): boolean {
+  const end = ofTurn.at(-1)?.content ?? "";
+  return endsWithCancellationMarker(end) || readInterruption(end) !== undefined;
 }
 
-function lastMessageId(chatId: number): number {
-  const isOfChat = eq(messages.chatId, chatId);
-  const last = db
-    .select({ id: max(messages.id) })
-    .from(messages)
-    .where(isOfChat)
-    .get();
-  return last?.id ?? 0;
+/**
+ * Of undone turns, the last one first. A retry that broke off, as when its provider is down, leaves its
+ * place to the answer that it was to replace.
+ */
+const withoutFailedRetries = (undone: UndoneTurn[]): UndoneTurn[] =>
+  undone.filter(
+    (turn, index) =>
+      !isBrokenOff(turn.messages) ||
+      !undone.slice(index + 1).some((former) => isRetryOf(turn, former)),
+  );
+
+const isRetryOf = (turn: UndoneTurn, former: UndoneTurn) =>
+  former.record !== null &&
+  former.firstMessageId < turn.firstMessageId &&
+  promptOf(former) === promptOf(turn) &&
+  !isBrokenOff(former.messages);
+
+const promptOf = ({ messages: [first] }: UndoneTurn) => writtenPromptOf(first?.content ?? "");
+
+function markForCompaction(chatId: number, pendingCompaction: boolean): void {
+  db.update(chats).set({ pendingCompaction }).where(eq(chats.id, chatId)).run();
 }
 
 /** The turn that a redo brings back, the last undone first; none once the chat has gone on. */
@@ -61,9 +84,10 @@ export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
     .from(undoneTurns)
     .where(eq(undoneTurns.chatId, chatId))
     .orderBy(desc(undoneTurns.id))
-    .get();
-  const isNewest = undone && undone.firstMessageId > lastMessageId(chatId);
-  return isNewest && isOfItsChat(undone) ? undone : undefined;
+    .all();
+  const newest = findNewest(chatId);
+  const isNewer = ({ firstMessageId }: UndoneTurn) => firstMessageId > newest;
+  return withoutFailedRetries(undone.filter((turn) => isNewer(turn) && isOfItsChat(turn)))[0];
 }
 
 /** What a fork has left behind is still in the other chat. */
@@ -88,7 +112,9 @@ export function findTurnsUntil(appId: number, version: string): UndoneTurn[] {
     ({ filesBefore, messages: removed }) =>
       filesBefore === version || removed.some(({ commitHash }) => commitHash === version),
   );
-  return undone.filter(({ id, chatId }) => last && id >= last.id && chatId === last.chatId);
+  return withoutFailedRetries(
+    undone.filter(({ id, chatId }) => last && id >= last.id && chatId === last.chatId),
+  );
 }
 
 export function requireUndoneTurn(chatId: number): UndoneTurn {
@@ -103,7 +129,9 @@ export function bringBackTurn({ id, chatId, messages: removed }: UndoneTurn): vo
       tx.insert(messages)
         .values({ ...message, createdAt: new Date(message.createdAt) })
         .run();
-    tx.delete(undoneTurns).where(eq(undoneTurns.id, id)).run();
+    // With the retries of it that broke off.
+    const isBack = and(eq(undoneTurns.chatId, chatId), gte(undoneTurns.id, id));
+    tx.delete(undoneTurns).where(isBack).run();
     if (removed.some(({ isCompactionSummary }) => isCompactionSummary))
       markForCompaction(chatId, false);
   });
