@@ -12,7 +12,8 @@ import type { migrationContracts } from "#bridge/contracts/migration.ts";
 import type { ContractOutput } from "#bridge/shared/contract.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
-import { showError } from "#ui/base/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 type Result = ContractOutput<typeof migrationContracts.migrate>;
 type Migration = MutationState<
@@ -26,7 +27,7 @@ const resultShownMs = 5000;
 
 /**
  * The app's latest migration to production. It may take minutes, in which the user looks at something else, so
- * its end waits for him, and a failure also tells of itself.
+ * its end tells of itself, and a failure also waits for him.
  */
 export function useMigration(appId: number) {
   const queryClient = useQueryClient();
@@ -51,6 +52,7 @@ export function useMigration(appId: number) {
     onSuccess({ isBehind, notes }, migrationId) {
       queryClient.setQueryData(queryKeys.migration.remainder({ appId }), { isBehind, notes });
       setTimeout(() => forget(queryClient, appId, migrationId), resultShownMs);
+      if (!isShown.current && !isBehind) showSuccess(phrase("home:integrations.migration.success"));
     },
     onError(error) {
       if (!isShown.current) showError(error.message);

@@ -142,26 +142,30 @@ const harmlessPlan: MigrationPreview = {
   destructiveStatements: [],
 };
 
-test("whoever leaves while production is migrated learns that it has failed", async () => {
-  const { screen, store, button, shows } = await openPanel({
-    ...onNeon,
-    selectedDatabaseBranchType: "production",
-  });
-  const migrated = Promise.withResolvers<never>();
-  host.answer(migrationContracts.preview, () => harmlessPlan);
-  host.answer(migrationContracts.migrate, () => migrated.promise);
-  await button("Migrate to production").click();
-  await button("Continue").click();
-  await button("Migrate to production").click();
-  await shows("Migrating...");
-  store.set(selectedAppIdAtom, null);
-  await expect.element(screen.getByText("Migrating...")).not.toBeInTheDocument();
-  migrated.reject(new Error("The tables are in use"));
-  const failures = () => screen.getByText("The tables are in use").elements().length;
-  await expect.poll(failures).toBe(1);
-  store.set(selectedAppIdAtom, 1);
-  await expect.poll(failures).toBe(2);
-});
+test.for(["The tables are in use", "The production schema is up to date."])(
+  "whoever leaves while production is migrated learns of its end: %s",
+  async (end) => {
+    const { screen, store, button, shows } = await openPanel({
+      ...onNeon,
+      selectedDatabaseBranchType: "production",
+    });
+    const migrated = Promise.withResolvers<{ success: true; notes: string[] }>();
+    host.answer(migrationContracts.preview, () => harmlessPlan);
+    host.answer(migrationContracts.migrate, () => migrated.promise);
+    await button("Migrate to production").click();
+    await button("Continue").click();
+    await button("Migrate to production").click();
+    await shows("Migrating...");
+    store.set(selectedAppIdAtom, null);
+    await expect.element(screen.getByText("Migrating...")).not.toBeInTheDocument();
+    if (end.startsWith("The tables")) migrated.reject(new Error(end));
+    else migrated.resolve({ success: true, notes: [] });
+    const ends = () => screen.getByText(end).elements().length;
+    await expect.poll(ends).toBe(1);
+    store.set(selectedAppIdAtom, 1);
+    await expect.poll(ends).toBe(2);
+  },
+);
 
 test("only what production still needs stays after a migration", async () => {
   const { screen, button, shows } = await openPanel({
