@@ -518,15 +518,18 @@ test("an undo leaves out what was entered in a form that its code may not know, 
   await enter(later);
   const at = Date.now();
   // A page that is just being loaded hears nothing.
-  for (const [isRedo, entries] of [[false, former] as const, [true, later] as const])
-    await expect
+  const expectAfter = (isRedo: boolean, entries: unknown) =>
+    expect
       .poll(async () => {
         await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
         return page.evaluate("JSON.parse(localStorage.clients)");
       })
       .toEqual(entries);
-  const told = `received.filter(({ type }) => type === "morvint-page-leaves-entries-out").length`;
-  expect(await panel.evaluate(told)).toBe(1);
+  await expectAfter(false, former);
+  await panel.waitForFunction(
+    `received.some(({ type }) => type === "morvint-page-leaves-entries-out")`,
+  );
+  await expectAfter(true, later);
 });
 
 test("the code to which a look at another version returns finds the entries in its own form", async () => {

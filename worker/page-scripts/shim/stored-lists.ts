@@ -15,6 +15,9 @@ const followedName = "morvint-followed";
 /** In the storage of the session, before the name of what the user has told to bring back. */
 const wantedPrefix = "morvint-wanted:";
 
+/** In the storage of the session while the user has to be told that former code has only its own entries back. */
+const leftOutName = "morvint-left-out";
+
 /** Stands in the browser's storage for a moment, to tell the app's other windows. */
 const returnedName = "morvint-returned";
 
@@ -99,6 +102,9 @@ export function keepStoredLists(): void {
   const askLater = () => {
     clearTimeout(question);
     question = setTimeout(() => {
+      if (getItem.call(sessionStorage, leftOutName) !== null)
+        postToPanel({ type: "morvint-page-leaves-entries-out" });
+      removeItem.call(sessionStorage, leftOutName);
       void changeKept((all) => {
         const missing = findMissing(all);
         // Code that has just replaced again what came back would do so after each "Yes".
@@ -141,7 +147,6 @@ export function keepStoredLists(): void {
   const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) =>
     giveBack((all, give) => {
       let rest = all;
-      let isLeftOut = false;
       for (const key of new Set(all.map((kept) => kept.key))) {
         const current = getItem.call(localStorage, key) ?? "";
         const kept = all.filter((one) => one.key === key);
@@ -162,14 +167,14 @@ export function keepStoredLists(): void {
         const isLost = !own[0] && last.by === current && isMissing(last, current);
         const left = isLost ? last.value : present;
         const { value, isUnclear } = takeBack(former, left);
-        if (isUnclear) isLeftOut = true;
+        // The panel hears no page that is being replaced.
+        if (isUnclear) setItem.call(sessionStorage, leftOutName, "");
         rest = rest.filter((one) => !former.includes(one) && !own.includes(one));
         const undo = isRedo ? {} : { undoneSince: since, isLeftWhole: !isUnclear };
         const record = { key, value: left, by: value, at: returnedAt - 1, ...undo };
         if (!isLook) rest = [...rest, { ...record, isSettled: true }];
         give(key, value);
       }
-      if (isLeftOut) postToPanel({ type: "morvint-page-leaves-entries-out" });
       return rest;
     });
 
