@@ -242,6 +242,24 @@ test("a plan that the user has not been shown is not carried out", async () => {
   ]);
 });
 
+test("a model hears that it has left out most of its plan", async () => {
+  const { chat } = await openChat("plan");
+  const write = (...steps: string[]) => ({
+    tools: { write_plan: { title: "Shop", plan: steps.map((step) => `- ${step}`).join("\n") } },
+  });
+  model.reply(write("Products", "Prices", "Delivery", "Coupons"), "Like this?");
+  await chat.send("Plan a shop");
+  model.reply(
+    write("Contact"),
+    write("Products", "Prices", "Delivery", "Coupons", "Contact"),
+    "So?",
+  );
+  await chat.send("Add a contact page");
+  const [heard, next] = model.requests.slice(3).map(({ messages }) => messages.at(-1)?.content);
+  expect(heard).toContain("It had 4 lines");
+  expect(next).not.toContain("It had");
+});
+
 test("the tokens of sub-agents count for the turn, also when the result is cut", async () => {
   const tokensAfter = async (subAgentTokens: number) => {
     const { chat } = await openChat("local-agent");

@@ -78,8 +78,9 @@ export function describeLostLines(
 
 /** For a list of the user, such as his debtors, models write the new line alone, as if it came to the others. */
 export function isLoneLine(path: string, before: string, after: string): boolean {
+  // Those of git around a conflict are to go.
   const [old = 0, present = 0] = [before, after].map(
-    (text) => text.split("\n").filter((line) => line.trim() !== "").length,
+    (text) => text.match(/^(?!<{7}|={7}|>{7}).*\S/gm)?.length,
   );
   return /\.(?:[ct]sv|mdx?|txt)$/i.test(path) && old > 3 && present > 0 && present < 3;
 }

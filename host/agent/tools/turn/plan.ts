@@ -13,6 +13,7 @@ import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
+import { describeMissingRows } from "#host/chat/applier/omitted-code.ts";
 import { readAnswerSteps } from "#host/chat/history/answer-steps.ts";
 import {
   planFilePath,
@@ -112,10 +113,15 @@ const createWritePlanTool = (turn: TurnToolContext, onWritten: () => void) =>
     failure: () => "Error writing plan",
     async run(plan, chat) {
       onWritten();
+      const former = await chat.inFolder((folder) =>
+        readPlanFile(folder, planSlugForChat(chat.chatId)),
+      );
       await showPlan(chat, plan);
       const [title, summary] = [plan.title, plan.summary || undefined];
       turn.writeTag(formatResponseTag("write-plan", { title, summary, complete: "true" }));
-      return "The plan is shown to the user. Wait for their feedback or acceptance.";
+      const loss = describeMissingRows("plan.md", former?.content ?? "", plan.plan);
+      const shown = "The plan is shown to the user. Wait for their feedback or acceptance.";
+      return loss ? `${shown} ${loss}` : shown;
     },
   });
 
