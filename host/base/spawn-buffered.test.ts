@@ -91,3 +91,12 @@ test.each([
   for (const piece of pieces) buffer.append(piece);
   expect(buffer.toString()).toBe(text);
 });
+
+test("lines in an old encoding are read among others", () => {
+  const buffer = new TailOutputBuffer();
+  buffer.append("Fund€:\n");
+  buffer.append(Buffer.from("Hôpital;27 300\nCafé\nplain\n", "latin1"));
+  buffer.append("€ cut: ");
+  buffer.append(Buffer.from("€").subarray(0, 2));
+  expect(buffer.toString()).toBe("Fund€:\nHôpital;27 300\nCafé\nplain\n€ cut: \ufffd");
+});

@@ -1,3 +1,5 @@
+import { decodeText } from "./text-encoding.ts";
+
 const defaultMaxOutputBytes = 256_000;
 
 const truncationMarker = "[... earlier output truncated ...]";
@@ -45,10 +47,25 @@ export class TailOutputBuffer {
     if (!this.#ring) return this.wasTruncated ? truncationMarker : "";
     const older = this.#ring.subarray(this.#position, this.byteLength);
     const bytes = Buffer.concat([older, this.#ring.subarray(0, this.#position)]);
-    if (!this.wasTruncated) return bytes.toString();
+    if (!this.wasTruncated) return decodeOutput(bytes);
     const firstCharacter = bytes.findIndex((byte) => !isUtf8Continuation(byte));
-    return `${truncationMarker}\n${firstCharacter < 0 ? "" : bytes.toString("utf8", firstCharacter)}`;
+    return `${truncationMarker}\n${firstCharacter < 0 ? "" : decodeOutput(bytes.subarray(firstCharacter))}`;
   }
+}
+
+/** Programs such as "grep" pass on the lines of files in an old encoding, among their own ones. */
+function decodeOutput(bytes: Buffer): string {
+  const text = bytes.toString();
+  if (!text.includes("\ufffd")) return text;
+  const lines = text.split("\n");
+  // One with other letters was only cut within a character.
+  const isOld = (line: string) => /^[\0-\x7f]*\ufffd[\0-\x7f\ufffd]*$/.test(line);
+  const oldLines = bytes
+    .toString("latin1")
+    .split("\n")
+    .filter((_, index) => isOld(lines[index]!));
+  const decoded = decodeText(Buffer.from(oldLines.join("\n"), "latin1"))?.text.split("\n");
+  return lines.map((line) => (isOld(line) && decoded?.shift()) || line).join("\n");
 }
 
 export function isUtf8Continuation(byte: number): boolean {
