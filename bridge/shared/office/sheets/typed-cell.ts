@@ -63,20 +63,36 @@ function filledAbove(grid: Grid, { row, col }: CellPosition): SheetCell | undefi
 }
 
 /**
- * The cell with the format of those above it, where an amount in their currency is typed: in Iceland, "€ 7,50" would
- * be a text, and missing in the total of a price list in euros.
+ * The cell with the format of those above it, where only that makes a value of what is typed: in Iceland, "€ 7,50"
+ * would be a text, and missing in the total of a price list in euros.
  */
-export function withCurrencyAbove(
+export function withFormatAbove(
   cell: SheetCell,
   typed: string,
   grid: Grid,
-  { row, col }: CellPosition,
+  position: CellPosition,
 ): SheetCell {
-  if (cell.style?.numberFormat || signsIn(typed).length === 0) return cell;
-  const numberFormat = filledAbove(grid, { row, col })?.style?.numberFormat;
+  if (cell.style?.numberFormat || typeof readTypedCell(typed).value !== "string") return cell;
+  const numberFormat = filledAbove(grid, position)?.style?.numberFormat;
   const isOneMore =
-    currenciesOf(numberFormat).length > 0 && withoutWords(typed, numberFormat) !== typed;
+    withYear(typed, numberFormat) !== typed ||
+    (currenciesOf(numberFormat).length > 0 && withoutWords(typed, numberFormat) !== typed);
   return isOneMore ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
+}
+
+const showsDays = (code: string | undefined) => ["date", "datetime"].includes(formatKind(code));
+
+/** Among dates, "15.1." is a day of this year, as spreadsheet programs complete it. */
+function withYear(typed: string, code: string | undefined): string {
+  if (!showsDays(code) || typeof readTypedCell(typed).value !== "string") return typed;
+  const year = new Date().getFullYear();
+  const [, ...parts] = /^(\d\d?)[-./](\d\d?)[-./]?$/.exec(typed.trim()) ?? [];
+  const { startsWithYear, dateSign } = userForms;
+  const whole =
+    parts.length > 0
+      ? (startsWithYear ? [year, ...parts] : [...parts, year]).join(dateSign)
+      : `${typed} ${year}`;
+  return isDateOrTime(readTypedCell(whole).format) ? whole : typed;
 }
 
 /** The text of a cell as the user edits, searches and replaces it. */
@@ -97,10 +113,7 @@ export function fitsFormat({ format }: TypedText, code: string): boolean {
 
 /** The number 12, typed where a date was before, does not mean 12 January 1900. */
 const isTooSmallForDate = ({ value, format }: TypedText, code: string): boolean =>
-  typeof value === "number" &&
-  value < 10_000 &&
-  !isDateOrTime(format) &&
-  ["date", "datetime"].includes(formatKind(code));
+  typeof value === "number" && value < 10_000 && !isDateOrTime(format) && showsDays(code);
 
 const isLabel = (cell: SheetCell) =>
   /\p{L}|\p{Sc}/u.test(cell.text) && !isFormula(cell) && typeof constantOf(cell) === "string";
@@ -119,12 +132,13 @@ export function labelsOf(grid: Grid, { row, col }: CellPosition, cells = grid[ro
  */
 export function withTypedText(
   cell: SheetCell,
-  typed: string,
+  text: string,
   grid: Grid,
   workbook: Workbook = [],
   labels: readonly string[] = [],
 ): SheetCell {
   const code = cell.style?.numberFormat;
+  const typed = withYear(text, code);
   if (isFormulaText(typed)) {
     const format = code
       ? formatUnder(labels, code)

@@ -105,6 +105,24 @@ test.each([
   expect(session.values[3]?.[3]).toBeCloseTo(total);
 });
 
+test.each([
+  ["is-IS", "15.1.", "15. janúar"],
+  ["en-US", "1/15", "1-15"],
+  ["ja-JP", "1/15", "1-15"],
+])("in %s, %s and %s among dates are days of this year", (country, ...texts) => {
+  const { locale } = userForms;
+  setUserCountry(country);
+  onTestFinished(() => setUserCountry(locale));
+  const session = openCosts();
+  const year = new Date().getFullYear();
+  session.setText({ row: 0, col: 3 }, `${year}-01-14`);
+  for (const [index, text] of texts.entries()) session.setText({ row: index + 1, col: 3 }, text);
+  const [first, ...days] = session.values.slice(0, 3).map((values) => Number(values[3]));
+  expect(days).toEqual([first! + 1, first! + 1]);
+  session.setText({ row: 0, col: 4 }, texts[0]);
+  expect(session.values[0]?.[4]).toBe(texts[0]);
+});
+
 test("the last row of a table is emptied in place of deleted", () => {
   const session = openCosts();
   for (let count = 0; count < 3; count++) deleteRow(session, 1);

@@ -35,7 +35,7 @@ import { commit, type History, type HistoryStep, startHistory } from "../history
 import {
   labelsOf,
   textToEdit,
-  withCurrencyAbove,
+  withFormatAbove,
   withTypedText,
 } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
@@ -381,7 +381,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
     // A formula that is changed keeps its format: "Replace all" would look for thousands of headings.
     const labels = isFormulaText(text) && !isFormulaText(cell.text) ? labelsOf(grid, at) : [];
-    const styled = withCurrencyAbove(look, read, grid, at);
+    const styled = withFormatAbove(look, read, grid, at);
     const typed = withTypedText(styled, read, grid, this.workbook, labels);
     return withNewFormula(typed, this.workbook, this.sheet, at.row);
   }
