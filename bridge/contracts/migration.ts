@@ -66,7 +66,7 @@ export const migrationContracts = {
       success: z.boolean(),
       /** There was nothing to apply. */
       noChanges: z.boolean().optional(),
-      /** Development has changed since the preview, so that production still lacks something. */
+      /** Development or production has changed since the preview, so that they differ again. */
       isBehind: z.boolean().optional(),
       /** Those of the preview's notes that tell what to run in production now. */
       notes: z.array(z.string()).optional(),

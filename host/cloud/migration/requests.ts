@@ -135,7 +135,7 @@ async function applyMigration(appId: number, migrationId: string) {
   return { success: true, ...(notes.length > 0 && { notes }), ...(await findLaterChanges(plan)) };
 }
 
-/** Somebody may have gone on in development while the preview was read. */
+/** Somebody may have changed development or production while the preview was read. */
 async function findLaterChanges({ development, target }: MigrationPlan) {
   if (isEndToEndBuild()) return {};
   const isBehind = await findDatabases(development, target)

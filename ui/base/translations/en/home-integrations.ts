@@ -433,7 +433,7 @@ export const integrations = {
     showDetails: "Show details",
     hideDetails: "Hide details",
     isBehind:
-      "Production has the schema of the preview. Development has changed since: migrate again for the rest.",
+      "Production has the schema of the preview. Development or production has changed since: migrate again to see the difference.",
     alreadyInSync: "Development and production already have the same schema.",
     switchBranchHint:
       "Production is active. Switch to another branch in the Neon panel before you migrate.",

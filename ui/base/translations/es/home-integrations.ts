@@ -430,7 +430,7 @@ export const integrations: Translation<typeof english> = {
     showDetails: "Mostrar detalles",
     hideDetails: "Ocultar detalles",
     isBehind:
-      "Producción tiene el esquema de la vista previa. Desarrollo ha cambiado desde entonces: migra de nuevo para el resto.",
+      "Producción tiene el esquema de la vista previa. Desarrollo o producción ha cambiado desde entonces: migra de nuevo para ver la diferencia.",
     alreadyInSync: "Desarrollo y producción ya tienen el mismo esquema.",
     switchBranchHint:
       "Producción está activa. Cambia a otra rama en el panel de Neon antes de migrar.",

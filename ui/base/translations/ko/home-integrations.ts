@@ -419,7 +419,7 @@ export const integrations: Translation<typeof english> = {
     showDetails: "자세히 보기",
     hideDetails: "자세히 숨기기",
     isBehind:
-      "프로덕션에는 미리 본 스키마가 적용되었습니다. 그 이후 개발이 변경되었으므로 나머지는 다시 마이그레이션하세요.",
+      "프로덕션에는 미리 본 스키마가 적용되었습니다. 그 이후 개발이나 프로덕션이 변경되었으므로 다시 마이그레이션하여 차이를 확인하세요.",
     alreadyInSync: "개발과 프로덕션의 스키마가 이미 같습니다.",
     switchBranchHint:
       "프로덕션이 활성화되어 있습니다. 마이그레이션하기 전에 Neon 패널에서 다른 브랜치로 전환하세요.",

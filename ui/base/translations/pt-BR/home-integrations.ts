@@ -426,7 +426,7 @@ export const integrations: Translation<typeof english> = {
     showDetails: "Mostrar detalhes",
     hideDetails: "Ocultar detalhes",
     isBehind:
-      "A produção tem o esquema da prévia. O desenvolvimento mudou desde então: migre novamente para o restante.",
+      "A produção tem o esquema da prévia. Desenvolvimento ou produção mudou desde então: migre novamente para ver a diferença.",
     alreadyInSync: "Desenvolvimento e produção já têm o mesmo esquema.",
     switchBranchHint:
       "A produção está ativa. Troque para outra branch no painel do Neon antes de migrar.",

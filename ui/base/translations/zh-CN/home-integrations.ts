@@ -408,7 +408,7 @@ export const integrations: Translation<typeof english> = {
     errorMessage: "迁移失败。",
     showDetails: "显示详情",
     hideDetails: "隐藏详情",
-    isBehind: "生产环境已有预览中的结构。此后开发环境又有更改：请再次迁移其余部分。",
+    isBehind: "生产环境已有预览中的结构。此后开发环境或生产环境又有更改：请再次迁移以查看差异。",
     alreadyInSync: "开发环境与生产环境的结构已经一致。",
     switchBranchHint: "当前使用的是生产分支。迁移前请在 Neon 面板中切换到其他分支。",
     confirmDescription: "这会更改生产数据库的结构。要继续吗？",
