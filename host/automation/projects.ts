@@ -40,7 +40,7 @@ function folderOf(app: AppRecord): string {
   try {
     return folderForWrites(app);
   } catch {
-    return resolveAppDirectory(app);
+    return app.directory ?? resolveAppDirectory(app);
   }
 }
 
