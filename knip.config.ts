@@ -8,6 +8,7 @@ export default {
     "ui/app/{main,gallery/main}.tsx",
     "bridge/bridge-script/{isolated-world,main-world,move-app-data,view-actions,view-page,view-window}.ts",
     ...Object.values(workerEntries),
+    "assets/admit-preview.cjs",
     "assets/report-taken-port.cjs",
     "worker/page-scripts/*/index.ts",
     "worker/page-scripts/network/{register,service-worker}.ts",

@@ -523,6 +523,32 @@ test("of a server with a page for its own settings, the preview shows the first"
   expect(await app.get()).toContain("Shop");
 });
 
+test.each([
+  ["by a list", "setHeader(name, [page].find((one) => one === headers.origin) ?? '')"],
+  ["whoever asks", "writeHead(200, { [name]: page })"],
+])("an API that admits the app's usual address, %s, admits the preview", async (_how, answer) => {
+  const source = `const { createServer } = require("node:http");
+    const { writeFileSync } = require("node:fs");
+    const page = "http://localhost:" + process.argv[2];
+    const name = "Access-Control-Allow-Origin";
+    const api = createServer(({ headers }, response) => response.${answer}.end()).listen(0, () => {
+      writeFileSync("api", String(api.address().port));
+      createServer((_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop"))
+        .listen(process.argv[2], () => console.log("On " + page));
+    });`;
+  const commands = { installCommand: "true", startCommand: "node both.cjs $(cat port)" };
+  const app = addRunnableApp(host, { "both.cjs": source }, commands);
+  await app.start();
+  await expect.poll(() => app.get()).toContain("Shop");
+  const admitted = async (origin: string) => {
+    const { headers } = await fetch(`http://localhost:${app.read("api")}`, { headers: { origin } });
+    return headers.get("access-control-allow-origin");
+  };
+  const preview = `http://localhost:${app.proxyPort}`;
+  expect(await admitted(preview)).toBe(preview);
+  expect(await admitted("http://localhost:1")).not.toBe("http://localhost:1");
+});
+
 test("neither an API nor its own page replaces that of the app, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
     let isCompiled = false;

@@ -20,7 +20,7 @@ import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
 import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
-import { getAppPort } from "./ports.ts";
+import { getAppPort, getProxyPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
 import { type AppStart, isCurrentRun, type LocalRun, runningApps } from "./running-apps.ts";
@@ -128,7 +128,10 @@ async function launch(
     );
 }
 
-const takenPortReporter = join(applicationFolder, "assets", "report-taken-port.cjs");
+/** They run first in each Node program of an app. */
+const preloads = ["report-taken-port.cjs", "admit-preview.cjs"].map((file) =>
+  join(applicationFolder, "assets", file),
+);
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 
@@ -216,12 +219,13 @@ function spawnServer(
   const nodeOptions = [
     `--max-http-header-size=${maxHeaderSize}`,
     // Old versions of Next take the options apart at each blank.
-    !/\s/.test(takenPortReporter) && `--require=${takenPortReporter}`,
+    ...preloads.map((file) => !/\s/.test(file) && `--require=${file}`),
     given.NODE_OPTIONS,
   ];
   const env = {
     ...given,
     NODE_OPTIONS: nodeOptions.filter(Boolean).join(" "),
+    VELKRIN_STUDIO_PREVIEW_ORIGIN: `http://localhost:${getProxyPort(appId)}`,
     ...(remedies.port && { PORT: String(remedies.port) }),
     // The preview shows the page. Many servers would open it in the user's browser, too.
     BROWSER: "none",
