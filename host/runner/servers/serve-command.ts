@@ -6,7 +6,7 @@ import { readProjectText } from "#host/base/project-folder.ts";
 
 /** What starts an app's server: a script of its package.json, one of its programs, or we do. */
 export type Server =
-  | { script: "dev" | "start:dev" | "start" | "web" | "docs:dev" }
+  | { script: "dev" | "start:dev" | "start" | "web" | "docs:dev" | "serve" }
   | { program: string }
   /** A folder of files that need no server of their own. */
   | { files: true };
@@ -52,6 +52,8 @@ export async function findServer(appPath: string): Promise<Server> {
   if (program) return { program };
   // VitePress, whose starter names it so, does not know by itself in which folder the pages are.
   if (manifest.scripts["docs:dev"]) return { script: "docs:dev" };
+  // A bundler fills the page, which is empty as a file.
+  if (manifest.scripts.serve) return { script: "serve" };
   // Without anything to start, the missing script is named in the log.
   return hasPage ? { files: true } : { script: "dev" };
 }

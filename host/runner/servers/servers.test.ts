@@ -178,6 +178,7 @@ test.each([
     { scripts: { "docs:dev": "x" }, devDependencies: { vitepress: "1" } },
     { script: "docs:dev" },
   ],
+  ["a bundler without a framework", { scripts: { build: "x", serve: "y" } }, { script: "serve" }],
   ["nothing but the parts of a workspace", { devDependencies: { vite: "1" } }, { script: "dev" }],
 ])("with %s, that is what starts", async (_what, manifest, server) => {
   const { folder } = host.addApp({ "package.json": JSON.stringify(manifest) });
