@@ -76,13 +76,17 @@ export function describeLostLines(
         describeLostRows(path, old, present!));
 }
 
-/** For a list of the user, such as his debtors, models write the new line alone, as if it came to the others. */
+/**
+ * For a list of the user, such as his debtors, models write the new line alone, as if it came to the others. What a
+ * merge conflict holds was never more than one of its sides.
+ */
 export function isLoneLine(path: string, before: string, after: string): boolean {
   // Those of git around a conflict are to go.
   const [old = 0, present = 0] = [before, after].map(
     (text) => text.match(/^(?!<{7}|={7}|>{7}).*\S/gm)?.length,
   );
-  return /\.(?:[ct]sv|mdx?|txt)$/i.test(path) && old > 3 && present > 0 && present < 3;
+  const isList = /\.(?:[ct]sv|mdx?|txt)$/i.test(path) && !/^<{7} /m.test(before);
+  return isList && old > 3 && present > 0 && present < 3;
 }
 
 const writeAll = "If you have left out any that the user needs, write the whole file again.";
