@@ -70,7 +70,7 @@ export const installation = {
   words: installedFiles.join(" "),
 };
 
-/** Nobody saves a file by chance while a shorter command runs. */
+/** Nobody creates a file by chance while a shorter command runs. Editors that save by themselves may well change one. */
 const longMs = 2000;
 
 /** For a change that may concern any file, as that of a command. */
@@ -211,17 +211,13 @@ async function beginStep(place: RecordPlace, places: readonly string[]): Promise
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
 async function endStep(step: Omit<Step, "record">) {
-  const { file, folder, places, before, command, others, withCaches } = step;
+  const { file, folder, places, before, others, withCaches } = step;
   const since = Number(basename(file, ".json"));
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
     const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     await markMoved(step, changes);
-    const isLong = places[0] === "" && Date.now() - since > longMs;
-    const results = new Set(isLong ? await listResults(folder, changes, command) : []);
-    for (const change of isLong ? changes : [])
-      if (!change.isMoved && !results.has(change.path) && mayBeOfOthers(change, command))
-        change.isDoubtful = true;
+    if (places[0] === "") await markDoubtful(step, changes, Date.now() - since > longMs);
     await storeChanges({ file, folder }, changes);
     return { changes, after };
   } catch (error) {
@@ -275,6 +271,28 @@ async function storeChanges(
   else await rm(file, { force: true });
 }
 
+/** Marks what somebody else may have saved while the command ran. */
+async function markDoubtful(
+  { folder, command }: Pick<Step, "folder" | "command">,
+  changes: EntryChange[],
+  isLong: boolean,
+): Promise<void> {
+  const { words = "", output = "" } = command ?? {};
+  const isNamed = ({ path, before }: EntryChange) =>
+    words.includes(basename(path)) || (!before && output.includes(basename(path)));
+  const found = changes.filter(
+    (change) =>
+      isFile(change.after) && !change.isMoved && (isLong || change.before) && !isNamed(change),
+  );
+  const results = isLong
+    ? await listResults(folder, changes, output)
+    : await selectIgnored(
+        folder,
+        found.map(({ path }) => path),
+      ).catch(() => new Set());
+  for (const change of found) if (!results.has(change.path)) change.isDoubtful = true;
+}
+
 /**
  * What a build has written: the files that git ignores in folders that the command has made, and those in ignored
  * folders whose names it has printed.
@@ -282,8 +300,8 @@ async function storeChanges(
 async function listResults(
   folder: string,
   changes: EntryChange[],
-  { output = "" }: Partial<Command> = {},
-): Promise<string[]> {
+  output: string,
+): Promise<Set<string>> {
   const made = changes.filter(({ before, after }) => !before && isFolder(after));
   const entries = made.map(({ path }) => path);
   const printed = changes
@@ -295,15 +313,7 @@ async function listResults(
       () => new Set<string>(),
     ),
   ]);
-  return [...results, ...printed.filter((path) => ignored.has(posix.dirname(path)))];
-}
-
-function mayBeOfOthers(
-  { path, before, after }: EntryChange,
-  { words, output = "" }: Command = { words: "" },
-): boolean {
-  const name = basename(path);
-  return isFile(after) && !words.includes(name) && (before !== null || !output.includes(name));
+  return new Set([...results, ...printed.filter((path) => ignored.has(posix.dirname(path)))]);
 }
 
 const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stringify(step));

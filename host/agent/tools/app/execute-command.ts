@@ -6,7 +6,7 @@ import { trimLines } from "#bridge/shared/trim-lines.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp, hasVersions, mayRunToolsOf } from "#host/apps/app-records.ts";
 import { listUnkept } from "#host/apps/changes/entries.ts";
-import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
+import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
@@ -121,6 +121,8 @@ const shorten = (paths: string[]) =>
 /** With other options it may be about another folder. */
 const installsByNpm =
   /^npm (?:i|install|add)(?: (?:--save(?:-dev)?|-D|--legacy-peer-deps|[^\s-]\S*))*$/;
+const changesPackages =
+  /^(?:npm|pnpm|yarn|bun) (?:.* )?(?:i|install|add|remove|rm|uninstall|up|update|upgrade)(?: |$)/;
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
@@ -169,7 +171,9 @@ function runCommand(
         GIT_EDITOR: ":",
       };
       const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
-      const own = { words: [command, ...args].join(" "), output: "" };
+      const line = [command, ...args].join(" ");
+      const packages = changesPackages.test(line) ? installation.words : "";
+      const own = { words: `${line} ${packages}`, output: "" };
       const run = async () => {
         const result = await spawnBuffered({
           ...(ownVersion.length > 0
