@@ -8,16 +8,20 @@ export async function followFrames(
   browser: ProtocolClient,
   session: ProtocolSession,
   prepare: (frame: ProtocolSession) => Promise<unknown>,
+  /** Gets those that there are, by their ids. */
+  frames = new Map<string, ProtocolSession>(),
 ): Promise<void> {
+  session.on("Target.detachedFromTarget", ({ targetId = "" }) => frames.delete(targetId));
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = browser.session(sessionId);
     if (targetInfo.type === "worker") {
       void frame.send("Runtime.runIfWaitingForDebugger").catch(() => {});
       return;
     }
+    frames.set(targetInfo.targetId, frame);
     Promise.all([
       prepare(frame),
-      followFrames(browser, frame, prepare),
+      followFrames(browser, frame, prepare, frames),
       frame.send("Runtime.runIfWaitingForDebugger"),
     ]).catch(() => {
       // The frame has gone again.

@@ -12,6 +12,7 @@ import type { BridgeSockets } from "../server/bridge-sockets.ts";
 import type { MenuItem, MenuRole, PageEndpoint, PageEvents, WindowOpenRequest } from "../types.ts";
 import { type BridgeContext, type NoticeListener, runBridgeScript } from "./bridge-world.ts";
 import { ChildWindows } from "./child-windows.ts";
+import { endDialogLoops } from "./dialog-loops.ts";
 import { PageDocument } from "./document.ts";
 import { droppedPaths } from "./dropped-files.ts";
 import { followFrames } from "./frames.ts";
@@ -155,6 +156,10 @@ export class Page implements PageEndpoint {
     this.#target = target;
     this.#begin = target.begin;
     this.#follow(target);
+    const frames = new Map<string, ProtocolSession>();
+    endDialogLoops(target, frames, () =>
+      [...this.#appPages].flatMap(([id, page]) => (this.#appWindows.has(id) ? [] : page)),
+    );
     const prepare = (one: ProtocolSession, receive: NoticeListener) => {
       this.#children.follow(one);
       return Promise.all([
@@ -165,11 +170,15 @@ export class Page implements PageEndpoint {
     };
     await Promise.all([
       prepare(session, (notice, context) => this.#receive(notice, context)),
-      followFrames(browser, session, (frame) =>
-        Promise.all([
-          prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
-          passwords.follow(frame),
-        ]),
+      followFrames(
+        browser,
+        session,
+        (frame) =>
+          Promise.all([
+            prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
+            passwords.follow(frame),
+          ]),
+        frames,
       ),
       guardNavigation(session, ({ url, frameId }) => {
         const mainFrame = frameId === target.id;

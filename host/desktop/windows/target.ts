@@ -15,6 +15,8 @@ type TargetEvents = {
   /** Not when the browser itself dies. */
   closed: [];
   crashed: [details: { reason: string; exitCode: number }];
+  /** One has opened, in this window or another one. */
+  "print-dialog": [];
 };
 
 /** One page of the running browser, with the means to drive it. */
@@ -91,7 +93,14 @@ export class Targets {
         });
       }
     });
+    const printDialogs = new Set<string>();
+    client.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
+      if (url !== "chrome://print/" || printDialogs.has(targetId)) return;
+      printDialogs.add(targetId);
+      for (const { events } of this.#open.values()) events.emit("print-dialog");
+    });
     client.on("Target.detachedFromTarget", ({ targetId = "" }) => {
+      printDialogs.delete(targetId);
       this.#open.get(targetId)?.events.emit("closed");
       this.#open.delete(targetId);
     });

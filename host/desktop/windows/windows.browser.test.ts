@@ -392,6 +392,21 @@ test("a message box answers the button", async () => {
   expect(await answer).toBe(1);
 });
 
+test("no frame without our scripts can lock the window with one message after the other", async () => {
+  await studio.withPage(async (page) => {
+    page.on("dialog", (dialog) => void dialog.accept().catch(() => {}));
+    const ended = page.waitForEvent("crash");
+    await page.frameLocator("iframe").locator("body").evaluate(`{
+      const frame = document.createElement("iframe");
+      frame.sandbox = "allow-scripts allow-modals";
+      frame.srcdoc = "<script>for (;;) alert()</" + "script>";
+      document.body.append(frame);
+    }`);
+    await ended;
+  });
+  expect(await studio.inPage("return document.title")).toBe("Page");
+});
+
 test("a crashed page says so and loads again, whatever address it had", async () => {
   const gone = next("process-gone");
   await studio.withPage(async (page) => {
