@@ -12,6 +12,7 @@ import {
 import { maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import { readPresentTexts } from "#host/chat/known-files/file-news.ts";
 import type { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { isSealedFile, type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
@@ -48,16 +49,19 @@ export function nameOfEdited(name: string, kind: OfficeKind): string {
 const anyExtension = /\.[a-z][a-z\d]*$/i;
 const attachmentPrefix = /^attachments:/;
 
-/** Returns the path relative to the app. With `isWritten` it is the model that has written the text. */
+/** Returns the path relative to the app. Pass what the model knows if it has written the file alone. */
 export async function writeOfficeFile(
   appPath: string,
   name: string,
   bytes: Uint8Array,
-  { flushNew = true, isWritten = false } = {},
+  { flushNew = true, knownFiles }: { flushNew?: boolean; knownFiles?: KnownFiles } = {},
 ): Promise<string> {
   const { relativePath } = await locateFile(appPath, name);
   await assertReplacesOwn(appPath, relativePath);
-  if (isWritten) await assertKeepsText(appPath, relativePath, bytes);
+  if (knownFiles) {
+    await assertIsKnown(knownFiles, appPath, relativePath);
+    await assertKeepsText(appPath, relativePath, bytes);
+  }
   await writeProjectFile(appPath, relativePath, bytes, { flushNew });
   return relativePath;
 }
@@ -73,6 +77,15 @@ export async function assertReplacesOwn(appPath: string, path: string): Promise<
   if (!isOwn)
     throw new Error(
       `${path} is the user's own file, or somebody has changed it since it was written here. Writing it anew would lose what is in it, so nothing was written. Change it with "changes" of ${editToolOf(path)}, or take another name.`,
+    );
+}
+
+/** Two chats may both name their letter "Letter.docx". */
+async function assertIsKnown(known: KnownFiles, appPath: string, path: string): Promise<void> {
+  const present = (await readPresentTexts(appPath, [path])).get(path);
+  if (present !== undefined && !known.hasSeen(present))
+    throw new ToolFailure(
+      `Nothing was written: there already is a ${path}, and you have not seen what it holds. Take another name for another file. To write this one anew, read it first.`,
     );
 }
 

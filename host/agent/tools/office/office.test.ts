@@ -383,6 +383,17 @@ test("the model hears which amounts a new sheet leaves out", async () => {
   ).toContain('A2 of "Sum" leaves out 2 texts such as "1250".');
 });
 
+test("a file that another chat has written makes way only for a model that has read it", async () => {
+  const app = host.addApp();
+  const letter = { filename: "Letter", markdown: "Dear bank" };
+  await officeToolCaller(app)("create_document", { ...letter, markdown: "Dear hotel" });
+  const call = officeToolCaller(app);
+  for (const input of [letter, letter, { filename: "Letter", template: "memo_template" }])
+    expect(await call("create_document", input)).toMatch(/^Nothing was written: there already is/);
+  expect(await call("read_office_file", { filename: "Letter.docx" })).toBe("Dear hotel");
+  expect(await call("create_document", letter)).toMatch(/^Created Letter.docx/);
+});
+
 test("the new row alone does not take the place of a list that a tool has written", async () => {
   const { call, textOf } = open();
   const write = (tool: string, ...rows: string[]) =>

@@ -235,7 +235,7 @@ async function write<Input extends FileInput, Change>(
     ? { bytes: await template.generate(values), remark: template.describeLeftovers(values) }
     : await format.generate(input, folder);
   const name = withOfficeExtension(input.filename, format.kind);
-  const path = await writeOfficeFile(folder, name, bytes, { isWritten: !template });
+  const path = await writeOfficeFile(folder, name, bytes, call);
   const announcement = announceOfficeFile(call, path);
   const lines = [`${verb} ${path}`, announcement, note, remark, describeMarkup(input)];
   // What a template holds, nobody has told the model.
