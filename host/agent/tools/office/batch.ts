@@ -1,7 +1,9 @@
-import { extname, posix } from "node:path";
+import { extname, join, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
+import { findEntrySync, isWithin } from "#host/base/safe-paths.ts";
+import { createBatchFileNamer } from "#host/office/documents/batch/file-names.ts";
 import type { MailMerge, MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
 import {
   type OfficeBatchRecord,
@@ -47,6 +49,7 @@ const batchInput = z.object({
     .boolean()
     .describe("Write the files although some fields have no value, or some values no field.")
     .optional(),
+  replace: z.boolean().describe("Write over files that have these names already.").optional(),
   ...colorFields,
 });
 
@@ -98,6 +101,13 @@ export const createOfficeDocumentsBatchTool = defineTool({
         throw new ToolFailure(
           `Nothing was written yet.\n${misfits}\nCorrect that, or ask the user and pass "incomplete": true.`,
         );
+      const taken = input.replace
+        ? []
+        : await call.inFolder(async (folder) => listTaken(folder, merge, input));
+      if (taken.length > 0)
+        throw new ToolFailure(
+          `Nothing was written yet: ${taken.length} of the files would take the place of others, such as ${taken[0]}. Pass another outputDir. Only if the user wants those written anew, pass "replace": true.`,
+        );
       const started = performance.now();
       const report = await runMailMerge(merge);
       const seconds = ((performance.now() - started) / 1000).toFixed(1);
@@ -110,6 +120,21 @@ export const createOfficeDocumentsBatchTool = defineTool({
       };
     }),
 });
+
+/** The receipts of this month may have the names of last month's. */
+function listTaken(
+  folder: string,
+  { kind, records, filenamePrefix }: MailMerge,
+  { outputDir }: { outputDir: string },
+): string[] {
+  const nameOf = createBatchFileNamer(kind, records.length, filenamePrefix);
+  return records
+    .map(({ filename }, index) => nameOf(filename, index + 1))
+    .filter((name) => {
+      const path = join(folder, outputDir, name);
+      return isWithin(folder, path) && findEntrySync(path)?.isFile();
+    });
+}
 
 /** Returns a text for the model when there are none to be had. */
 async function readRecords(

@@ -507,6 +507,19 @@ test("templates are listed by category, and a name that two kinds have is the do
 });
 
 describe("the mail merge", () => {
+  test("the letters of this month do not take the place of last month's", async () => {
+    const { merge, textOf } = open();
+    const write = (month: string, input = {}) => {
+      const values = { Date: month };
+      return merge({ template: "memo_template", records: [{ filename: "Ada", values }], ...input });
+    };
+    await write("May");
+    expect(await write("June")).toContain("would take the place of others, such as Ada.docx.");
+    expect(await textOf("out/Ada.docx")).toContain("May");
+    expect(await write("June", { replace: true })).toContain("Generated 1/1");
+    expect(await textOf("out/Ada.docx")).toContain("June");
+  });
+
   test("a CSV file gives one file a row, and its columns fill only placeholders", async () => {
     const names = ["Memo", "memo", "Q3: Final?", "../notes", "???", "Aux", "Ж".repeat(150)];
     const csv = [
