@@ -64,7 +64,7 @@ function filledAbove(grid: Grid, { row, col }: CellPosition): SheetCell | undefi
 
 /**
  * The cell with the format of those above it, where only that makes a value of what is typed: in Iceland, "€ 7,50"
- * would be a text, and missing in the total of a price list in euros.
+ * would be a text, and missing in the total of a price list in euros. So would "120 kg" be everywhere.
  */
 export function withFormatAbove(
   cell: SheetCell,
@@ -74,9 +74,7 @@ export function withFormatAbove(
 ): SheetCell {
   if (cell.style?.numberFormat || typeof readTypedCell(typed).value !== "string") return cell;
   const numberFormat = filledAbove(grid, position)?.style?.numberFormat;
-  const isOneMore =
-    withYear(typed, numberFormat) !== typed ||
-    (currenciesOf(numberFormat).length > 0 && withoutWords(typed, numberFormat) !== typed);
+  const isOneMore = [withYear, withoutWords].some((read) => read(typed, numberFormat) !== typed);
   return isOneMore ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
 }
 

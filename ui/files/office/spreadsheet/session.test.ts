@@ -87,17 +87,18 @@ test("what is typed on from the last row or column replaces no entry", () => {
 });
 
 test.each([
-  ["€ 7,50", 28.05],
-  ["EUR 7,50", 28.05],
-  ["£7,50", 20.55],
-])("%s, typed below amounts in euros, counts where it is one in Iceland", (typed, total) => {
+  ["[$€-2]\\ #,##0.00", "€ 7,50", 28.05],
+  ["[$€-2]\\ #,##0.00", "EUR 7,50", 28.05],
+  ["[$€-2]\\ #,##0.00", "£7,50", 20.55],
+  ['#,##0.00" kg"', "7,50 kg", 28.05],
+])("below numbers in the format %s, %s makes the total %d", (numberFormat, typed, total) => {
   const { locale } = userForms;
   setUserCountry("is-IS");
   onTestFinished(() => setUserCountry(locale));
   const session = openCosts();
   for (const [row, text] of ["11,40", "9,15"].entries()) {
     session.select({ row, col: 3 });
-    setStyle(session, { numberFormat: "[$€-2]\\ #,##0.00" });
+    setStyle(session, { numberFormat });
     session.setText({ row, col: 3 }, text);
   }
   session.setText({ row: 2, col: 3 }, typed);
