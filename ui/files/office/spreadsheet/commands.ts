@@ -25,6 +25,7 @@ import {
 } from "#bridge/shared/office/formula/sheet.ts";
 import {
   changeReferences,
+  constantOf,
   editTextOf,
   isLikeFormula,
   shiftCell,
@@ -43,7 +44,6 @@ import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { findForms, minusReader } from "#bridge/shared/office/typed-columns.ts";
-import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { asUserWrites } from "../foreign-values.ts";
@@ -194,13 +194,15 @@ export async function paste(session: Session, areResults = false): Promise<void>
   }
   let forms: CountryForms | undefined;
   let withMinus: ReturnType<typeof minusReader> | undefined;
-  const asTyped = (field: string) => {
+  const cellOf = (field: string, at: CellPosition, among: Grid): SheetCell => {
     withMinus ??= minusReader(parseTsv(text).flat());
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
     forms ??= findForms(parseTsv(text).flat());
+    const typed = (written: string) => session.typed(cellAt(grid, at), written, at, among);
     const own = asUserWrites(withMinus(field), forms);
-    // In another currency, it would stay a text.
-    return typeof readTypedText(own).value === "number" ? own : field;
+    const cell = typed(own);
+    // An amount in another currency may stay a text, and then as it was.
+    return own === field || typeof constantOf(cell) === "number" ? cell : typed(field);
   };
   let hasResults = false;
   /** In another file, a formula stays one where it reads the same there. */
@@ -226,7 +228,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
           }),
         )
       : cellsToPaste(text, isElsewhere ? null : copied, start, (typed, at) =>
-          session.typed(cellAt(grid, at), asTyped(typed), at, among),
+          cellOf(typed, at, among),
         );
   const read = (among: Grid) => {
     const block = blockAt(firstOfRange(range), among);

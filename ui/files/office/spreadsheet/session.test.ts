@@ -192,6 +192,21 @@ test("pasted Japanese amounts count with their own minus", async () => {
   ]);
 });
 
+test("British prices, pasted below others in Iceland, count", async () => {
+  const { locale } = userForms;
+  setUserCountry("is-IS");
+  const clipboard = { readText: async () => "£18.40\n£1,900.00" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));
+  const session = openCosts();
+  session.select({ row: 0, col: 3 });
+  setStyle(session, { numberFormat: "[$£-809]#,##0.00" });
+  session.setText({ row: 0, col: 3 }, "9,75");
+  session.select({ row: 1, col: 3 });
+  await paste(session);
+  expect(session.values.slice(0, 3).map((cells) => cells[3])).toEqual([9.75, 18.4, 1900]);
+});
+
 test("a formula with a name of the file still counts after a sort", () => {
   const session = openCosts();
   session.select({ row: 1, col: 0 });
