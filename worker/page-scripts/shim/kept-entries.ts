@@ -6,7 +6,7 @@ export interface KeptEntries {
   key: string;
   /** Empty if there was nothing. */
   value: string;
-  /** What the page has put there by itself; null if it has deleted it. None if that came with the user's next entry. */
+  /** What the changed code has put there by itself; null if it has deleted it. None if there was another reason. */
   by?: string | null;
   at: number;
   /** The user is not asked whether he misses them: code has deleted them, or he has answered. */

@@ -73,6 +73,12 @@ test.each([
       { ...emil, isNew: true },
     ],
   ],
+  [
+    "where code has corrected one of the others",
+    [anna, { ...ben, name: "Benjamin" }],
+    [anna, { ...ben, name: "Benjamin" }, emil],
+    [anna, ben, emil],
+  ],
 ])("what the user has done %s is done to the entries that return", (_, by, current, returned) => {
   expect(followedFrom([anna, ben], by, current)).toEqual({ value: returned, isUnclear: false });
 });

@@ -162,9 +162,11 @@ export function followChanges(former: string, by: string | null, current: string
     const added = now.filter(
       (entry) => !before!.has(idOf(entry)) && own.get(idOf(entry)) !== textOf(entry),
     );
-    const isKept = (entry: unknown) =>
-      !before!.has(idOf(entry)) || keepsFields(entry, before!.get(idOf(entry)));
-    if (!old.every(isKept) || !added.every(readerOf(old))) isUnclear = true;
+    const known = old.filter((entry) => before!.has(idOf(entry)));
+    // Code also corrects single entries, such as those of yesterday. A new form is one of all.
+    const isNewForm =
+      known.length > 0 && !known.some((entry) => keepsFields(entry, before!.get(idOf(entry))));
+    if (isNewForm || !added.every(readerOf(old))) isUnclear = true;
     const kept = old.map((entry) =>
       before!.has(idOf(entry))
         ? follow(entry, before!.get(idOf(entry)), after!.get(idOf(entry)))

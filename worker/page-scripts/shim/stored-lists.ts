@@ -9,6 +9,9 @@ import { isModuleRun, isSecondRun } from "./running-code.ts";
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
 
+/** Code that changes the entries later than this after its own change does so by the day, and not by that change. */
+const hourMs = 3_600_000;
+
 /** In the storage of the session: the change of the code for which the page was loaded anew. */
 const followedName = "morvint-followed";
 
@@ -235,8 +238,8 @@ export function keepStoredLists(): void {
         lostAgain.set(key, describeLoss(key));
     }
     const kept: KeptEntries = { key, value: former, at: Date.now() };
-    if (!isOfUse) kept.by = value;
-    if (value === null || (isNewForm && !isLost)) kept.isSettled = true;
+    if (!isOfUse && (isLost || Date.now() - change < hourMs)) kept.by = value;
+    if (value === null || (kept.by === undefined && !isLost)) kept.isSettled = true;
     if (change > 0) void noteReplaced(kept, change);
   };
 
