@@ -35,10 +35,10 @@ export function describeLostKind(from: string, to: string): string | undefined {
       : undefined;
   }
   const name = basename(to);
-  // A year is no ending. "LICENSE.md" may become "LICENSE", and "env.txt" ".env".
+  // A year is no ending. "LICENSE.md" may become "LICENSE", and other texts ".env", "CNAME" or "Makefile".
   const isMeant =
     /.\.(?=\w*[a-z])\w+$/i.test(name) ||
-    (isText && (name.startsWith(".") || name === parse(from).name));
+    (isText && (/^[._]|^[A-Z]+$|file$/.test(name) || name === parse(from).name));
   return isMeant
     ? undefined
     : `No program would open ${to}, which lacks the ending ${ending}. If it is to be a folder, pass ${to}/${basename(from)}.`;

@@ -330,7 +330,7 @@ test("the new line alone does not take the place of a list, until the user wants
 });
 
 test("a document keeps its kind when it is moved or copied", async () => {
-  const { app, call } = open({ "LICENSE.md": "MIT", "list.csv": "Maria;80" });
+  const { app, call } = open({ "LICENSE.md": "MIT", "a.txt": "all:", "list.csv": "Maria;80" });
   for (const name of ["may.xlsx", "june.xlsx", "photo.heic", "logo.png"])
     writeFileSync(join(app.folder, name), Buffer.from([0x50, 0x4b, 0, 0xff]));
   const before = readdirSync(app.folder);
@@ -349,6 +349,7 @@ test("a document keeps its kind when it is moved or copied", async () => {
     ["june.xlsx", "june.xlsx.bak"],
     ["logo.png", "favicon.ico"],
     ["LICENSE.md", "LICENSE"],
+    ["a.txt", "Makefile"],
   ])
     expect(await call("rename_file", { from, to })).toBe(`Renamed ${from} to ${to}.`);
 });
