@@ -43,6 +43,14 @@ test("a skill that the user has changed is not replaced by what the agent rememb
   const whole = call("update_skill", { name: "report", instructions: "Site. Photos. Sign it." });
   await nextRequest({ kind: "agent-consent", decision: "accept-once" });
   expect(await whole).toBe('Updated skill "report".');
+
+  // The user would be shown the new line alone, and take it for one more.
+  const instructions = ["Site.", "Photos.", "Sign it.", "Send it."].join("\n");
+  createSkill({ name: "visit", description: "", instructions });
+  await call("read_skill", { name: "visit" });
+  expect(await call("update_skill", { name: "visit", instructions: "Add the weather." })).toMatch(
+    /^Nothing was changed: most/,
+  );
 });
 
 test("the agent saves, finds, changes and deletes a skill", async () => {

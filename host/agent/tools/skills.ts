@@ -9,6 +9,7 @@ import {
   listSkills,
   updateSkill,
 } from "#host/office/skills/store.ts";
+import { isPartAlone } from "#host/chat/applier/lone-part.ts";
 import { changeSkillsForTurn } from "#host/office/skills/turn-changes.ts";
 import { defineTool, skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 
@@ -37,6 +38,14 @@ function checkIsKnown(skill: Skill, call: ToolCall): void {
   throw skipped(
     `Nothing was changed: you have not seen the instructions as they are now. Change these:\n\n${skill.instructions}`,
   );
+}
+
+/** The user is shown only the new text, and would take it for what is added. */
+function checkIsWhole({ instructions }: Skill, written: string): void {
+  if (isPartAlone(instructions.split("\n"), written.split("\n")))
+    throw new ToolFailure(
+      "Nothing was changed: most of the instructions would be gone. Pass all that are to stay. If the user wants the others gone, delete the skill, and create it anew.",
+    );
 }
 
 /**
@@ -129,7 +138,10 @@ const updateSkillTool = defineTool({
   lengthFactor: Infinity,
   asksFirst(changes, call) {
     const skill = findSkill(changes.name);
-    if (changes.instructions !== undefined) checkIsKnown(skill, call);
+    if (changes.instructions !== undefined) {
+      checkIsKnown(skill, call);
+      checkIsWhole(skill, changes.instructions);
+    }
     return showChange("Change instructions that the model follows in all projects.", changes);
   },
   async run({ name, newName, ...changes }, call) {

@@ -103,8 +103,9 @@ test("what a model adds to the notes of the user takes the place of none", async
     const result = await call("update_planner_task", { taskId: id, description });
     return [result.split(" ", 1)[0], findCard(id)?.description];
   };
-  expect(await write("Container 12")).toEqual(["Nothing", notes]);
-  for (const text of [`${notes}\nContainer 12`, "Container 12", ""])
+  for (const text of ["Container 12", "Container MSKU 1234567 arrives in Durban on 12 January"])
+    expect(await write(text)).toEqual(["Nothing", notes]);
+  for (const text of [notes.replace("18", "9"), `${notes}\nContainer 12`, "Container 12", ""])
     expect(await write(text)).toEqual(["Updated", text]);
 });
 

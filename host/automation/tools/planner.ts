@@ -128,10 +128,21 @@ const updatePlannerTaskTool = defineTool({
   },
 });
 
-/** Small models write only what is new, as if it came to the notes of the user. */
+const words = new Intl.Segmenter(undefined, { granularity: "word" });
+const wordsOf = (text: string) =>
+  Array.from(words.segment(text.toLowerCase())).flatMap((one) =>
+    one.isWordLike ? one.segment : [],
+  );
+
+/**
+ * Small models write only what is new, as if it came to the notes of the user. These are short, such as a name with
+ * a phone number, so what counts is how many of their words stay.
+ */
 function assertKeepsNotes({ description: notes }: PlannerTaskRow, text = ""): void {
-  const isPart = text.split("\n").every((line) => notes.includes(line.trim()));
-  if (isPart || text.length >= notes.length) return;
+  const [old, written] = [wordsOf(notes), wordsOf(text)];
+  const kept = old.filter((word) => written.includes(word)).length;
+  const isRest = written.every((word) => old.includes(word));
+  if (isRest || old.length < 3 || kept > old.length / 2) return;
   throw new ToolFailure(
     `Nothing was changed: the new description would take the place of this one. Pass all that is to stay. If the user wants it gone, pass an empty description first.\n${notes}`,
   );

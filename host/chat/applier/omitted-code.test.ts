@@ -142,7 +142,7 @@ test("a list that has lost most of its rows is noted, a page that is written ane
     Array.from({ length: count }, (_, index) => `${index},${text}\n`).join("");
   const describe = (after: string) => describeMissingRows("a.txt", rows(46, "Anna"), after);
   expect(describe(`${rows(12, "Anna")}60,Bob\n`)).toContain("had 46 lines, and now has 13.");
-  expect(describe(rows(12, "Bob"))).toBeUndefined();
+  expect(describe(rows(30, "Bob"))).toBeUndefined();
   expect(describe(rows(30, "Anna"))).toBeUndefined();
   expect(describe("")).toBeUndefined();
 });

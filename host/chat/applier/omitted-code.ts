@@ -3,6 +3,7 @@ import { diffArrays } from "diff";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { isAsCreated } from "../known-files/unseen-text.ts";
+import { isPartAlone } from "./lone-part.ts";
 import { describeOtherKind } from "./other-kinds.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
@@ -70,24 +71,18 @@ export function describeLostLines(
   const known = new Set(old);
   const isShort = old.length - present!.length >= manyLines && present!.length < old.length / 2;
   const written = present!.filter((line) => !known.has(line));
-  return isLoneLine(path, before, after) || (isShort && written.length < present!.length / 4)
+  return isPartOfText(path, old.join("\n"), after) ||
+    (isShort && written.length < present!.length / 4)
     ? `It had ${all!.length} lines, and now has ${present!.length}. ${writeAll}`
     : (describeLostPages(before, `${after}\n${elsewhere}`, leaving) ??
         describeLostRows(path, old, present!));
 }
 
-/**
- * For a list of the user, such as his debtors, models write the new line alone, as if it came to the others. What a
- * merge conflict holds was never more than one of its sides.
- */
-export function isLoneLine(path: string, before: string, after: string): boolean {
-  // Those of git around a conflict are to go.
-  const [old = 0, present = 0] = [before, after].map(
-    (text) => text.match(/^(?!<{7}|={7}|>{7}).*\S/gm)?.length,
-  );
-  const isList = /\.(?:[ct]sv|mdx?|txt)$/i.test(path) && !/^<{7} /m.test(before);
-  return isList && old > 3 && present > 0 && present < 3;
-}
+/** As `isPartAlone`, for a text of the user and no code. What a merge conflict holds was never all to stay. */
+export const isPartOfText = (path: string, before: string, after: string): boolean =>
+  /\.(?:[ct]sv|mdx?|txt)$/i.test(path) &&
+  !/^<{7} /m.test(before) &&
+  isPartAlone(before.split("\n"), after.split("\n"), path);
 
 const writeAll = "If you have left out any that the user needs, write the whole file again.";
 

@@ -25,6 +25,8 @@ export class KnownFiles {
   readonly #parts = new Map<string, ReadPart>();
   /** What the model has deleted in this turn, with the text that it had last seen there. */
   readonly #deleted = new Map<string, { text: string; seen: string | null | undefined }>();
+  /** What the model has made in this turn of a template, whose text it has not heard. */
+  readonly #made = new Set<string>();
   readonly #learned: FileNews = { texts: {} };
   readonly #store: (learned: FileNews) => void;
 
@@ -51,6 +53,10 @@ export class KnownFiles {
   /** Whether the model has seen the text, in this file or in another. */
   hasSeen(text: string): boolean {
     return [...this.#seen.values()].includes(text);
+  }
+
+  hasMade(path: string): boolean {
+    return this.#made.has(path);
   }
 
   /** Of a file whose text is sent no more, the model would make up what it does not remember. */
@@ -102,10 +108,13 @@ export class KnownFiles {
   /** After a change by a tool. What it has moved or copied is as well known as before. */
   async follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): Promise<void> {
     const moved = new Set(changes.map(({ after }) => after?.id));
-    for (const { path, before, after } of changes)
+    for (const { path, before, after } of changes) {
+      if (knows === "the origin") this.#made.add(path);
+      else this.#made.delete(path);
       if (!after && before && isFile(before) && !moved.has(before.id))
         this.#deleted.set(path, { text: before.id, seen: this.#seen.get(path) });
       else this.#deleted.delete(path);
+    }
     const known = new Set(this.#texts.values());
     const learned = changes.map(async ({ path, before, after }) => {
       if (isFolder(after ?? before)) return [];
@@ -151,8 +160,8 @@ export class KnownFiles {
   }
 }
 
-/** What a model knows of the texts that a tool leaves, since it has given all or a part of them. */
-export type KnownResult = "the text" | "the change" | "nothing new";
+/** What a model knows of the texts that a tool leaves, since it has given all or a part of them, or a template. */
+export type KnownResult = "the text" | "the change" | "the origin" | "nothing new";
 
 interface TurnPrompt {
   chatId: number;

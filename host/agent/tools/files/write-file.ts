@@ -7,9 +7,13 @@ import { csvMarkNote, withCsvMark } from "#host/apps/files/csv-mark.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { describeMissingRows, findObjection, isLoneLine } from "#host/chat/applier/omitted-code.ts";
+import {
+  describeMissingRows,
+  findObjection,
+  isPartOfText,
+} from "#host/chat/applier/omitted-code.ts";
 import { addUnseenChanges } from "#host/chat/known-files/replaced-texts.ts";
-import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
+import { describeUnseenText, isAsCreated } from "#host/chat/known-files/unseen-text.ts";
 import { putBackDeleted, writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
@@ -43,8 +47,9 @@ export const writeFileTool = defineTool({
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findObjection(folder, text))?.problem ??
-        (isLoneLine(relativePath, before, written) &&
-          `Nothing was written: all other lines of ${relativePath} would be gone. Add a line with search_replace, or write all of the text. If the user wants the others gone, empty the file first.`);
+        (isPartOfText(relativePath, before, written) &&
+          !(await isAsCreated(folder, [relativePath])) &&
+          `Nothing was written: most lines of ${relativePath} would be gone. Add or change single ones with search_replace, or write all of the text. If the user wants the others gone, empty the file first.`);
       if (refusal)
         throw new ToolFailure(isBack ? `${refusal} The file that you deleted is back.` : refusal);
       const place = join(folder, relativePath);

@@ -92,7 +92,7 @@ export const createOfficeDocumentsBatchTool = defineTool({
             // Thousands would wait long for the disk, and can be made again.
             writeOfficeFile(folder, file, bytes, { flushNew: records.length < 100 }),
           );
-          return result;
+          return result.path;
         },
         abortSignal: call.abortSignal,
       };

@@ -12,6 +12,7 @@ import {
 import { maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import { describeLostLines, isPartOfText } from "#host/chat/applier/omitted-code.ts";
 import { readPresentTexts } from "#host/chat/known-files/file-news.ts";
 import type { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -49,21 +50,22 @@ export function nameOfEdited(name: string, kind: OfficeKind): string {
 const anyExtension = /\.[a-z][a-z\d]*$/i;
 const attachmentPrefix = /^attachments:/;
 
-/** Returns the path relative to the app. Pass what the model knows if it has written the file alone. */
+/**
+ * Returns the path relative to the app, and what the new text may lack. Pass what the model knows if it has written
+ * the file alone.
+ */
 export async function writeOfficeFile(
   appPath: string,
   name: string,
   bytes: Uint8Array,
   { flushNew = true, knownFiles }: { flushNew?: boolean; knownFiles?: KnownFiles } = {},
-): Promise<string> {
-  const { relativePath } = await locateFile(appPath, name);
-  await assertReplacesOwn(appPath, relativePath);
-  if (knownFiles) {
-    await assertIsKnown(knownFiles, appPath, relativePath);
-    await assertKeepsText(appPath, relativePath, bytes);
-  }
-  await writeProjectFile(appPath, relativePath, bytes, { flushNew });
-  return relativePath;
+): Promise<{ path: string; loss?: string }> {
+  const { relativePath: path } = await locateFile(appPath, name);
+  await assertReplacesOwn(appPath, path);
+  if (knownFiles) await assertIsKnown(knownFiles, appPath, path);
+  const loss = knownFiles && (await findLostText(appPath, path, bytes));
+  await writeProjectFile(appPath, path, bytes, { flushNew });
+  return { path, loss };
 }
 
 /** What a new file would replace. Null when there is none. */
@@ -83,39 +85,36 @@ export async function assertReplacesOwn(appPath: string, path: string): Promise<
 /** Two chats may both name their letter "Letter.docx". */
 async function assertIsKnown(known: KnownFiles, appPath: string, path: string): Promise<void> {
   const present = (await readPresentTexts(appPath, [path])).get(path);
-  if (present !== undefined && !known.hasSeen(present))
+  if (present !== undefined && !known.hasSeen(present) && !known.hasMade(path))
     throw new ToolFailure(
       `Nothing was written: there already is a ${path}, and you have not seen what it holds. Take another name for another file. To write this one anew, read it first.`,
     );
 }
 
-/**
- * Weak models write only the new row, or the paragraph that changes, as if it came to the others, and tell the user
- * that it has. A text that is written anew brings about as many lines as go.
- */
-async function assertKeepsText(appPath: string, path: string, bytes: Uint8Array): Promise<void> {
+/** Refuses to replace a text by a part of it, and says what another one may lack. */
+async function findLostText(
+  appPath: string,
+  path: string,
+  bytes: Uint8Array,
+): Promise<string | undefined> {
   const old = await readOldFile(appPath, path);
   const kind = officeKindOf(path);
-  if (!old?.length || !kind) return;
-  const [before, after] = [await readLines(kind, old), await readLines(kind, bytes)];
-  const [lost, added] = [countLacking(before, after), countLacking(after, before)];
-  if (lost < before.length / 2 || added > lost / 2) return;
-  throw new ToolFailure(
-    `Nothing was written: of the ${before.length} lines in ${path}, ${lost} would be gone. Add or change single ones with "changes" of ${editToolOf(path)}, or write all of the text. If the user wants those lines gone, delete the file first.`,
-  );
+  if (!old?.length || !kind) return undefined;
+  const [before, after] = [await readOwnText(kind, old), await readOwnText(kind, bytes)];
+  const textPath = kind === "xlsx" ? "a.csv" : "a.md";
+  if (isPartOfText(textPath, before, after))
+    throw new ToolFailure(
+      `Nothing was written: most of what ${path} holds would be gone. Add or change single places with "changes" of ${editToolOf(path)}, or write all of the text. If the user wants the rest gone, delete the file first.`,
+    );
+  return describeLostLines(textPath, before, after);
 }
 
-function countLacking(lines: string[], other: string[]): number {
-  const known = new Set(other);
-  return lines.filter((line) => !known.has(line)).length;
-}
-
-/** Without the addresses of cells, which a new row above moves, and without "... other rows". */
-const readLines = async (kind: OfficeKind, bytes: Uint8Array) =>
+/** Without the addresses of cells and the numbers of slides, which those above move. */
+const readOwnText = async (kind: OfficeKind, bytes: Uint8Array) =>
   (await readOfficeText(kind, bytes))
+    .replaceAll(/^## (?:Slide \d+|Sheet ".*")$/gm, "")
     .replaceAll(/\b[A-Z]+\d+: /g, "")
-    .split("\n")
-    .filter((line) => !/^[\s|[(*-]*(?:$|\.{3}|…)/.test(line));
+    .trim();
 
 const editToolOf = (name: string) =>
   ({ docx: "edit_document", xlsx: "edit_spreadsheet", pptx: "edit_presentation" })[

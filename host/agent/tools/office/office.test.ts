@@ -392,6 +392,10 @@ test("a file that another chat has written makes way only for a model that has r
     expect(await call("create_document", input)).toMatch(/^Nothing was written: there already is/);
   expect(await call("read_office_file", { filename: "Letter.docx" })).toBe("Dear hotel");
   expect(await call("create_document", letter)).toMatch(/^Created Letter.docx/);
+  // It hears afterwards which fields are still empty.
+  const memo = { filename: "Memo", template: "memo_template" };
+  for (const values of [{}, { Date: "May" }])
+    expect(await call("create_document", { ...memo, values })).toMatch(/^Created Memo.docx/);
 });
 
 test("the new row alone does not take the place of a list that a tool has written", async () => {
@@ -401,10 +405,11 @@ test("the new row alone does not take the place of a list that a tool has writte
   await write("create_spreadsheet", "Ada", "Ben", "Cleo");
   const before = await textOf("a.xlsx");
   for (const tool of ["create_spreadsheet", "edit_spreadsheet"])
-    expect(await write(tool, "...", "Dora")).toMatch(/^Nothing was written: of the 5 lines/);
+    expect(await write(tool, "...", "Dora")).toMatch(/^Nothing was written: most of/);
   expect(await textOf("a.xlsx")).toBe(before);
   expect(await write("edit_spreadsheet", "Ada", "Cleo", "Dora")).toMatch(/^Edited/);
-  expect(await write("edit_spreadsheet", "Eve", "Finn", "Gus")).toMatch(/^Edited/);
+  expect(await write("edit_spreadsheet", "Eve", "Finn", "Gus", "Hal")).toMatch(/^Edited/);
+  expect(await write("edit_spreadsheet", "Eve")).toContain("had 5 lines");
 });
 
 test("a tool may write its own file anew until somebody else has changed it", async () => {

@@ -235,13 +235,13 @@ async function write<Input extends FileInput, Change>(
     ? { bytes: await template.generate(values), remark: template.describeLeftovers(values) }
     : await format.generate(input, folder);
   const name = withOfficeExtension(input.filename, format.kind);
-  const path = await writeOfficeFile(folder, name, bytes, call);
+  const { path, loss } = await writeOfficeFile(folder, name, bytes, call);
   const announcement = announceOfficeFile(call, path);
-  const lines = [`${verb} ${path}`, announcement, note, remark, describeMarkup(input)];
+  const lines = [`${verb} ${path}`, announcement, loss, note, remark, describeMarkup(input)];
   // What a template holds, nobody has told the model.
   return {
     paths: [path],
-    knows: template ? "nothing new" : "the text",
+    knows: template ? "the origin" : "the text",
     result: lines.filter(Boolean).join("\n"),
   };
 }

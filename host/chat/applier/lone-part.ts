@@ -1,0 +1,33 @@
+import { beginsWithTotal } from "#bridge/shared/office/total-label.ts";
+
+const table = /\.(?:[ct]sv|xlsx)$/i;
+/** What stands for others, such as "... (40 more rows)". */
+const mark = /^[\s|[(*-]*(?:\.{3,}|…)/;
+
+/**
+ * Asked to add a row to a list, a paragraph to a report or a word to a note, weak models write only that, as if the
+ * rest stayed, and tell the user that it was added. Such a text lacks most of the former one and brings little.
+ * Whoever takes lines away brings none but another total; whoever shortens a letter still writes its end, or its
+ * beginning and more than a line or two. Nobody empties a text by mistake.
+ */
+export function isPartAlone(before: string[], after: string[], path = ""): boolean {
+  const [old, written] = [before, after].map((lines) =>
+    lines.flatMap((line) => (/[\p{L}\p{N}]/u.test(line) && !mark.test(line) ? line.trim() : [])),
+  ) as [string[], string[]];
+  const [known, left] = [new Set(old), new Set(written)];
+  const lost = old.filter((line) => !left.has(line)).length;
+  const added = written.filter((line) => !known.has(line) && !isTotal(line)).length;
+  const hasMark = after.some((line) => mark.test(line) && !before.includes(line));
+  const isTable = table.test(path);
+  // A paragraph may say what two have said, and no row does.
+  const isMuch = isTable ? added >= lost : added > lost / 2;
+  if (old.length < 3 || lost < old.length / 2 || isMuch) return false;
+  if (hasMark || written.length === 0) return hasMark;
+  const last = written.at(-1)!;
+  const hasBeginning = written[0] === old[0] && added > 2 && !isTable;
+  const hasEnd = last === old.at(-1) && !isTotal(last);
+  const isRest = added === 0 && written.some((line) => known.has(line));
+  return !hasBeginning && !hasEnd && !isRest;
+}
+
+const isTotal = (line: string) => beginsWithTotal(line.replace(/^[^\p{L}]+/u, ""));
