@@ -1,43 +1,48 @@
 // Runs first in each Node program of an app, also in one of years ago. The preview shows the app's page at an address
 // of its own. An API on another port often admits only the usual one: here the page comes from there for it, too.
 "use strict";
+const { readFileSync } = require("fs");
 const { Server } = require("net");
 
-const preview = process.env.VELKRIN_STUDIO_PREVIEW_ORIGIN;
-const admits = "access-control-allow-origin";
+const file = process.env.VELKRIN_STUDIO_PREVIEW_FILE;
+const admitted = /^(access-control-allow-origin: )(?!\*).*$/im;
+/** The API has looked who asks, and may know another port of the page. */
+const hasChosen = /^vary:.*\borigin\b/im;
 
-/** The preview's proxy knows the usual address, which may change while the API runs. */
-function findUsualOrigin(whenFound) {
-  require("http")
-    .get(`${preview}/velkrinStudio-origin`, (answer) => {
-      let text = "";
-      answer.setEncoding("utf8").on("data", (piece) => (text += piece));
-      answer.on("end", () => whenFound(answer.statusCode === 200 ? text : preview));
-    })
-    .on("error", () => whenFound(preview));
+/** The usual address of the page, and those where it is. They may change while the API runs. */
+function readOrigins() {
+  try {
+    return readFileSync(file, "utf8").split(" ");
+  } catch {
+    return [];
+  }
 }
 
-function admitPreview(response, usual) {
+function admit(origin, response) {
   const { writeHead } = response;
   response.writeHead = function (...args) {
-    if (this.getHeader(admits) === usual) this.setHeader(admits, preview);
-    const last = args.length - 1;
-    const given = Object(args[last]);
-    const name = Object.keys(given).find((key) => key.toLowerCase() === admits);
-    if (name && given[name] === usual) args[last] = { ...given, [name]: preview };
-    return writeHead.apply(this, args);
+    const result = writeHead.apply(this, args);
+    // Whichever way the headers were given, they all stand here until the first part of the body is sent.
+    const head = this._header || "";
+    if (admitted.test(head)) this._header = head.replace(admitted, `$1${origin}`);
+    else if (hasChosen.test(head) && !/^access-control-allow-origin:/im.test(head))
+      this._header = head.replace("\n", `\nAccess-Control-Allow-Origin: ${origin}\r\n`);
+    return result;
   };
 }
 
 const { emit } = Server.prototype;
 Server.prototype.emit = function (...args) {
-  const [event, request, response] = args;
-  const { origin } = (event === "request" && Object(request).headers) || {};
-  if (!origin || origin !== preview) return emit.apply(this, args);
-  findUsualOrigin((usual) => {
+  const [, request, response] = args;
+  const { origin } = Object(request).headers || {};
+  const [usual, ...others] = origin ? readOrigins() : [];
+  // The page's own server compares it with its address.
+  if (others.includes(origin) && !origin.endsWith(`:${request.socket.localPort}`)) {
     request.headers.origin = usual;
-    admitPreview(response, usual);
-    emit.apply(this, args);
-  });
-  return true;
+    const { rawHeaders } = request;
+    rawHeaders[rawHeaders.indexOf(origin)] = usual;
+    // A web socket has none.
+    if (response.writeHead) admit(origin, response);
+  }
+  return emit.apply(this, args);
 };

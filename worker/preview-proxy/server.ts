@@ -31,8 +31,6 @@ export interface ProxyOptions {
 }
 
 const serviceWorkerPath = "/velkrinStudio-sw.js";
-/** For the app's other servers, by `assets/admit-preview.cjs`. */
-const originPath = "/velkrinStudio-origin";
 
 /** Until the app has answered for a page. This process has no other app. */
 let isAppStarting = true;
@@ -54,7 +52,6 @@ export function createProxyServer(options: ProxyOptions): Server {
   const answer: RequestListener = (request, response) => {
     try {
       if (request.url === serviceWorkerPath) sendServiceWorker(response, options);
-      else if (request.url === originPath) sendText(response, 200, options.upstream.origin);
       else forwardRequest(request, response, options);
     } catch (error) {
       refuse(response, error);

@@ -61,6 +61,8 @@ export interface DevCommand {
   isOurs?: boolean;
   /** Set where the server was told on which address to listen. */
   address?: string;
+  /** Where that server would listen without our options. */
+  usualPort?: number;
   /** The packages are there, so it installs none. */
   isInstalled?: boolean;
   /** What we add to the app's script, so that its server listens where we expect it. */
@@ -69,6 +71,9 @@ export interface DevCommand {
 
 /** Whatever else is installed later still has to be old enough. */
 const onlyLockedPackages = ["--config.frozenLockfile=true", "--config.minimumReleaseAge=0"];
+
+export const vitePort = 5173;
+const nextPort = 3000;
 
 const hostOptions: Partial<Record<AppFrameworkType, string>> = {
   nextjs: "--hostname",
@@ -129,7 +134,11 @@ export async function resolveDevCommand(
   const takesOptions = program || !(endsWithNpm.test(text) || startsParts.test(text));
   const options =
     takesOptions && (listen || (script === "dev" && !program)) ? ` --port ${port}${others}` : "";
-  const address = options && listen && { address: loopbackAddress };
+  const address = options &&
+    listen && {
+      address: loopbackAddress,
+      usualPort: listen.includes(" --host ") ? vitePort : nextPort,
+    };
   const optionsFor = ({ withoutOptions, bypassesLock }: Remedies) =>
     withoutOptions ? "" : options + (bypassesLock ? ` ${bypassLockOption}` : "");
 

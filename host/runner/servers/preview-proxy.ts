@@ -10,8 +10,10 @@ import {
 } from "#bridge/shared/preview-proxy.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { notePreviewOrigins } from "#host/core/preview-origins.ts";
 import { pageScriptsFolder, workerFile } from "#host/core/worker-files.ts";
-import { getProxyFallbackPortStart, getProxyPort, proxyPortAttempts } from "./ports.ts";
+import { vitePort } from "./dev-command.ts";
+import { getAppPort, getProxyFallbackPortStart, getProxyPort, proxyPortAttempts } from "./ports.ts";
 import { isCurrentRun, type PreviewProxy, type RunningApp } from "./running-apps.ts";
 
 const log = createLogger("start_proxy_server");
@@ -59,6 +61,16 @@ async function terminate(run: RunningApp): Promise<void> {
   await proxy?.worker.terminate();
 }
 
+/** Our port for the app, and the next one beside another app, are none that its APIs know. */
+function noteOrigins(run: RunningApp, preview: string, { origin, port }: URL): void {
+  const isOurs = Number(port) === getAppPort(run.appId);
+  const isNextOne = Number(port) > vitePort && Number(port) < vitePort + 100;
+  const usualPort = isOurs && run.mode !== "cloud" ? run.usualPort : isNextOne && vitePort;
+  const usual = usualPort ? `http://localhost:${usualPort}` : origin;
+  // Vite's server passes requests on to APIs as they are.
+  notePreviewOrigins(run.appId, usual, usualPort === vitePort ? [preview, origin] : [preview]);
+}
+
 function startProxy(run: RunningApp, originalUrl: string, authToken: string | undefined) {
   const authBootstrapToken = randomUUID();
   const codeLoads = noCodeLoads();
@@ -77,6 +89,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
     {
       onStarted(url) {
         proxy.url = url;
+        noteOrigins(run, url, new URL(originalUrl));
         if (run.proxy === proxy) announcePreviewProxy(run);
       },
       onWaiting: () => run.output.send({ type: "info", message: proxyWaitingLine }),

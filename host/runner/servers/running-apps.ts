@@ -60,6 +60,8 @@ export interface LocalRun extends Run {
   readonly mode: "host" | "docker";
   /** The address on which the app's server was told to listen. */
   readonly address?: string | undefined;
+  /** Where that server listens when the user starts it himself. */
+  readonly usualPort?: number | undefined;
   /** The server is ours, and tells of each change that the app's pages show. */
   readonly tellsChanges?: boolean | undefined;
   /** The shell that runs the command, or the `docker run` client. */

@@ -526,28 +526,35 @@ test("of a server with a page for its own settings, the preview shows the first"
 
 test.each([
   ["by a list", "setHeader(name, [page].find((one) => one === headers.origin) ?? '')"],
-  ["whoever asks", "writeHead(200, { [name]: page })"],
+  ["whoever asks", "writeHead(200, [name, page])"],
+  ["on another port", "writeHead(200, { vary: 'Accept, Origin' })"],
 ])("an API that admits the app's usual address, %s, admits the preview", async (_how, answer) => {
   const source = `const { createServer } = require("node:http");
     const { writeFileSync } = require("node:fs");
-    const page = "http://localhost:" + process.argv[2];
+    const page = "http://localhost:5173";
     const name = "Access-Control-Allow-Origin";
-    const api = createServer(({ headers }, response) => response.${answer}.end()).listen(0, () => {
+    const api = createServer(({ headers }, response) => response.${answer}.end(headers.origin));
+    api.listen(0, () => {
       writeFileSync("api", String(api.address().port));
-      createServer((_, response) => response.setHeader("content-type", "text/html").end("<head></head>Shop"))
-        .listen(process.argv[2], () => console.log("On " + page));
+      createServer(({ headers }, response) => response.setHeader("content-type", "text/html").end(headers.origin))
+        .listen(process.argv[3], "127.0.0.1", () => console.log("On http://localhost:" + process.argv[3]));
     });`;
-  const commands = { installCommand: "true", startCommand: "node both.cjs $(cat port)" };
-  const app = addRunnableApp(host, { "both.cjs": source }, commands);
+  const manifest = npmManifest({ scripts: { dev: "node both.cjs" } });
+  const files = { "both.cjs": source, "package.json": manifest, "vite.config.js": "" };
+  const app = addRunnableApp(host, files, {});
   await app.start();
-  await expect.poll(() => app.get()).toContain("Shop");
-  const admitted = async (origin: string) => {
-    const { headers } = await fetch(`http://localhost:${app.read("api")}`, { headers: { origin } });
-    return headers.get("access-control-allow-origin");
+  const ask = async (port: number | string, origin: string) => {
+    const response = await fetch(`http://localhost:${port}`, { headers: { origin } });
+    return [await response.text(), response.headers.get("access-control-allow-origin")];
   };
   const preview = `http://localhost:${app.proxyPort}`;
-  expect(await admitted(preview)).toBe(preview);
-  expect(await admitted("http://localhost:1")).not.toBe("http://localhost:1");
+  const api = app.read("api");
+  expect(await ask(api, preview)).toEqual(["http://localhost:5173", preview]);
+  expect((await ask(api, "http://localhost:1"))[1]).not.toBe("http://localhost:1");
+  // Vite passes requests on with its own address, which only its own programs compare.
+  const own = `http://localhost:${app.port}`;
+  expect(await ask(api, own)).toEqual(["http://localhost:5173", own]);
+  expect((await ask(app.proxyPort, preview))[0]).toBe(own);
 });
 
 test("neither an API nor its own page replaces that of the app, even one that is slow", async () => {

@@ -9,6 +9,7 @@ import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { previewOriginsFile } from "#host/core/preview-origins.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { noteNpmEnd, prepareNpmInstall, removeNodeModules } from "../dependencies/npm-install.ts";
 import { readInstalledVersions } from "../pnpm/installed-packages.ts";
@@ -20,7 +21,7 @@ import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
 import { endLeftServer, forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
-import { getAppPort, getProxyPort } from "./ports.ts";
+import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
 import { type AppStart, isCurrentRun, type LocalRun, runningApps } from "./running-apps.ts";
@@ -67,6 +68,7 @@ async function launch(
     appId,
     mode,
     address: dev.address,
+    usualPort: dev.usualPort,
     tellsChanges: dev.isOurs,
     variables: start.variables,
     process: child,
@@ -225,7 +227,7 @@ function spawnServer(
   const env = {
     ...given,
     NODE_OPTIONS: nodeOptions.filter(Boolean).join(" "),
-    VELKRIN_STUDIO_PREVIEW_ORIGIN: `http://localhost:${getProxyPort(appId)}`,
+    VELKRIN_STUDIO_PREVIEW_FILE: previewOriginsFile(appId),
     ...(remedies.port && { PORT: String(remedies.port) }),
     // The preview shows the page. Many servers would open it in the user's browser, too.
     BROWSER: "none",
