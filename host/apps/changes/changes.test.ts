@@ -293,18 +293,6 @@ test("what is saved during a long command, and is not its work, is doubtful", as
   expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 
-test("a text that changes during a short command may be somebody else's, as by an editor that saves by itself", async () => {
-  execFileSync("git", ["init", "-q"], { cwd: folder });
-  write({ ".gitignore": "built/\n", "mine.txt": "m", "named.txt": "a", "built/a.js": "a" });
-  const { changes } = await recordChange(
-    { folder, record: "short", command: { words: "node shout.js named.txt" } },
-    wholeProject,
-    async () => write({ "mine.txt": "mi", "named.txt": "A", "built/a.js": "A", "new.txt": "A" }),
-  );
-  const doubtful = changes.filter(({ isDoubtful }) => isDoubtful);
-  expect(doubtful.map(({ path }) => path)).toEqual(["mine.txt"]);
-});
-
 test("after a kill in the middle of a command it is known what it had done", async () => {
   write({ "page.txt": "one" });
   void change(wholeProject, () => new Promise(() => {}));

@@ -27,8 +27,12 @@ export interface EntryChange {
   /** Null where there was, or is, nothing. */
   before: EntryState | null;
   after: EntryState | null;
-  /** Somebody else may have saved the file while a long command ran. */
+  /** Somebody else may have saved the file while a command ran. */
   isDoubtful?: true;
+  /** But the command is likely to have done it, unless somebody else was at work in the file around it, too. */
+  isLikelyOwn?: true;
+  /** The file had been saved a moment before the command. */
+  isFresh?: true;
   /** The change came with commits that others had made, as by a pull or a checkout, and goes with them. */
   isMoved?: true;
   /** The change has brought a conflict: what resolves that goes with those commits, too. */
@@ -148,6 +152,10 @@ function stampsOf(folder: string) {
   fileStamps.set(folder, stamps);
   return stamps;
 }
+
+/** Whether a file had been saved since that time when it was listed last. One that is being saved has no stamp. */
+export const wasSavedSince = (folder: string, path: string, time: number): boolean =>
+  (stampsOf(folder).get(path)?.mtimeMs ?? Infinity) > time;
 
 function isReadable(place: string | Buffer): boolean {
   try {

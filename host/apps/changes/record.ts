@@ -2,7 +2,8 @@
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, join, posix } from "node:path";
+import { basename, join } from "node:path";
+import { isMadeAgain } from "#host/base/generated-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
@@ -18,9 +19,11 @@ import {
   type EntryChange,
   type EntryState,
   type EntryStates,
+  foldersAbove,
   isFile,
   isFolder,
   keepEntries,
+  wasSavedSince,
 } from "./entries.ts";
 
 export type { EntryChange };
@@ -36,6 +39,8 @@ interface Command {
    * read, as by a test runner, while somebody else has changed it.
    */
   output?: string;
+  /** As a formatter is. Tests and builds are not: what changes meanwhile is more likely the user's. */
+  isToChangeFiles?: boolean;
 }
 
 export interface RecordPlace {
@@ -56,6 +61,8 @@ interface Step extends RecordPlace {
   before: EntryStates;
   /** Where git was, if any file may change. */
   position: Position | null;
+  /** Files that were saved a moment before. */
+  fresh?: ReadonlySet<string>;
 }
 
 /** As it is on the disk: the second form once the change is over. */
@@ -70,8 +77,10 @@ export const installation = {
   words: installedFiles.join(" "),
 };
 
-/** Nobody creates a file by chance while a shorter command runs. Editors that save by themselves may well change one. */
+/** Hardly anybody saves a file by chance while a shorter command runs, except for editors that save by themselves. */
 const longMs = 2000;
+/** Such an editor has then saved what is being typed before the command, too. */
+const freshMs = 5000;
 
 /** For a change that may concern any file, as that of a command. */
 export const wholeProject: readonly string[] = [""];
@@ -202,7 +211,11 @@ async function beginStep(place: RecordPlace, places: readonly string[]): Promise
   const mustKeepAll = places !== wholeProject;
   const before = await keepEntries(folder, places, { mustKeepAll, withCaches });
   const position = places === wholeProject ? await readPosition(folder).catch(() => null) : null;
-  const step = { ...place, places, before, position, file: nextFile(record) };
+  const fresh = new Set<string>();
+  if (places === wholeProject)
+    for (const path of before.keys())
+      if (wasSavedSince(folder, path, Date.now() - freshMs)) fresh.add(path);
+  const step = { ...place, places, before, position, fresh, file: nextFile(record) };
   await beginRecord(record);
   unfinished.add(step.file);
   await store(step.file, { folder, places, withCaches, position, before: [...before] });
@@ -273,29 +286,34 @@ async function storeChanges(
 
 /** Marks what somebody else may have saved while the command ran. */
 async function markDoubtful(
-  { folder, command }: Pick<Step, "folder" | "command">,
+  { folder, command, fresh }: Pick<Step, "folder" | "command" | "fresh">,
   changes: EntryChange[],
   isLong: boolean,
 ): Promise<void> {
-  const { words = "", output = "" } = command ?? {};
-  const isNamed = ({ path, before }: EntryChange) =>
-    words.includes(basename(path)) || (!before && output.includes(basename(path)));
+  const { words = "", output = "", isToChangeFiles } = command ?? {};
+  const isLikelyOwn = !isLong || isToChangeFiles === true;
+  const isOwn = ({ path, before }: EntryChange) =>
+    words.includes(basename(path)) ||
+    isReport(path) ||
+    (!before && (isLikelyOwn || output.includes(basename(path))));
   const found = changes.filter(
-    (change) =>
-      isFile(change.after) && !change.isMoved && (isLong || change.before) && !isNamed(change),
+    (change) => isFile(change.after) && !change.isMoved && !isOwn(change),
   );
-  const results = isLong
-    ? await listResults(folder, changes, output)
-    : await selectIgnored(
-        folder,
-        found.map(({ path }) => path),
-      ).catch(() => new Set());
-  for (const change of found) if (!results.has(change.path)) change.isDoubtful = true;
+  const results = await listResults(folder, changes, output);
+  for (const change of found.filter(({ path }) => !results.has(path))) {
+    change.isDoubtful = true;
+    if (isLikelyOwn) change.isLikelyOwn = true;
+    if (fresh?.has(change.path)) change.isFresh = true;
+  }
 }
 
+/** What tests and checks write without a word. */
+const isReport = (path: string) =>
+  /\.snap$|-snapshots\//.test(path) || [path, ...foldersAbove(path)].some(isMadeAgain);
+
 /**
- * What a build has written: the files that git ignores in folders that the command has made, and those in ignored
- * folders whose names it has printed.
+ * What a build has written: the files that git ignores in folders that the command has made, and all in ignored
+ * folders that it has printed the names of.
  */
 async function listResults(
   folder: string,
@@ -304,16 +322,14 @@ async function listResults(
 ): Promise<Set<string>> {
   const made = changes.filter(({ before, after }) => !before && isFolder(after));
   const entries = made.map(({ path }) => path);
-  const printed = changes
-    .map(({ path }) => path)
-    .filter((path) => path.includes("/") && output.includes(basename(path)));
+  const above = new Set(changes.flatMap(({ path }) => foldersAbove(path)));
+  const printed = [...above].filter((path) => output.includes(`${basename(path)}/`));
   const [results, ignored] = await Promise.all([
     made.length > 0 ? gitListIgnoredFiles({ path: folder, entries }).catch(() => []) : [],
-    selectIgnored(folder, [...new Set(printed.map((path) => posix.dirname(path)))]).catch(
-      () => new Set<string>(),
-    ),
+    selectIgnored(folder, printed).catch(() => new Set<string>()),
   ]);
-  return new Set([...results, ...printed.filter((path) => ignored.has(posix.dirname(path)))]);
+  const built = changes.filter(({ path }) => foldersAbove(path).some((one) => ignored.has(one)));
+  return new Set([...results, ...built.map(({ path }) => path)]);
 }
 
 const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stringify(step));

@@ -15,6 +15,7 @@ import {
   utimes,
 } from "node:fs/promises";
 import { basename, dirname, join, normalize, posix, relative, sep } from "node:path";
+import { isMadeAgain } from "#host/base/generated-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { gitFolderOf } from "#host/git/git-folder.ts";
@@ -121,10 +122,6 @@ function withoutIgnored(rules: IgnoreRules, chosen: ReadonlySet<string>): Filter
   };
 }
 
-/** More of what programs make again. Git would ignore neither a source file nor data by these names. */
-const madeAgain =
-  /(?:^|\/)(?:\.(?:output|parcel-cache|angular|astro|docusaurus|expo|nx|nyc_output|yarn|pnp\.[^/]+|DS_Store|eslintcache)(?:\/.+)?|coverage|test-results|playwright-report|next-env\.d\.ts|[^/]+\.(?:log|tsbuildinfo))$/;
-
 export interface IgnoredEntry {
   /** Below the project's folder, with forward slashes. */
   path: string;
@@ -152,7 +149,7 @@ export async function listIgnored(
       }
       const path = relative(root, full).replaceAll(sep, "/");
       const isTracked = !entry.isDirectory() && tracked.has(Buffer.from(path).toString("latin1"));
-      if (isTracked || madeAgain.test(path) || databaseJournal.test(name)) continue;
+      if (isTracked || isMadeAgain(path) || databaseJournal.test(name)) continue;
       // What belongs to another user, such as the data of a container, can't be copied.
       const bytes = await measure(full).catch(() => null);
       if (bytes !== null) found.push({ path, bytes });

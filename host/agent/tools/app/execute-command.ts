@@ -122,7 +122,10 @@ const shorten = (paths: string[]) =>
 const installsByNpm =
   /^npm (?:i|install|add)(?: (?:--save(?:-dev)?|-D|--legacy-peer-deps|[^\s-]\S*))*$/;
 const changesPackages =
-  /^(?:npm|pnpm|yarn|bun) (?:.* )?(?:i|install|add|remove|rm|uninstall|up|update|upgrade)(?: |$)/;
+  /^(?:npm|pnpm|yarn|bun) (?:.* )?(?:i|install|add|remove|rm|uninstall|up|update|upgrade|audit|dedupe|pkg|version|init)(?: |$)/;
+/** Formatters, fixers, generators, and scripts that are run by name. */
+const changesFiles =
+  /[\s:-](?:write|fix|format|fmt|update|gen|generate|codegen|codemod|migrate|init|create|add)(?![\w.])|(?:test|jest) (?:.* )?-u\b|\b(?:node|tsx|python3?|sh|bash) [^-]/;
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
@@ -172,8 +175,9 @@ function runCommand(
       };
       const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
       const line = [command, ...args].join(" ");
-      const packages = changesPackages.test(line) ? installation.words : "";
-      const own = { words: `${line} ${packages}`, output: "" };
+      const own = changesPackages.test(line)
+        ? { words: `${line} ${installation.words}`, output: "" }
+        : { words: line, output: "", isToChangeFiles: changesFiles.test(line) };
       const run = async () => {
         const result = await spawnBuffered({
           ...(ownVersion.length > 0
