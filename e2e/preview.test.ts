@@ -226,6 +226,16 @@ test("a syntax error and a thrown error show their place, and go to the model", 
   await see(banner).toBeHidden();
 });
 
+test("a file that is written after the page that shows it has its styles", async () => {
+  write("src/pages/Index.tsx", 'export { Sign as default } from "@/components/sign";');
+  await see(page.getByTestId("preview-error-banner")).toContainText("components/sign");
+  write(
+    "src/components/sign.tsx",
+    'export const Sign = () => <h1 className="pl-[77px]">Open</h1>;',
+  );
+  await see(frame().getByRole("heading")).toHaveCSS("padding-left", "77px");
+});
+
 test("a picked component goes into the prompt with its file and line", async () => {
   await showIndex("Hot rooms");
   await button("Select component").click();
