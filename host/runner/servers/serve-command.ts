@@ -27,6 +27,9 @@ const programs: Record<string, string> = {
 /** These serve the folder's own page. Where there is none, as above the parts of a workspace, nothing. */
 const programsForPage = { vite: "vite", parcel: "parcel" };
 
+/** They fill a page that is empty as a file. */
+const bundlers = /\b(?:webpack|rollup|esbuild|rspack|rsbuild|gulp|grunt)\b/;
+
 const table = z.record(z.string(), z.unknown()).catch({});
 const manifestSchema = z.object({ scripts: table, dependencies: table, devDependencies: table });
 
@@ -52,8 +55,9 @@ export async function findServer(appPath: string): Promise<Server> {
   if (program) return { program };
   // VitePress, whose starter names it so, does not know by itself in which folder the pages are.
   if (manifest.scripts["docs:dev"]) return { script: "docs:dev" };
-  // A bundler fills the page, which is empty as a file.
-  if (manifest.scripts.serve) return { script: "serve" };
+  // Otherwise it shows what was built before, or belongs to a host: the page itself is newer, and always there.
+  const fillsPage = !hasPage || bundlers.test(String(manifest.scripts.serve));
+  if (manifest.scripts.serve && fillsPage) return { script: "serve" };
   // Without anything to start, the missing script is named in the log.
   return hasPage ? { files: true } : { script: "dev" };
 }

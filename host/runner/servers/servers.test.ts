@@ -185,6 +185,15 @@ test.each([
   expect(await findServer(folder)).toEqual(server);
 });
 
+test.each([
+  ["webpack serve", { script: "serve" }],
+  ["serve dist", { files: true }],
+])("a page beside the script '%s' is not shown empty", async (serve, server) => {
+  const manifest = JSON.stringify({ scripts: { serve } });
+  const { folder } = host.addApp({ "package.json": manifest, "index.html": "" });
+  expect(await findServer(folder)).toEqual(server);
+});
+
 /** An app with an npm of its own, whose `install` is a shell script and whose `run` starts the server. */
 function addAppWithNpm(install: string) {
   const app = addRunnableApp(
