@@ -151,16 +151,19 @@ test.each([
       vi.stubEnv("LOCAL_GIT_DIRECTORY", join(app.home, "older"));
     }
     resetAppsFolderCache();
-    const shop = join(getAppsFolder(), "Ana's shop");
-    const list = async (folder: string) => {
-      mkdirSync(folder, { recursive: true });
-      startRepository(folder);
+    const names = ["Ana's shop", "Ana's shop", ..."b c d e f g h i j k".split(" ")];
+    const shops = names.map((name) => join(getAppsFolder(), name));
+    const list = async (folders: string[]) => {
+      for (const folder of folders) {
+        mkdirSync(folder, { recursive: true });
+        startRepository(folder);
+      }
       const env = { GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" };
-      const runs = [1, 2].map(() => runGit(["ls-files"], folder, { env }));
+      const runs = folders.map((folder) => runGit(["ls-files"], folder, { env }));
       return (await Promise.all(runs)).map(({ exitCode }) => exitCode);
     };
-    expect(await list(shop)).toEqual([0, 0]);
-    expect(await list(app.path)).toEqual([128, 128]);
+    expect(await list(shops)).toEqual(names.map(() => 0));
+    expect(await list([app.path])).toEqual([128]);
     resetAppsFolderCache();
   },
 );

@@ -11,6 +11,7 @@ import {
 } from "#bridge/shared/errors.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment, realPlace } from "./environment.ts";
@@ -94,9 +95,6 @@ async function runOnce(
   return lock === undefined || (await isLocked(join(cwd, ".git", lock))) ? result : run();
 }
 
-/** By folder: many commands may be refused at once, and only one can write the settings. */
-const allowing = new Map<string, Promise<GitCommandResult>>();
-
 /**
  * Before 2.38, git does not take from our variables that it may use the folder of another owner. Then we do what it
  * advises, which every version knows. False where it has refused nothing, or could not store that.
@@ -109,9 +107,9 @@ async function allowFolder(stderr: string, cwd: string): Promise<boolean> {
   const git = findGit();
   const set = ["config", "--global", "--fixed-value", "--replace-all", "safe.directory"];
   const place = { cwd, env: gitEnvironment(git, cwd) };
-  const allowed = allowing.get(folder) ?? execute(git.program, [...set, folder, folder], place);
-  allowing.set(folder, allowed);
-  return (await allowed).exitCode === 0;
+  // Git may refuse the commands of many apps at once, and only one of its programs can write the settings.
+  const allow = () => execute(git.program, [...set, folder, folder], place);
+  return (await withKeyedLock("safe.directory", allow)).exitCode === 0;
 }
 
 /** Whose version has been looked at. */
