@@ -23,7 +23,9 @@ test("projects are found in the home of a user who has another name on a new mac
   for (const place of ["Obra/shop", ownApp, ownNotes, "Obra/here"])
     mkdirSync(inHome(place), { recursive: true });
   const shop = add({ path: "/home/ana before/Obra/shop" });
+  // As in a company.
   const notes = add({ path: "", directory: `/net/office/ana/${ownNotes}` });
+  const ofCompany = add({ path: `/net/office/ana/${ownApp}` });
   const ofWindows = add({
     path: "",
     directory: String.raw`C:\Users\ana\Morvint Studio\Projects\Workspaces\notes`,
@@ -43,6 +45,7 @@ test("projects are found in the home of a user who has another name on a new mac
     `/home/ana/disk/${ownApp}`,
     inHome("Obra/here"),
   ]);
+  expect(loadApp(ofCompany).path).toBe(inHome(ownApp));
   for (const id of [notes, ofWindows]) expect(loadApp(id).directory).toBe(inHome(ownNotes));
   expect(getAppsFolder()).toBe(inHome("Obra"));
 });

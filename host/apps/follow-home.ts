@@ -15,35 +15,34 @@ const log = createLogger("app_folders");
  * same place in the present one, and the stored folders follow it there.
  */
 export function followHome(): void {
-  const { customAppsFolder } = readSettings();
-  const appsFolder = findInPresentHome(customAppsFolder);
+  const rows = db.select().from(apps).all();
+  // The documents of chats are always in the home. That of a company's account may be anywhere.
+  const homes = rows.flatMap(({ directory }) => chatDocuments.exec(directory ?? "")?.[1] ?? []);
+  const find = (folder: string | null | undefined) => findInPresentHome(folder, homes);
+
+  const appsFolder = find(readSettings().customAppsFolder);
   if (appsFolder) {
     writeSettings({ customAppsFolder: appsFolder });
     resetAppsFolderCache();
   }
-  for (const { id, name, ...stored } of db.select().from(apps).all()) {
-    const path = findInPresentHome(stored.path) ?? stored.path;
-    const directory = findInPresentHome(stored.directory) ?? stored.directory;
+  for (const { id, name, ...stored } of rows) {
+    const path = find(stored.path) ?? stored.path;
+    const directory = find(stored.directory) ?? stored.directory;
     if (path === stored.path && directory === stored.directory) continue;
     updateApp(id, { path, directory });
     log.info(`${name} is now in ${directory || path}`);
   }
 }
 
-/**
- * What comes after a home. That of a company's account may be anywhere, and the documents of chats are always in our
- * own folder there. Apps may be in one of this name on a disk that is only missing now.
- */
-const placesInHome = [
-  /[\\/](?:(?:home|Users)[\\/][^\\/]+|root)[\\/](.+)$/,
-  /[\\/](Morvint Studio[\\/]Projects[\\/]Workspaces[\\/].+)$/,
-];
+const chatDocuments = /^(.+)[\\/]Morvint Studio[\\/]Projects[\\/]Workspaces[\\/]/;
+const usualHome = /^.*?[\\/](?:(?:home|Users)[\\/][^\\/]+|root)(?=[\\/])/;
 
 /** Null for a folder that is where it was, or that is not in the present home either. */
-function findInPresentHome(folder: string | null | undefined): string | null {
+function findInPresentHome(folder: string | null | undefined, homes: string[]): string | null {
   // The former machine may have had another system: this knows the absolute paths of all.
   if (!folder || !win32.isAbsolute(folder) || existsSync(folder)) return null;
-  const places = placesInHome.flatMap((place) => place.exec(folder)?.[1] ?? []);
-  const present = places.map((place) => join(homedir(), withSlashes(homedir(), place)));
+  const present = [...homes, ...(usualHome.exec(folder) ?? [])]
+    .filter((home) => folder.startsWith(home) && /^[\\/]/.test(folder.slice(home.length)))
+    .map((home) => join(homedir(), withSlashes(homedir(), folder.slice(home.length))));
   return present.find((path) => existsSync(path)) ?? null;
 }
