@@ -44,6 +44,14 @@ test.each([
     "more than 50,000 paragraphs",
   ],
   [
+    "has a cell above columns without end",
+    () => {
+      const cell = '<tc><tcPr><gridSpan w:val="100000000"/></tcPr></tc>';
+      return withDocument(`<document><body><tbl><tr>${cell}</tr></tbl></body></document>`);
+    },
+    "more than 100,000 columns",
+  ],
+  [
     "has a paragraph without end",
     () => {
       const run = `<r><t>${"a".repeat(50_001)}</t></r>`;
