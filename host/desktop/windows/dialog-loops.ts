@@ -4,11 +4,15 @@ import type { Target } from "./target.ts";
 
 const logger = createLogger("desktop");
 
-/** How many may follow each other, and how soon. The bridge script lets as many messages through. */
+/**
+ * How many may follow each other, and how soon. Many apps ask several times in a row, so only those messages count
+ * that the user closes at once; the bridge script lets as many through. A print dialog counts however long he
+ * has looked at it.
+ */
 const usual = {
   messages: { most: 10, withinMs: 2_000 },
   // The browser takes a second to draw one.
-  printing: { most: 2, withinMs: 4_000 },
+  printing: { most: 2, withinMs: 3_000 },
 };
 
 /**
@@ -24,11 +28,10 @@ export function endDialogLoops(
   /** The browser does not tell which frame prints, so all of the app ends. Its preview tells that. */
   appPages: () => ProtocolSession[],
 ): void {
-  let openedAt = -Infinity;
+  let messageOpenedAt = -Infinity;
   let hastyDialogs = 0;
-  const isLoop = async ({ most, withinMs }: { most: number; withinMs: number }) => {
-    const isHasty = performance.now() - openedAt < withinMs;
-    openedAt = performance.now();
+  const isLoop = async (msSinceFormer: number, { most, withinMs }: typeof usual.messages) => {
+    const isHasty = msSinceFormer < withinMs;
     const expression = "navigator.userActivation.isActive";
     const { result } = await session.send("Runtime.evaluate", { expression });
     hastyDialogs = isHasty && result.value === false ? hastyDialogs + 1 : 0;
@@ -41,16 +44,18 @@ export function endDialogLoops(
   session.on("Page.javascriptDialogOpening", ({ frameId }) => {
     const frame = frames.get(frameId);
     if (!frame) return;
+    const msSinceFormer = performance.now() - messageOpenedAt;
+    messageOpenedAt = performance.now();
     const endLoop = async () => {
-      if (!(await isLoop(usual.messages))) return;
+      if (!(await isLoop(msSinceFormer, usual.messages))) return;
       // The frame ends as soon as it goes on. A message that outlives it would take the browser along.
       crash(frame);
       await session.send("Page.handleJavaScriptDialog", { accept: false });
     };
     endLoop().catch(() => {});
   });
-  events.on("print-dialog", () => {
-    isLoop(usual.printing)
+  events.on("print-dialog", (msSinceFormer) => {
+    isLoop(msSinceFormer, usual.printing)
       .then((mustEnd) => mustEnd && appPages().forEach(crash))
       .catch(() => {});
   });

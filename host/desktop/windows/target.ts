@@ -15,8 +15,8 @@ type TargetEvents = {
   /** Not when the browser itself dies. */
   closed: [];
   crashed: [details: { reason: string; exitCode: number }];
-  /** One has opened, in this window or another one. */
-  "print-dialog": [];
+  /** One has opened, in this window or another one, so long after the former one was closed. */
+  "print-dialog": [msSinceFormer: number];
 };
 
 /** One page of the running browser, with the means to drive it. */
@@ -94,13 +94,15 @@ export class Targets {
       }
     });
     const printDialogs = new Set<string>();
+    let printDialogClosedAt = -Infinity;
     client.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
       if (url !== "chrome://print/" || printDialogs.has(targetId)) return;
       printDialogs.add(targetId);
-      for (const { events } of this.#open.values()) events.emit("print-dialog");
+      const msSinceFormer = performance.now() - printDialogClosedAt;
+      for (const { events } of this.#open.values()) events.emit("print-dialog", msSinceFormer);
     });
     client.on("Target.detachedFromTarget", ({ targetId = "" }) => {
-      printDialogs.delete(targetId);
+      if (printDialogs.delete(targetId)) printDialogClosedAt = performance.now();
       this.#open.get(targetId)?.events.emit("closed");
       this.#open.delete(targetId);
     });
