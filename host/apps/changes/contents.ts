@@ -14,6 +14,7 @@ import {
 import { copyFile, mkdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
@@ -57,8 +58,7 @@ export async function keepFile(
   const copy = join(changesFolder("contents"), `${randomUUID()}.tmp`);
   await mkdir(dirname(copy), { recursive: true });
   try {
-    // Where the disk can, both share their space until one of them changes.
-    await copyFile(path, copy, constants.COPYFILE_FICLONE);
+    await copyFileWithRoom(path, copy);
     const hash = startHash((await stat(copy)).size);
     await pipeline(createReadStream(copy), hash);
     const id = hash.digest("hex");

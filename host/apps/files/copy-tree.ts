@@ -1,6 +1,6 @@
-import { constants } from "node:fs";
-import { chmod, copyFile, lstat, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { chmod, lstat, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
 import { preconditionError } from "#bridge/shared/errors.ts";
+import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 
@@ -27,7 +27,7 @@ export async function copyDirectory(
       await rm(to, { force: true });
       // As it is: else the links of the copy would lead into the original.
       if (entry.isSymbolicLink()) await symlink(await readlink(from, "buffer"), to);
-      else await copyFile(from, to, constants.COPYFILE_FICLONE);
+      else await copyFileWithRoom(from, to);
     }
     // Reading a socket or pipe of a running program would never end.
   }

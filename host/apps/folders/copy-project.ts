@@ -2,7 +2,6 @@ import { constants, type Dirent, existsSync } from "node:fs";
 import {
   access,
   chmod,
-  copyFile,
   link,
   lstat,
   mkdir,
@@ -15,6 +14,7 @@ import {
   utimes,
 } from "node:fs/promises";
 import { basename, dirname, join, normalize, posix, relative, sep } from "node:path";
+import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { isMadeAgain } from "#host/base/generated-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -176,9 +176,8 @@ function leadsToOriginal(copied: string, folder: string): boolean {
 
 type PlaceFile = (from: Buffer, to: Buffer) => Promise<void>;
 
-/** Where the disk can, the copy shares its space with the original until one of them changes. */
 const copy: PlaceFile = async (from, to) => {
-  await copyFile(from, to, constants.COPYFILE_FICLONE);
+  await copyFileWithRoom(from, to);
   // By their times, an app knows which of its pictures is the newest.
   const { atime, mtime } = await stat(from);
   await utimes(to, atime, mtime);
