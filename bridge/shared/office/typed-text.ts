@@ -82,41 +82,65 @@ const placeholders: Partial<Record<string, string>> = { day: "<d>", year: "<y>" 
 
 const writtenDates = new Map<string, ReadonlyMap<string, number>>();
 
-/** By each way in which the country writes a date in words, the number of its month. */
+/** By each way in which the country writes a date in words, with its year and without, the number of its month. */
 function writtenDatesOf(locale: string): ReadonlyMap<string, number> {
   const known = writtenDates.get(locale);
   if (known) return known;
   const months = new Map<string, number>();
-  for (const name of ["long", "short"] as const) {
-    const parts = { day: "numeric", month: name, year: "numeric" } as const;
-    const plain = { calendar: "gregory", numberingSystem: "latn", timeZone: "UTC" };
-    const date = new Intl.DateTimeFormat(locale, { ...parts, ...plain });
-    for (let month = 1; month <= 12; month++) {
-      const written = date.formatToParts(Date.UTC(2026, month - 1));
-      // People leave out the words between them, as in "5 novembro 2026".
-      for (const kept of [written, written.filter(({ type }) => type !== "literal")]) {
-        const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
-        months.set(withoutSigns(text), month);
+  const plain = { calendar: "gregory", numberingSystem: "latn", timeZone: "UTC" };
+  for (const name of ["long", "short"] as const)
+    for (const year of ["numeric", undefined] as const) {
+      const parts = { day: "numeric", month: name, year } as const;
+      const date = new Intl.DateTimeFormat(locale, { ...parts, ...plain });
+      for (let month = 1; month <= 12; month++) {
+        const written = date.formatToParts(Date.UTC(2026, month - 1));
+        // People leave out the words between them, as in "5 novembro 2026".
+        for (const kept of [written, written.filter(({ type }) => type !== "literal")]) {
+          const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
+          months.set(withoutSigns(text), month);
+        }
       }
     }
-  }
   writtenDates.set(locale, months);
   return months;
+}
+
+function findDay(written: string, year: number, locale: string): number | undefined {
+  const text = withoutSigns(written.replaceAll(/(?<!\d)0(?=\d)/g, ""));
+  const months = writtenDatesOf(locale);
+  // Where the month is a number as well, either may be the day.
+  for (const { 0: day, index } of text.matchAll(/\d+/g)) {
+    const month = months.get(`${text.slice(0, index)}<d>${text.slice(index + day.length)}`);
+    if (month) return dateSerial(year, month, Number(day));
+  }
+  return undefined;
 }
 
 /** Such as "5. listopadu 2026" and "2026年11月5日". */
 function readWrittenDate(text: string, locale: string): number | undefined {
   // Long columns of other texts are read as well, in the forms of several countries.
   const [year] = /^\d.*\p{L}/u.test(text) ? (/(?<!\d)\d{4}(?!\d)/.exec(text) ?? []) : [];
-  if (!year) return undefined;
-  const rest = withoutSigns(text.replace(year, "<y>").replaceAll(/(?<!\d)0(?=\d)/g, ""));
-  const months = writtenDatesOf(locale);
-  // Where the month is a number as well, either may be the day.
-  for (const { 0: day, index } of rest.matchAll(/\d+/g)) {
-    const month = months.get(`${rest.slice(0, index)}<d>${rest.slice(index + day.length)}`);
-    if (month) return dateSerial(Number(year), month, Number(day));
-  }
-  return undefined;
+  return year ? findDay(text.replace(year, "<y>"), Number(year), locale) : undefined;
+}
+
+/** Whether the month comes first in a day without its year: Swedes write 2027-01-15, and 15/1. */
+const monthIsFirst = (locale: string): boolean =>
+  new Intl.DateTimeFormat(locale, { day: "numeric", month: "numeric" })
+    .formatToParts()
+    .find(({ type }) => type !== "literal")?.type === "month";
+
+/** Reads a day without its year, such as "15.1.", "Jan 15", "15-Jan" and "1月15日". */
+export function readDay(
+  text: string,
+  year: number,
+  { locale, dateSign, dateFormat }: CountryForms = userForms,
+): number | undefined {
+  const [, first, sign, second] = /^(\d\d?)([-./]) ?(\d\d?)[-./]?$/.exec(text.trim()) ?? [];
+  if (!sign) return findDay(text.replaceAll("-", " "), year, locale);
+  const isMonth =
+    sign === dateSign ? dateFormat.indexOf("m") < dateFormat.indexOf("d") : monthIsFirst(locale);
+  const [month, day] = isMonth ? [first, second] : [second, first];
+  return dateSerial(year, Number(month), Number(day));
 }
 
 /** The years before their first ones. */

@@ -112,6 +112,14 @@ export function padGrid(grid: Grid): Grid {
   return ensureGridSize(grid, Math.max(rows, minGridSize.rows), Math.max(cols, minGridSize.cols));
 }
 
+export function padWorkbook(workbook: Workbook): Workbook {
+  const padded = workbook.map((sheet) => {
+    const grid = padGrid(sheet.grid);
+    return grid === sheet.grid ? sheet : { ...sheet, grid };
+  });
+  return padded.every((sheet, index) => sheet === workbook[index]) ? workbook : padded;
+}
+
 export type GridSize = { rows: number; cols: number };
 
 export const sizeFor = (cells: readonly PlacedCell[]): GridSize => ({
@@ -144,9 +152,10 @@ export const isTooLarge = ({ rows, cols }: GridSize): boolean => rows * cols > m
 
 /** The size of the grid for a file's content. Throws when a window could not hold that grid. */
 export function gridSizeFor(used: GridSize): GridSize {
+  // With the empty row and column of `padGrid`, which would else make each row another one than was read.
   const size = {
-    rows: Math.max(used.rows, minGridSize.rows),
-    cols: Math.max(used.cols, minGridSize.cols),
+    rows: Math.max(used.rows + 1, minGridSize.rows),
+    cols: Math.max(used.cols + 1, minGridSize.cols),
   };
   if (isTooLarge(size))
     throw new Error(

@@ -1,4 +1,10 @@
-import { constantOf, formatForUser, isFormula, readTypedCell } from "../formula/cell-values.ts";
+import {
+  constantOf,
+  editTextOf,
+  formatForUser,
+  isFormula,
+  readTypedCell,
+} from "../formula/cell-values.ts";
 import {
   formatKind,
   general,
@@ -7,8 +13,8 @@ import {
   textFormat,
 } from "../formula/number-formats.ts";
 import { areOthers, codesOfSign, currenciesOf, signsIn } from "../currency-names.ts";
-import { userForms } from "../local-forms.ts";
-import type { TypedText } from "../typed-text.ts";
+import { localDateFormat, userForms } from "../local-forms.ts";
+import { readDay, type TypedText } from "../typed-text.ts";
 import type { CellPosition } from "../formula/addresses.ts";
 import { toLocalFormula } from "../formula/typed-formula.ts";
 import { parseFormula } from "../formula/parser.ts";
@@ -48,18 +54,30 @@ export function withoutWords(typed: string, code = ""): string {
   return isShownWhole && typeof readTypedCell(number).value === "number" ? number : typed;
 }
 
-/** By the column. A long list that is pasted asks for each of its cells. */
-const lastFilledRows = new WeakMap<Grid, Map<number, number>>();
+type FormatOf = (cell: SheetCell) => string | undefined;
+const ownFormat: FormatOf = ({ style }) => style?.numberFormat;
 
-function filledAbove(grid: Grid, { row, col }: CellPosition): SheetCell | undefined {
-  const isFilled = (cells: Grid[number] | undefined) => Boolean(cells?.[col]?.text);
-  const known = lastFilledRows.get(grid) ?? new Map<number, number>();
-  lastFilledRows.set(grid, known);
-  const last = known.get(col) ?? grid.findLastIndex(isFilled);
-  known.set(col, last);
-  let above = Math.min(row - 1, last);
-  while (above >= 0 && !isFilled(grid[above])) above--;
-  return grid[above]?.[col];
+/** By the column, for each of its rows. A long list that is pasted asks for each of its cells. */
+const formatsAbove = new WeakMap<Grid, Map<number, readonly (string | undefined)[]>>();
+
+/** The last format above a cell. A "?" among dates has none; below a gap, it may be the heading of another list. */
+function formatAbove(grid: Grid, { row, col }: CellPosition, formatOf = ownFormat) {
+  const columns = formatsAbove.get(grid) ?? new Map<number, readonly (string | undefined)[]>();
+  formatsAbove.set(grid, columns);
+  let format: string | undefined;
+  let isBelowGap = false;
+  const formats =
+    columns.get(col) ??
+    grid.map((cells) => {
+      const above = format;
+      const cell = cellAt([cells], { row: 0, col });
+      const isFilled = cell.text !== "";
+      if (isFilled) format = formatOf(cell) ?? (isBelowGap ? undefined : format);
+      isBelowGap = !isFilled;
+      return above;
+    });
+  columns.set(col, formats);
+  return formats[Math.min(row, formats.length - 1)];
 }
 
 /**
@@ -73,7 +91,7 @@ export function withFormatAbove(
   position: CellPosition,
 ): SheetCell {
   if (cell.style?.numberFormat || typeof readTypedCell(typed).value !== "string") return cell;
-  const numberFormat = filledAbove(grid, position)?.style?.numberFormat;
+  const numberFormat = formatAbove(grid, position);
   const isOneMore = [withYear, withoutWords].some((read) => read(typed, numberFormat) !== typed);
   return isOneMore ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
 }
@@ -83,15 +101,15 @@ const showsDays = (code: string | undefined) => ["date", "datetime"].includes(fo
 /** Among dates, "15.1." is a day of this year, as spreadsheet programs complete it. */
 function withYear(typed: string, code: string | undefined): string {
   if (!showsDays(code) || typeof readTypedCell(typed).value !== "string") return typed;
-  const year = new Date().getFullYear();
-  const [, ...parts] = /^(\d\d?)[-./](\d\d?)[-./]?$/.exec(typed.trim()) ?? [];
-  const { startsWithYear, dateSign } = userForms;
-  const whole =
-    parts.length > 0
-      ? (startsWithYear ? [year, ...parts] : [...parts, year]).join(dateSign)
-      : `${typed} ${year}`;
-  return isDateOrTime(readTypedCell(whole).format) ? whole : typed;
+  const day = readDay(typed, new Date().getFullYear());
+  return day === undefined ? typed : editTextOf(day, localDateFormat);
 }
+
+/** As `withYear`, in a CSV file, whose cells have no formats. */
+export const withYearAbove = (typed: string, grid: Grid, position: CellPosition): string =>
+  withYear(typed, localDateFormat) === typed
+    ? typed
+    : withYear(typed, formatAbove(grid, position, formatIn));
 
 /** The text of a cell as the user edits, searches and replaces it. */
 export const textToEdit = (cell: SheetCell): string =>

@@ -5,6 +5,18 @@ import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts"
 import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { csvDialect, readCsvSheet, readTypedAmount, writeCsvSheet } from "./csv-sheet.ts";
 
+function openCsv(text: string, filePath = "a.csv") {
+  const dialect = csvDialect(filePath, text);
+  const session = new SpreadsheetSession({
+    initialSheets: [readCsvSheet(text, dialect)],
+    allowMultipleSheets: false,
+    allowFormatting: false,
+    readTyped: (typed) => readTypedAmount(typed, dialect),
+    onSave: async () => undefined,
+  });
+  return { session, write: () => writeCsvSheet(session.sheet, session.values, dialect) };
+}
+
 test.each([
   ["a.csv", 'id,"a,""b"""\r\n007,"x\ny"\r\n', '2,"a,""b"""\r\n007,"x\ny"\r\n'],
   ["a.tsv", "id\t1,5\n\n=FOO(1)\n", "2\t1,5\n\n=FOO(1)\n"],
@@ -22,18 +34,28 @@ test.each([
   ["a.csv", "id;b\nA;\n;\n\n\n", "2;b\nA;\n;\n\n\n"],
   ["a.csv", "id;b\n\nA;1;;\nB;2;;\n", "2;b\n\nA;1;;\nB;2;;\n"],
   ["a.csv", '"id";"b"\n\n"1";""\n"3";""\n', '"2";"b"\n\n"1";""\n"3";""\n'],
+  [
+    "a.csv",
+    `id,b${",c".repeat(26)}\n"A",b${",c".repeat(26)}\n`,
+    `2,b${",c".repeat(26)}\n"A",b${",c".repeat(26)}\n`,
+  ],
   // As input methods write it.
   ["a.csv", "id;b\nA;1,5\n", "1280,5;b\nA;1,5\n", "１，２８０．５"],
   ["a.csv", "id,b\nA,1.5\n", "12%,b\nA,1.5\n", "12％"],
   ["a.csv", "id,b\nA,1.5\n", "１号,b\nA,1.5\n", "１号"],
   ["a.csv", "id,b\nA,１０１\n", "12,b\nA,１０１\n", "１２"],
 ])("%s with %j keeps all but the edited cell", (path, text, expected, typed = "=1+1") => {
-  const dialect = csvDialect(path, text);
-  const sheet = readCsvSheet(text, dialect);
-  const grid = placeCells(sheet.grid, [{ row: 0, col: 0, cell: { text: typed } }]);
-  const edited = { ...sheet, grid };
-  const { values } = computeWorkbook([edited], openWorkbook([sheet]));
-  expect(writeCsvSheet(edited, values.get(sheet.id) ?? [], dialect)).toBe(expected);
+  const { session, write } = openCsv(text, path);
+  session.setText({ row: 0, col: 0 }, typed);
+  expect(write()).toBe(expected);
+});
+
+test("a day without its year, typed below others, is written as they are", () => {
+  const { session, write } = openCsv("Day,x\n2026-01-14,1\n");
+  for (const [row, text] of ["1/15", "Jan 16"].entries())
+    session.setText({ row: row + 2, col: 0 }, text);
+  const year = new Date().getFullYear();
+  expect(write()).toBe(`Day,x\n2026-01-14,1\n${year}-01-15,\n${year}-01-16,\n`);
 });
 
 test("Japanese amounts count with their own minus, and keep it", () => {
@@ -62,17 +84,9 @@ test.each([
   const { locale } = userForms;
   setUserCountry(country);
   onTestFinished(() => setUserCountry(locale));
-  const dialect = csvDialect("a.csv", text);
-  const session = new SpreadsheetSession({
-    initialSheets: [readCsvSheet(text, dialect)],
-    allowMultipleSheets: false,
-    allowFormatting: false,
-    readTyped: (each) => readTypedAmount(each, dialect),
-    onSave: async () => undefined,
-  });
+  const { session, write } = openCsv(text);
   session.setText({ row: 1, col: 0 }, typed);
   session.setText({ row: 0, col: 1 }, "=SUM(A2:A3)");
   expect(session.values[0]?.[1]).toBe(3121);
-  const [, line] = writeCsvSheet(session.sheet, session.values, dialect).split("\n");
-  expect(line).toBe(`${written}${dialect.delimiter}1`);
+  expect(write().split("\n")[1]).toBe(`${written}${text.includes(";") ? ";" : ","}1`);
 });

@@ -60,7 +60,10 @@ test("a formula with a table's own row, typed into an inserted row, takes the va
   expect(session.values[2]?.[1]).toBe(200);
 });
 
-test("what is typed on from the last row or column replaces no entry", () => {
+test("what is typed on from the last row or column replaces no entry", async () => {
+  const clipboard = { writeText: async () => {}, readText: async () => "" };
+  vi.stubGlobal("navigator", { clipboard });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const session = openCosts();
   const type = (text: string) => {
     session.edit(text);
@@ -84,6 +87,14 @@ test("what is typed on from the last row or column replaces no entry", () => {
     ["3", "", ""],
     ["", "", ""],
   ]);
+
+  // As a total that is moved out of the way.
+  const last = session.lastCell;
+  session.select({ row: 1, col: 0 });
+  cut(session);
+  session.select(last);
+  await paste(session);
+  expect(session.lastCell).toEqual({ row: last.row + 1, col: last.col + 1 });
 });
 
 test.each([
@@ -108,19 +119,21 @@ test.each([
 
 test.each([
   ["is-IS", "15.1.", "15. janúar"],
-  ["en-US", "1/15", "1-15"],
-  ["ja-JP", "1/15", "1-15"],
+  ["en-US", "1/15", "1-15", "Jan 15"],
+  ["ja-JP", "1/15", "1-15", "1月15日"],
+  ["es-NI", "15/1", "15 de enero", "15-ene"],
+  ["sv-SE", "15/1", "01-15"],
 ])("in %s, %s and %s among dates are days of this year", (country, ...texts) => {
   const { locale } = userForms;
   setUserCountry(country);
   onTestFinished(() => setUserCountry(locale));
   const session = openCosts();
   const year = new Date().getFullYear();
-  session.setText({ row: 0, col: 3 }, `${year}-01-14`);
-  for (const [index, text] of texts.entries()) session.setText({ row: index + 1, col: 3 }, text);
-  const [first, ...days] = session.values.slice(0, 3).map((values) => Number(values[3]));
-  expect(days).toEqual([first! + 1, first! + 1]);
-  session.setText({ row: 0, col: 4 }, texts[0]);
+  const typed = [`${year}-01-14`, "?", ...texts];
+  for (const [row, text] of typed.entries()) session.setText({ row, col: 3 }, text);
+  const [first, , ...days] = session.values.slice(0, typed.length).map((values) => values[3]);
+  expect(days).toEqual(texts.map(() => Number(first) + 1));
+  session.setText({ row: 0, col: 4 }, texts[0]!);
   expect(session.values[0]?.[4]).toBe(texts[0]);
 });
 

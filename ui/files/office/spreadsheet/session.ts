@@ -21,7 +21,7 @@ import {
   type Grid,
   gridWidth,
   isFormulaText,
-  padGrid,
+  padWorkbook,
   placeCells,
   type SheetCell,
   type SheetModel,
@@ -37,6 +37,7 @@ import {
   textToEdit,
   withFormatAbove,
   withTypedText,
+  withYearAbove,
 } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
@@ -135,10 +136,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   #lastComputed: ComputedWorkbook;
 
   constructor(options: SpreadsheetOptions) {
-    const workbook = options.initialSheets.map((sheet) => ({
-      ...sheet,
-      grid: padGrid(sheet.grid),
-    }));
+    const workbook = padWorkbook(options.initialSheets);
     super({
       history: startHistory(workbook),
       saved: options.isEdited ? [] : workbook,
@@ -337,7 +335,9 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   commit(workbook: Workbook, activeIndex = this.state.activeIndex): void {
-    this.set({ history: commit(this.state.history, workbook), activeIndex });
+    // What is padded goes on from the values that are known.
+    this.#lastComputed = this.#computed.get(workbook) ?? this.#lastComputed;
+    this.set({ history: commit(this.state.history, padWorkbook(workbook)), activeIndex });
   }
 
   travel(step: HistoryStep): void {
@@ -347,8 +347,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   updateGrid(grid: Grid): void {
     const active = this.sheet;
-    const changed = { ...active, grid: padGrid(grid) };
-    const edited = this.workbook.map((sheet) => (sheet === active ? changed : sheet));
+    const edited = this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet));
     if (!active.names?.tables.length) return this.commit(edited);
     this.#compute();
     const computed = computeWorkbook(edited, this.#lastComputed);
@@ -372,8 +371,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   /** The cell with a text that was typed, pasted or replaced. */
   typed(cell: SheetCell, text: string, at: CellPosition, grid = this.grid): SheetCell {
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
-    if (!this.options.allowFormatting && !isFormulaText(text))
-      return { ...cell, text, style: undefined, ...this.options.readTyped?.(text) };
+    if (!this.options.allowFormatting && !isFormulaText(text)) {
+      const whole = withYearAbove(text, grid, at);
+      return { ...cell, text: whole, style: undefined, ...this.options.readTyped?.(whole) };
+    }
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
     const read = isFormulaText(text) ? fromLocalFormula(text) : readWideFormula(text);
