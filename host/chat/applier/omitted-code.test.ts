@@ -77,6 +77,12 @@ test.each([
   expect(problem).toContain("stands in place of");
 });
 
+test("a note may stand before new code in place of what an app does", () => {
+  const before = "add = () => {\n  setOrders([...orders, order]);\n  clear();\n  focus();\n};\n";
+  const after = "add = () => {\n  // Wie bisher speichern\n  toast(order.name);\n};\n";
+  expect(describeGap("a.tsx", before, after)).toContain("stands in place of");
+});
+
 test("a note may stand in place of two lines", () => {
   const before = "<form>\n<input name='a' />\n<input name='b' />\n<button />\n</form>\n";
   const after = "<form onSubmit={send}>\n{/* Các ô nhập như cũ */}\n<button />\n</form>\n";

@@ -231,7 +231,7 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string, isLa
   for (const { added, removed, value } of parts) {
     const lost = added ? replaced.filter(isCode) : [];
     replaced = removed ? value : [];
-    if (lost.length < value.filter(isCode).length + (isLast ? 2 : 5)) continue;
+    if (lost.length < value.filter(isCode).length + 2) continue;
     const isCommentedOut = (note: string) => lost.some((line) => note.includes(line));
     const notes = isLast ? value.slice(-1) : value;
     const note = notes.find((line) => isNote(line) && !isCommentedOut(line));
