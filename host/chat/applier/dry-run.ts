@@ -42,7 +42,8 @@ export class DryRun {
   readonly #fitting: FileTag[] = [];
   readonly #shown: ShownTexts;
   readonly #asked = new Set<string>();
-  readonly #lacks = new Map<string, string | undefined>();
+  /** By the names that the answer gives them, the paths of the same files. */
+  readonly #paths = new Map<string, string>();
 
   constructor(shown: ShownTexts) {
     this.#shown = shown;
@@ -109,18 +110,30 @@ export class DryRun {
     const former = this.#former.get(path) ?? present;
     this.#former.set(path, former);
     this.#texts.set(path, content);
-    this.#lacks.set(name, describeGap(path, former, content));
+    this.#paths.set(name, path);
   }
 
   /** What the app may lack, although all this fits. */
   async describeMissing(appPath: string): Promise<string> {
-    const notes = [...this.#lacks].flatMap(([path, note]) => (note ? `${path}: ${note}` : []));
+    const notes = [...this.#paths].map(([name, path]) => {
+      const gap = this.#describeGap(path);
+      return gap && `${name}: ${gap}`;
+    });
     const changed = Array.from(this.#texts, ([path, after]) => {
       const before = this.#former.get(path)!;
       return { path, before, after };
     });
     const faults = await describeFaults(appPath, [...changed, ...this.#toCome]);
     return [...notes, faults].filter(Boolean).join("\n");
+  }
+
+  #describeGap(path: string): string | undefined {
+    const describe = (elsewhere?: string) =>
+      describeGap(path, this.#former.get(path)!, this.#texts.get(path)!, elsewhere);
+    // An answer may write thousands of files, and few have a gap.
+    if (describe() === undefined) return undefined;
+    const others = [...this.#texts].flatMap(([other, text]) => (other === path ? [] : text));
+    return describe(others.join("\n"));
   }
 
   /** Asks once: beside "Index.tsx", an "index.tsx" would be a page that nobody sees. */

@@ -17,7 +17,8 @@ export function isPartAlone(before: string[], after: string[], path = ""): boole
   const [known, left] = [new Set(old), new Set(written)];
   const lost = old.filter((line) => !left.has(line)).length;
   const added = written.filter((line) => !known.has(line) && !isTotal(line)).length;
-  const hasMark = after.some((line) => mark.test(line) && !before.includes(line));
+  const former = new Set(before);
+  const hasMark = after.some((line) => mark.test(line) && !former.has(line));
   const isTable = table.test(path);
   // A paragraph may say what two have said, and no row does.
   const isMuch = isTable ? added >= lost : added > lost / 2;

@@ -83,6 +83,12 @@ test("a note may stand before new code in place of what an app does", () => {
   expect(describeGap("a.tsx", before, after)).toContain("stands in place of");
 });
 
+test("what an answer moves to another file is not missing", () => {
+  const list = "<ul>\n<li>Ada</li>\n<li>Ben</li>\n<li>Cleo</li>\n</ul>\n";
+  const after = "<main>\n{/* The list has its own file */}\n<List />\n</main>\n";
+  expect(describeGap("a.tsx", `<main>\n${list}</main>\n`, after, list)).toBeUndefined();
+});
+
 test("a note may stand in place of two lines", () => {
   const before = "<form>\n<input name='a' />\n<input name='b' />\n<button />\n</form>\n";
   const after = "<form onSubmit={send}>\n{/* Các ô nhập như cũ */}\n<button />\n</form>\n";
@@ -150,6 +156,8 @@ test("a list that has lost most of its rows is noted, a page that is written ane
   expect(describe(`${rows(12, "Anna")}60,Bob\n`)).toContain("had 46 lines, and now has 13.");
   expect(describe(rows(30, "Bob"))).toBeUndefined();
   expect(describe(rows(30, "Anna"))).toBeUndefined();
+  expect(describe(rows(12, "Anna"))).toContain("now has 12.");
+  expect(describe("2,Anna\n40,Anna\n")).toBeUndefined();
   expect(describe("")).toBeUndefined();
 });
 

@@ -38,7 +38,8 @@ const longestNote = 60;
  */
 export function describeOmission(path: string, before: string, after: string): string | undefined {
   const omission =
-    findOmissionMark(path, before, after) ?? findNoteInPlaceOfCode(path, before, after, true);
+    findOmissionMark(path, before, after) ??
+    findNoteInPlaceOfCode(path, before, after, { isLast: true });
   if (omission === undefined) return undefined;
   return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write that code, too, or replace only the lines that change. Only if the user wants it gone, leave out this line as well.`;
 }
@@ -65,9 +66,10 @@ export function describeLostLines(
 ): string | undefined {
   // Nobody empties a file by mistake.
   if (after.trim() === "") return undefined;
-  const moved = new Set(elsewhere.split("\n").flatMap((line) => line.trim() || []));
+  const moved = listLines(elsewhere);
   const [all, present] = [before, after].map((text) => text.trimEnd().split("\n"));
   const old = all!.filter((line) => !moved.has(line.trim()));
+  if (textOfUser.test(path) && isSelection(old, present!)) return undefined;
   const known = new Set(old);
   const isShort = old.length - present!.length >= manyLines && present!.length < old.length / 2;
   const written = present!.filter((line) => !known.has(line));
@@ -78,9 +80,18 @@ export function describeLostLines(
         describeLostRows(path, old, present!));
 }
 
+const textOfUser = /\.(?:[ct]sv|mdx?|txt)$/i;
+
+/** Whether single lines were taken away. Who leaves some out by mistake writes the first ones. */
+function isSelection(old: string[], present: string[]): boolean {
+  const [all, left] = [old, present].map((lines) => lines.flatMap((line) => line.trim() || []));
+  const known = new Set(all);
+  return left!.every((line) => known.has(line)) && all!.indexOf(left!.at(-1)!) >= left!.length;
+}
+
 /** As `isPartAlone`, for a text of the user and no code. What a merge conflict holds was never all to stay. */
 export const isPartOfText = (path: string, before: string, after: string): boolean =>
-  /\.(?:[ct]sv|mdx?|txt)$/i.test(path) &&
+  textOfUser.test(path) &&
   !/^<{7} /m.test(before) &&
   isPartAlone(before.split("\n"), after.split("\n"), path);
 
@@ -169,8 +180,18 @@ const tellsOfOthers =
   /^(?:etc\b|and so on\b)|\b(?:rest of|existing|remain\w*|omitted|truncated|more|others?)\b/i;
 const code = /["'`{}[\]=;]/;
 
-/** As `describeMissingRows`, for a change of a part: a new line that says that rows are left out. */
-export function describeGap(path: string, before: string, after: string): string | undefined {
+const listLines = (text: string) => new Set(text.split("\n").flatMap((line) => line.trim() || []));
+
+/**
+ * As `describeMissingRows`, for a change of a part: a new line that says that others are left out. `elsewhere` is what
+ * the answer writes into other files.
+ */
+export function describeGap(
+  path: string,
+  before: string,
+  after: string,
+  elsewhere = "",
+): string | undefined {
   const isProse = prose.test(path);
   const isComment = (line = "") => (isProse ? wholeCommentOfProse : wholeComment).test(line);
   const known = new Set(before.split("\n").map((line) => line.trim()));
@@ -189,7 +210,7 @@ export function describeGap(path: string, before: string, after: string): string
       (former.endsWith(",") && next.startsWith("}") && tellsOfOthers.test(text));
     return isEnd && !code.test(text);
   });
-  const mark = gap ?? findNoteInPlaceOfCode(path, before, after, false);
+  const mark = gap ?? findNoteInPlaceOfCode(path, before, after, { moved: listLines(elsewhere) });
   return mark === undefined
     ? undefined
     : `"${mark.slice(0, 200).toWellFormed()}" stands in place of other lines, which the file lacks. If the user needs them, replace that line by all of them now.`;
@@ -210,7 +231,12 @@ function findOmissionMark(path: string, before: string, after: string): string |
  * In whichever words and language: a short comment where more lines of code have been. One that explains something
  * stands before new code.
  */
-function findNoteInPlaceOfCode(path: string, before: string, after: string, isLast: boolean) {
+function findNoteInPlaceOfCode(
+  path: string,
+  before: string,
+  after: string,
+  { isLast = false, moved = new Set<string>() },
+): string | undefined {
   const isProse = prose.test(path);
   const startOfNote = isProse ? wholeCommentOfProse : wholeComment;
   const isMark = (line: string) => {
@@ -229,7 +255,7 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string, isLa
   const parts = diffArrays(old, present, { timeout: 500 }) ?? [];
   let replaced: string[] = [];
   for (const { added, removed, value } of parts) {
-    const lost = added ? replaced.filter(isCode) : [];
+    const lost = added ? replaced.filter((line) => isCode(line) && !moved.has(line)) : [];
     replaced = removed ? value : [];
     if (lost.length < value.filter(isCode).length + 2) continue;
     const isCommentedOut = (note: string) => lost.some((line) => note.includes(line));
