@@ -29,8 +29,11 @@ export function readStill(png: Buffer): Buffer | undefined {
   const size = chunks[0]!.data.subarray(0, 8);
   const frames: Buffer[][] = [];
   for (const { type, data } of chunks) {
-    // What a part of the picture changes, such as a blinking light, says less.
-    if (type === "fcTL") frames.push(data.subarray(4, 12).equals(size) ? [Buffer.alloc(0)] : []);
+    // What changes only parts of the picture, such as a blinking light, says less. It may be drawn over all of it.
+    if (type === "fcTL") {
+      const isWhole = data.subarray(4, 12).equals(size) && (frames.length === 0 || data[25] === 0);
+      frames.push(isWhole ? [Buffer.alloc(0)] : []);
+    }
     const frame = frames.at(-1);
     if (frame?.[0] && type === "IDAT") frame.push(data);
     if (frame?.[0] && type === "fdAT") frame.push(data.subarray(4));

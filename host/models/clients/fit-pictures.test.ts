@@ -42,12 +42,16 @@ async function withGamma(picture: Sharp, gamma: number): Promise<Buffer> {
 }
 
 /** The first is for programs that show no animations, or else the beginning. */
-async function animatePng(first: Sharp, shown: Sharp, isShownFirst = false): Promise<Buffer> {
+async function animatePng(
+  first: Sharp,
+  shown: Sharp,
+  { isShownFirst = false, isDrawnOver = false } = {},
+): Promise<Buffer> {
   const [still, frame] = await Promise.all([first, shown].map((each) => each.png().toBuffer()));
   const pixels = frame!.subarray(frame!.indexOf("IDAT") + 4, frame!.indexOf("IEND") - 8);
   const end = still!.indexOf("IEND") - 4;
   const width = still!.readUInt32BE(16);
-  const place = chunk("fcTL", 0, width, 1, 0, 0, 0x10001, Buffer.alloc(2));
+  const place = chunk("fcTL", 0, width, 1, 0, 0, 0x10001, Buffer.from([0, Number(isDrawnOver)]));
   return Buffer.concat([
     still!.subarray(0, endOfHeader),
     chunk("acTL", 1, 1),
@@ -79,9 +83,26 @@ test.each([
     "what an animation has replaced",
     {
       toBuffer: () =>
-        animatePng(draw([0, 0, 0, 255], [0, 0, 0, 0]), draw([0, 0, 0, 0], [0, 0, 0, 255]), true),
+        animatePng(draw([0, 0, 0, 255], [0, 0, 0, 0]), draw([0, 0, 0, 0], [0, 0, 0, 255]), {
+          isShownFirst: true,
+        }),
     },
     [white, black],
+  ],
+  [
+    "only what has changed in it",
+    {
+      toBuffer: () =>
+        animatePng(
+          draw([0, 0, 0, 255], [255, 255, 255, 255]),
+          draw([0, 0, 0, 0], [255, 255, 255, 255]),
+          {
+            isShownFirst: true,
+            isDrawnOver: true,
+          },
+        ),
+    },
+    [black, white],
   ],
   ["colours without their profile", draw(red).withIccProfile("p3").png(), [red]],
   [
