@@ -8,7 +8,7 @@ const names = [
   'סה["״]כ|(?:ال)?مجموع|الإجمالي|कुल|एकूण|जम्मा|মোট|மொத்தம்|మొత్తం|ಒಟ್ಟು|ആകെ|કુલ|ਕੁੱਲ|جمع(?: کل)?|کل رقم|សរុប|ລວມ|စုစုပေါင်း|tổng(?: cộng)?|jumlah|รวม[\\p{L}\\p{M}]*',
   "(?:[合总小]计|[合総總小]計|[합총소]계)\\p{L}*",
 ].join("|");
-const label = `\\s*(?:grand |sub-?|sous-|zwischen)?(?:${names})`;
+const label = `\\s*(?:grand? |sub[- ]?|sous-|zwischen|vahe|üld)?(?:${names})`;
 
 const wholeLabel = new RegExp(`^${label}\\s*:?\\s*$`, "iu");
 const beginning = new RegExp(`^${label}(?!\\p{L})`, "iu");

@@ -123,11 +123,17 @@ function readWrittenDate(text: string, locale: string): number | undefined {
   return year ? findDay(text.replace(year, "<y>"), Number(year), locale) : undefined;
 }
 
+const monthsFirst = new Map<string, boolean>();
+
 /** Whether the month comes first in a day without its year: Swedes write 2027-01-15, and 15/1. */
-const monthIsFirst = (locale: string): boolean =>
-  new Intl.DateTimeFormat(locale, { day: "numeric", month: "numeric" })
-    .formatToParts()
-    .find(({ type }) => type !== "literal")?.type === "month";
+function monthIsFirst(locale: string): boolean {
+  const known = monthsFirst.get(locale);
+  if (known !== undefined) return known;
+  const date = new Intl.DateTimeFormat(locale, { day: "numeric", month: "numeric" });
+  const [first] = date.formatToParts().filter(({ type }) => type !== "literal");
+  monthsFirst.set(locale, first?.type === "month");
+  return first?.type === "month";
+}
 
 /** Reads a day without its year, such as "15.1.", "Jan 15", "15-Jan" and "1月15日". */
 export function readDay(

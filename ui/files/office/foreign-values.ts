@@ -22,10 +22,17 @@ export function readForeign(text: string, forms: CountryForms): TypedText {
   return typeof amount.value === "number" ? amount : read;
 }
 
-/** A number or date from a file or another program, in the way of the user; any other text as it is. */
+/** The number before a unit, as in "1,200 kg"; any other text as it is. */
+export const figureOf = (text: string): string =>
+  /^[-+]?\d(?:[\d.,\s'’]*\d)?(?=\s?\p{L}+\.?$)/u.exec(text)?.[0] ?? text;
+
+/** A number or date from a file or another program, in the way of the user, also with a unit as in "1,200 kg". */
 export function asUserWrites(text: string, forms: CountryForms): string {
   if (forms === userForms) return text;
   const { value, format } = readForeign(text, forms);
-  if (typeof value !== "number") return text;
+  if (typeof value !== "number") {
+    const figure = figureOf(text);
+    return figure === text ? text : asUserWrites(figure, forms) + text.slice(figure.length);
+  }
   return isDateOrTime(format) ? editTextOf(value, format) : withSign(text, forms, userForms);
 }

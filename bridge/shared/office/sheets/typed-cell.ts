@@ -11,6 +11,7 @@ import {
   isDateOrTime,
   isNumberFormat,
   textFormat,
+  withDecimals,
 } from "../formula/number-formats.ts";
 import { areOthers, codesOfSign, currenciesOf, signsIn } from "../currency-names.ts";
 import { localDateFormat, userForms } from "../local-forms.ts";
@@ -91,9 +92,13 @@ export function withFormatAbove(
   position: CellPosition,
 ): SheetCell {
   if (cell.style?.numberFormat || typeof readTypedCell(typed).value !== "string") return cell;
-  const numberFormat = formatAbove(grid, position);
-  const isOneMore = [withYear, withoutWords].some((read) => read(typed, numberFormat) !== typed);
-  return isOneMore ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
+  const format = formatAbove(grid, position);
+  const read = withoutWords(withYear(typed, format), format);
+  if (format === undefined || read === typed) return cell;
+  // Below "119 kg", "12.5 kg" would be shown as 13. Behind "(5.00" is a bracket.
+  const [, decimals = ""] = read.replace(/\D+$/, "").split(userForms.decimalSign);
+  const numberFormat = withDecimals(format, decimals.length);
+  return { ...cell, style: { ...cell.style, numberFormat } };
 }
 
 const showsDays = (code: string | undefined) => ["date", "datetime"].includes(formatKind(code));

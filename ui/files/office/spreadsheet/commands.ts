@@ -46,7 +46,7 @@ import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.
 import { findForms, minusReader } from "#bridge/shared/office/typed-columns.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
-import { asUserWrites } from "../foreign-values.ts";
+import { asUserWrites, figureOf } from "../foreign-values.ts";
 import {
   cellsToPaste,
   type CopiedCells,
@@ -197,7 +197,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const cellOf = (field: string, at: CellPosition, among: Grid): SheetCell => {
     withMinus ??= minusReader(parseTsv(text).flat());
     // LibreOffice parts thousands by a point for Lithuanians, and other tables are from abroad.
-    forms ??= findForms(parseTsv(text).flat());
+    forms ??= findForms(parseTsv(text).flat().map(figureOf));
     const typed = (written: string) => session.typed(cellAt(grid, at), written, at, among);
     const own = asUserWrites(withMinus(field), forms);
     const cell = typed(own);

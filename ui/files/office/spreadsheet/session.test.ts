@@ -17,6 +17,7 @@ import {
   sortByColumn,
 } from "./commands.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
+import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { undo } from "../history.ts";
@@ -101,7 +102,8 @@ test.each([
   ["[$€-2]\\ #,##0.00", "€ 7,50", 28.05],
   ["[$€-2]\\ #,##0.00", "EUR 7,50", 28.05],
   ["[$€-2]\\ #,##0.00", "£7,50", 20.55],
-  ['#,##0.00" kg"', "7,50 kg", 28.05],
+  ["[$€-2]\\ #,##0.00", "(€ 7,50)", 13.05],
+  ['#,##0" kg"', "7,50 kg", 28.05],
 ])("below numbers in the format %s, %s makes the total %d", (numberFormat, typed, total) => {
   const { locale } = userForms;
   setUserCountry("is-IS");
@@ -115,6 +117,7 @@ test.each([
   session.setText({ row: 2, col: 3 }, typed);
   session.setText({ row: 3, col: 3 }, "=SUM(D1:D3)");
   expect(session.values[3]?.[3]).toBeCloseTo(total);
+  expect(shownText(session.grid[2]![3]!, 7.5)).toMatch(/7,50?(?!\d)/);
 });
 
 test.each([
@@ -205,20 +208,27 @@ test("pasted Japanese amounts count with their own minus", async () => {
   ]);
 });
 
-test("British prices, pasted below others in Iceland, count", async () => {
-  const { locale } = userForms;
-  setUserCountry("is-IS");
-  const clipboard = { readText: async () => "£18.40\n£1,900.00" };
-  vi.stubGlobal("navigator", { clipboard });
-  onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));
-  const session = openCosts();
-  session.select({ row: 0, col: 3 });
-  setStyle(session, { numberFormat: "[$£-809]#,##0.00" });
-  session.setText({ row: 0, col: 3 }, "9,75");
-  session.select({ row: 1, col: 3 });
-  await paste(session);
-  expect(session.values.slice(0, 3).map((cells) => cells[3])).toEqual([9.75, 18.4, 1900]);
-});
+test.each([
+  ["[$£-809]#,##0.00", "£18.40\n£1,900.00", [18.4, 1900]],
+  ['#,##0" kg"', "7.5 kg\n1,200 kg\n1,900.50 kg", [7.5, 1200, 1900.5]],
+])(
+  "British figures, pasted below others in the format %s in Iceland, count",
+  async (numberFormat, text, values) => {
+    const { locale } = userForms;
+    setUserCountry("is-IS");
+    const clipboard = { readText: async () => text };
+    vi.stubGlobal("navigator", { clipboard });
+    onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));
+    const session = openCosts();
+    session.select({ row: 0, col: 3 });
+    setStyle(session, { numberFormat });
+    session.setText({ row: 0, col: 3 }, "9,75");
+    session.select({ row: 1, col: 3 });
+    await paste(session);
+    const pasted = session.values.slice(1, values.length + 1);
+    expect(pasted.map((cells) => cells[3])).toEqual(values);
+  },
+);
 
 test("a formula with a name of the file still counts after a sort", () => {
   const session = openCosts();
