@@ -168,12 +168,17 @@ const repeatUnread: Repair = async (answering, end) => {
   const conversation = [...answered(turn), user(instruction)];
   answer.append("\n\n");
   const start = answer.text.length;
-  const repeated = await askAgain(answering, conversation);
+  const isAboutCall = doubt === callInText || doubt === callWithoutTools;
+  let repeated = await askAgain(answering, conversation);
+  const isSilent = () =>
+    repeated.kind === "finished" && stripThinkingAndProblemReports(answer.text.slice(start)) === "";
+  // The call would stand there as the answer, with nothing done.
+  if (isAboutCall && isSilent()) repeated = await askAgain(answering, conversation);
+  if (isAboutCall && isSilent()) return endedSilently;
   const reply = answer.text.slice(start);
   if (!doubt || markup.isCut || hasActed(reply) || parseSecurityFindings(reply).length > 0)
     return repeated;
   const isCall = canGoOn(repeated) && hasWrittenCall(reply);
-  const isAboutCall = doubt === callInText || doubt === callWithoutTools;
   // In words it is the answer for which the model had wanted the tool.
   if (isAboutCall && !isCall && !isOnlyWord("example", reply)) return repeated;
   // Some models show it once more.
@@ -488,8 +493,10 @@ const askForWords: Repair = async ({ turn, model, markup }, end) => {
     "You have ended without a word to the user. Go on with the task. If it is done, say shortly what you did.";
   // To a prompt alone, the same request once more is the better question.
   end = await model.call(hasCalledTools ? [...answered(turn), user(instruction)] : []);
-  return isSilent() ? { kind: "failed", error: "The model ended without an answer." } : end;
+  return isSilent() ? endedSilently : end;
 };
+
+const endedSilently: CallEnd = { kind: "failed", error: "The model ended without an answer." };
 
 function endsSilently(answer: string): boolean {
   const steps = readAnswerSteps(answer);

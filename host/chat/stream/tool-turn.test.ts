@@ -94,6 +94,8 @@ test.each([
   ["after a tool's result and goes on", [look, "", look, "Done."], "completed", /Done\.$/],
   ["after a tool's result again", [look, "", ""], "errored", /ended without an answer\.$/],
   ["before a call that is only text", ["", callInText, look, "Done."], "completed", /Done\.$/],
+  ["after a call that is only text", [callInText, "", look, "Done."], "completed", /Done\.$/],
+  ["after such a call again", [callInText, "", ""], "errored", /ended without an answer\.$/],
   ["with thoughts alone", [{ reasoning: "Hm" }, "Done."], "completed", /Done\.$/],
   ["without anything", ["", ""], "errored", /^\[No response\] .*ended without an answer/],
 ])("a model that ends without a word is asked once: %s", async (_, replies, outcome, end) => {
