@@ -26,6 +26,7 @@ test.each([
   ["amounts", "85,000.00;", 100_000, 110_000],
   ["short fields", '{"a":"b"},', 40_000, 60_000],
   ["names with marks", "Aukštėnai,", 60_000, 80_000],
+  ["words with marks that models know", "größere Gebühren,", 60_000, 80_000],
 ])("a text of %s takes as many tokens as models count", (_, text, least, most) => {
   const tokens = estimateCall({ prompt: [text.repeat(10_000)] });
   expect(tokens).toBeGreaterThan(least);

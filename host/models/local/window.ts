@@ -49,7 +49,7 @@ const isPicture = (value: unknown) =>
 /**
  * Many models read each digit by itself, and the sign after a number: a table of amounts has more than twice the tokens
  * of a program of the same length. So have records of short fields, for the signs between these, and names whose
- * letters have marks, as in Lithuanian, where each mark breaks a word up.
+ * letters have marks, as in Lithuanian, where each mark breaks a word up. Those of German or French they know better.
  */
 export function countTokens(text: string): number {
   let single = 0;
@@ -63,7 +63,7 @@ export function countTokens(text: string): number {
     if (isDigit || isInNumber) single++;
     if (isLetter) pieces += 1 / 4;
     else if (isDigit || code === 10 || (isSign && !isAfterSign)) pieces++;
-    else if (code >= 0xc0 && code < 0x250) pieces += 2;
+    else if (code >= 0xc0 && code < 0x250) pieces += code < 0x100 ? 1 : 2;
     [isInNumber, isAfterSign] = [isDigit, isSign];
   }
   const byLength = (Buffer.byteLength(text) - single) / bytesPerToken + single;
