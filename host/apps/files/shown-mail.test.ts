@@ -28,6 +28,16 @@ test.each([
     mixed("mixed", "\nSee below", "Content-Type: message/rfc822\n\nSubject: Offer\n\nOak table"),
     "See below\n\n--------------\nSubject: Offer\n--------------\n\nOak table",
   ],
+  [
+    mixed(
+      "related",
+      "\nSee below",
+      "Content-Type: message/rfc822\nContent-Disposition: attachment; filename=a.eml\n\nSubject: Offer\n\nOak table",
+      // So phones and some mail programs add a bill.
+      "Content-Type: application/pdf; name=bill.pdf\nContent-Disposition: inline\nContent-ID: <1>\n\n%PDF",
+    ),
+    "See below\n\n[Attached: a.eml, bill.pdf]\n\nSubject: Offer\n\nOak table",
+  ],
   [mixed("alternative", "\nSale", 'Content-Type: text/html\n\n<img src="cid:1">'), "Sale"],
   ["Subject: Hi\n\nOne\n\nTwo\n", "Subject: Hi\n\nOne\n\nTwo"],
   [Buffer.from("Content-Type: text/plain; charset=iso-8859-1\n\nGrüße", "latin1"), "Grüße"],

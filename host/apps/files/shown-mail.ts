@@ -23,21 +23,25 @@ export async function readShownMail(file: FileToRead): Promise<string> {
 
 const shownFields = ["from", "reply-to", "to", "cc", "date", "subject"];
 
-export async function describeMail(source: Buffer | string): Promise<string> {
+/** Mails that were forwarded as files, and those in them. */
+const maxDepth = 5;
+
+export async function describeMail(source: Uint8Array | string, depth = 0): Promise<string> {
   const { default: PostalMime, decodeWords } = await import("postal-mime");
   const { headers, html = "", text = "", attachments } = await PostalMime.parse(source);
   const fields = shownFields.flatMap((name) => {
     const field = headers.find(({ key }) => key === name);
     return field ? `${field.originalKey}: ${decodeWords(field.value)}` : [];
   });
-  const names = attachments
-    .filter(({ related }) => !related)
-    .map(({ filename, mimeType }) => filename ?? mimeType);
+  const names = attachments.map(({ filename, mimeType }) => filename ?? mimeType);
+  const forwarded: string[] = [];
+  for (const { mimeType, content } of attachments)
+    if (mimeType === "message/rfc822" && content instanceof ArrayBuffer && depth < maxDepth)
+      forwarded.push(await describeMail(new Uint8Array(content), depth + 1));
   // Some show nothing but pictures, whose words stand in the other text.
   const shown = readHtml(html) || text.trim();
-  return [fields.join("\n"), shown, names.length > 0 && `[Attached: ${names.join(", ")}]`]
-    .filter(Boolean)
-    .join("\n\n");
+  const attached = names.length > 0 && `[Attached: ${names.join(", ")}]`;
+  return [fields.join("\n"), shown, attached, ...forwarded].filter(Boolean).join("\n\n");
 }
 
 const link =
