@@ -169,6 +169,7 @@ test.each([
   ["a.css", "", ".card {\n  margin: 0;\n}", "h1 {\n  margin: 0;\n}", true],
   ["a.csv", "name;phone", "Anna;1", "Bob;2", true],
   ["a.txt", "", "Anna owes 40", "Bob owes 20", true],
+  [".gitignore", "", "dist/", "uploads/", true],
   ["a.tsx", "", '<Card title="One" />', '<Card title="Two" />', false],
   ["a.html", "<ul>", "<li>Anna</li>", "<li>Bob</li>", true],
   ["a.tsx", "<p>", '{t("one")}', '{t("two")}', false],

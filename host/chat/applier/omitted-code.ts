@@ -80,7 +80,7 @@ export function describeLostLines(
         describeLostRows(path, old, present!));
 }
 
-const textOfUser = /\.(?:[ct]sv|mdx?|txt)$/i;
+const textOfUser = /\.(?:[ct]sv|mdx?|txt|\w*ignore)$/i;
 
 /** Whether single lines were taken away. Who leaves some out by mistake writes the first ones. */
 function isSelection(old: string[], present: string[]): boolean {

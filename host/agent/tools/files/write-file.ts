@@ -13,7 +13,7 @@ import {
   isPartOfText,
 } from "#host/chat/applier/omitted-code.ts";
 import { addUnseenChanges } from "#host/chat/known-files/replaced-texts.ts";
-import { describeUnseenText, isAsCreated } from "#host/chat/known-files/unseen-text.ts";
+import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { putBackDeleted, writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
@@ -48,7 +48,6 @@ export const writeFileTool = defineTool({
         (await describeUnseenText(call.knownFiles, folder, text)) ??
         (await findObjection(folder, text))?.problem ??
         (isPartOfText(relativePath, before, written) &&
-          !(await isAsCreated(folder, [relativePath])) &&
           `Nothing was written: most lines of ${relativePath} would be gone. Add or change single ones with search_replace, or write all of the text. If the user wants the others gone, empty the file first.`);
       if (refusal)
         throw new ToolFailure(isBack ? `${refusal} The file that you deleted is back.` : refusal);
