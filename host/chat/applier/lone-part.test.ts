@@ -60,6 +60,7 @@ test.each<[what: string, before: string[], after: string[], path?: string]>([
     report,
     ["# Harvest", "It was good.", "Sales, too.", "Next year we need more seeds."],
   ],
+  ["of longer lines", letter, [letter.slice(0, 4).join(" "), letter.slice(4).join(" ")]],
   ["of one line", ["Hello"], ["Bye"]],
 ])("a text is whole that is %s", (_what, before, after, path) => {
   expect(isPartAlone(before, after, path)).toBe(false);

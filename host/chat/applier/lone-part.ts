@@ -15,20 +15,23 @@ export function isPartAlone(before: string[], after: string[], path = ""): boole
     lines.flatMap((line) => (/[\p{L}\p{N}]/u.test(line) && !mark.test(line) ? line.trim() : [])),
   ) as [string[], string[]];
   const [known, left] = [new Set(old), new Set(written)];
-  const lost = old.filter((line) => !left.has(line)).length;
-  const added = written.filter((line) => !known.has(line) && !isTotal(line)).length;
+  const lost = old.filter((line) => !left.has(line));
+  const added = written.filter((line) => !known.has(line) && !isTotal(line));
   const former = new Set(before);
   const hasMark = after.some((line) => mark.test(line) && !former.has(line));
   const isTable = table.test(path);
-  // A paragraph may say what two have said, and no row does.
-  const isMuch = isTable ? added >= lost : added > lost / 2;
-  if (old.length < 3 || lost < old.length / 2 || isMuch) return false;
+  // A line may say what several have said, and no row does.
+  const isMuch = isTable
+    ? added.length >= lost.length
+    : added.length > lost.length / 2 || sizeOf(added) > (sizeOf(lost) * 2) / 3;
+  if (old.length < 3 || lost.length < old.length / 2 || isMuch) return false;
   if (hasMark || written.length === 0) return hasMark;
   const last = written.at(-1)!;
-  const hasBeginning = written[0] === old[0] && added > 2 && !isTable;
+  const hasBeginning = written[0] === old[0] && added.length > 2 && !isTable;
   const hasEnd = last === old.at(-1) && !isTotal(last);
-  const isRest = added === 0 && written.some((line) => known.has(line));
+  const isRest = added.length === 0 && written.some((line) => known.has(line));
   return !hasBeginning && !hasEnd && !isRest;
 }
 
+const sizeOf = (lines: string[]) => lines.join("").length;
 const isTotal = (line: string) => beginsWithTotal(line.replace(/^[^\p{L}]+/u, ""));

@@ -95,7 +95,7 @@ export const isPartOfText = (path: string, before: string, after: string): boole
   !/^<{7} /m.test(before) &&
   isPartAlone(before.split("\n"), after.split("\n"), path);
 
-const writeAll = "If you have left out any that the user needs, write the whole file again.";
+const writeAll = "If you have left out any that the user needs, write all of it again.";
 
 const leadsToPages = /<Route\b|\bcreate\w*Router\b|\buseRoutes\b/;
 const startOfRoute = /\bpath(?:=\{?|:\s*)["'`](?=[^"'`])/;
