@@ -203,9 +203,16 @@ test("a search finds what older chats said of a word that this one is full of", 
   db.insert(messages)
     .values([...ofThisChat.map((text) => say(chatId, text)), say(earlier, "No teal, ever")])
     .run();
-  const found = await call("search_chats", { query: "teal" });
-  expect(found).toContain("No teal, ever");
-  expect(found).toContain("20 teal");
+  const search = async () => (await call("search_chats", { query: "teal" })).split("\n");
+  expect(await search()).toHaveLength(21);
+
+  const noise = Array.from({ length: 300 }, () => say(chatId, "teal"));
+  db.insert(messages)
+    .values([...noise, say(chatId, "The last teal")])
+    .run();
+  const found = await search();
+  expect(found.slice(0, 6).join()).toMatch(/The last teal.*No teal, ever/);
+  expect(found.at(-1)).toBe(`(More than these ${found.length - 1} messages match.)`);
 });
 
 test("a search finds what one of many old chats said, also by words that stand apart", async () => {

@@ -3,6 +3,7 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { assertFolderExists } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -127,9 +128,10 @@ export function inFolderOfPath<T>(
       ErrorKind.NotFound,
     );
   }
-  return workInFolder(app.id, "read-referenced-app", (folder) =>
-    work(folder, place.split("/").slice(app.name.split("/").length).join("/")),
-  );
+  return workInFolder(app.id, "read-referenced-app", (folder) => {
+    assertFolderExists(folder);
+    return work(folder, place.split("/").slice(app.name.split("/").length).join("/"));
+  });
 }
 
 /** The known apps that still exist, then the mentioned ones; the first of each name. */

@@ -2,6 +2,7 @@ import { and, asc, desc, eq, isNull, ne, or } from "drizzle-orm";
 import { z } from "zod";
 import { anyCase, findAnyCase } from "#bridge/shared/any-case.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { describeMessage } from "#host/chat/history/transcript.ts";
 import { chats, contains, db, messages } from "#host/core/database/index.ts";
@@ -10,8 +11,7 @@ import { defineTool } from "../../tool-set/tool.ts";
 /** A result fits into what the model is given of it. */
 const maxResultLength = 7000;
 const maxMessageLength = 3000;
-const maxHits = 15;
-/** This chat may be all about it, and would leave no room for the others. */
+/** This chat may be all about it, and would leave no room for the others. Its earlier ones come last. */
 const maxHitsInChat = 5;
 
 const titleOf = (chat: { title: string | null }) => chat.title || "Untitled";
@@ -112,16 +112,19 @@ export const searchChatsTool = defineTool({
     let lines = await findMessages([phrase], { appId, requestId });
     // Models also list all words that they can think of.
     if (lines.length === 0) lines = await findMessages(phrase.split(/\s+/), { appId, requestId });
-    return lines.join("\n") || `No chat messages matched "${query}".`;
+    if (lines.length === 0) return `No chat messages matched "${query}".`;
+    const describeRest = (shown: number) => `(More than these ${shown} messages match.)`;
+    return fitLines(lines, maxResultLength, describeRest);
   },
 });
 
-/** A line for each of the latest messages in which all of the texts stand. */
+/** A line for each message in which all of the texts stand, or for more than fit into a result. */
 async function findMessages(texts: string[], { appId, requestId }: Turn): Promise<string[]> {
   const wanted = texts.map(anyCase);
   const lines: string[] = [];
+  const earlier: string[] = [];
   for (const chat of newestChats(appId)) {
-    if (lines.length >= maxHits) break;
+    if (lines.join("\n").length > maxResultLength) break;
     await pauseWhenBusy();
     const matches = texts.map((text) => contains(messages.content, text));
     const isIn = and(eq(messages.chatId, chat.id), ...matches);
@@ -139,8 +142,9 @@ async function findMessages(texts: string[], { appId, requestId }: Turn): Promis
     }
     // The latest, which may have replaced what was said before.
     lines.push(...ofChat.slice(-maxHitsInChat));
+    earlier.push(...ofChat.slice(0, -maxHitsInChat));
   }
-  return lines.slice(0, maxHits);
+  return [...lines, ...earlier];
 }
 
 export const exploreChatHistoryTool = defineTool({

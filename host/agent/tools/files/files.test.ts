@@ -69,7 +69,8 @@ test("a model is told where spreadsheet programs want semicolons in a CSV file",
 });
 
 test("a mentioned app can be looked at and copied from, and no other", async () => {
-  host.addApp({ "src/App.tsx": "price = 7", "logo.png": "a logo" }, { name: "My Shop" });
+  const files = { "src/App.tsx": "price = 7", "logo.png": "a logo" };
+  const shop = host.addApp(files, { name: "My Shop" });
   const payroll = host.addApp({ "src/App.tsx": "salary" }, { name: "Payroll" });
   const { app, call, read, chatId, knownFiles } = open({ "src/App.tsx": "own" });
   updateReferencedApps(chatId, "As in @app:my shop.");
@@ -90,6 +91,10 @@ test("a mentioned app can be looked at and copied from, and no other", async () 
     /can only be read$/,
   );
   expect(readdirSync(app.folder)).not.toContain("@app:My Shop");
+
+  // As with a disk that is not connected: the model would look for its own mistake.
+  rmSync(shop.folder, { recursive: true });
+  expect(await readShown("@app:My Shop/src/App.tsx")).toMatch(/folder is missing/);
 });
 
 test("a mentioned app is found by its Bengali name in either form of its letters", async () => {
