@@ -91,6 +91,8 @@ async function assertIsKnown(known: KnownFiles, appPath: string, path: string): 
     );
 }
 
+const largestWritten = 1024 * 1024;
+
 /** Refuses to replace a text by a part of it, and says what another one may lack. */
 async function findLostText(
   appPath: string,
@@ -99,10 +101,13 @@ async function findLostText(
 ): Promise<string | undefined> {
   const old = await readOldFile(appPath, path);
   const kind = officeKindOf(path);
-  if (!old?.length || !kind) return undefined;
-  const [before, after] = [await readOwnText(kind, old), await readOwnText(kind, bytes)];
+  // A large one is made of a table in a file, and not of the words of a model.
+  if (!old?.length || !kind || bytes.length > largestWritten) return undefined;
+  // Undefined for what is too large to be read.
+  const before = await readOwnText(kind, old).catch(() => undefined);
+  const after = await readOwnText(kind, bytes);
   const textPath = kind === "xlsx" ? "a.csv" : "a.md";
-  if (isPartOfText(textPath, before, after))
+  if (before === undefined || isPartOfText(textPath, before, after))
     throw new ToolFailure(
       `Nothing was written: most of what ${path} holds would be gone. Add or change single places with "changes" of ${editToolOf(path)}, or write all of the text. If the user wants the rest gone, delete the file first.`,
     );
