@@ -4,7 +4,7 @@ import {
   maxSheetColumns,
   maxSheetRows,
 } from "../cell-references.ts";
-import type { CellRange, SheetRange } from "./addresses.ts";
+import type { CellPosition, CellRange, SheetRange } from "./addresses.ts";
 
 /** A row or a column of a reference, from 0. The mark is "$" or empty. */
 interface Line {
@@ -151,6 +151,15 @@ export function findInputs(formula: string): FormulaInputs {
     readsUnknown: unknownInputs.test(rest.replaceAll(/\b(?:TRUE|FALSE)\b/gi, " ")),
   };
 }
+
+/** Whether a formula names this cell of its own sheet, alone. */
+export const readsCell = (formula: string, at: CellPosition): boolean =>
+  findInputs(formula).references.some(
+    ({ sheet, range: { minRow, maxRow, minCol, maxCol } }) =>
+      sheet === null &&
+      [minRow, maxRow].every((line) => line === at.row) &&
+      [minCol, maxCol].every((line) => line === at.col),
+  );
 
 /**
  * As copying a formula by so many rows and columns does: what is marked with "$" stays, unless the cells

@@ -1,7 +1,15 @@
-import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type CellPosition,
+  cellAddress,
+  parseCellAddress,
+} from "#bridge/shared/office/formula/addresses.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
-import { findInputs, rewriteReferences } from "#bridge/shared/office/formula/references.ts";
+import {
+  findInputs,
+  readsCell,
+  rewriteReferences,
+} from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   type Grid,
@@ -46,17 +54,37 @@ interface Follower {
   next: number;
 }
 
+const inputsOf = (formula: string) =>
+  findInputs(formula).references.map((reference) => JSON.stringify(reference));
+
+/**
+ * Whether a formula goes on from no other row, as =B2 above =C2+B3. The other one is that of a further row, as it would
+ * be in its place: it reads the same cells, and the one before.
+ */
+export function isFirstEntry(formula: string, other: string, before: CellPosition): boolean {
+  const [inputs, others] = [formula, other].map(inputsOf) as [string[], string[]];
+  const readsSame = inputs.length > 0 && inputs.every((input) => others.includes(input));
+  return (
+    isFormulaText(formula) && readsSame && readsCell(other, before) && !readsCell(formula, before)
+  );
+}
+
 /** Returns the formulas that the others of their column would have with the new row. */
-const findPassing = (grid: Grid, { row, read, next }: Follower, others: number[]) =>
+const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number, number]) =>
   (grid[row] ?? []).flatMap(({ text }, col) => {
-    const joined = rewriteReferences(text, (reference) => {
+    const [further, ...rest] = others.map(
+      (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
+    );
+    const moved = rewriteReferences(text, (reference) => {
       const { prefix, from: cell, to: end } = reference;
       const isRead = !prefix && !end && cell.row?.at === read && !cell.row.mark;
       return isRead ? { ...reference, from: { ...cell, row: { at: next, mark: "" } } } : reference;
     });
-    const isLike = (other: number) =>
-      shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text === joined;
-    return joined !== text && others.some(isLike)
+    if (moved !== text && [further, ...rest].includes(moved))
+      return { at: cellAddress({ row, col }), text, joined: moved };
+    const joined = further ?? "";
+    const before = { row: next, col };
+    return isFirstEntry(text, joined, before) && cellAt(grid, before).text !== ""
       ? { at: cellAddress({ row, col }), text, joined }
       : [];
   });

@@ -340,6 +340,23 @@ test.each([
   },
 );
 
+test.each([
+  ["an opening balance", 1, ["B2-C$7", "B3-C$7", "D3+B4-C$7", "D4+B5-C$7"], "D3", "D2+B3-C$7"],
+  ["the second entry", 2, ["B2-C$7", "D2+B3-C$7", "D2+B4-C$7", "D4+B5-C$7"], "D4", "D3+B4-C$7"],
+  ["the last entry", 4, ["B2-C$7", "D2+B3-C$7", "D3+B4-C$7", "D4+B5-C$7"], "", ""],
+])("balances can go on through %s of a cash book", async (_, after_row, formulas, at, joined) => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Cash");
+  const rows = ["B2-C$6", "D2+B3-C$6", "D3+B4-C$6"].map((formula) => ["", 9, 0, { formula }]);
+  sheet.addRows([["Text", "In", "Out", "Balance"], ...rows, [], ["Fee", null, 2]]);
+  const original = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const { tree, replaced } = changeWorkbook(original, [{ after_row, cells: ["new", 5] }]);
+  const balances = tree.worksheets[0]!.rows.slice(1, 5).map(({ cells }) => cells.at(-1)?.formula);
+  expect(balances).toEqual(formulas);
+  expect(replaced).toEqual(at ? [expect.stringMatching(`^${at} .* write =`)] : []);
+  expect(replaced.join()).toContain(joined);
+});
+
 test("the model learns that the closing balance leaves out a new last row", async () => {
   const workbook = new ExcelJS.Workbook();
   const formulas = ["B1", "C1+B2", "C2+B3"].map((formula, row) => ["", row, { formula }]);

@@ -46,7 +46,7 @@ import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
-import { describePassedRows } from "./passed-rows.ts";
+import { describePassedRows, isFirstEntry } from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -327,7 +327,7 @@ function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
   return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
 }
 
-/** A cell that is left out goes on with the formula above it, or below a header with the one below. */
+/** A cell that is left out goes on with the formula above it, or below a header with the one that stood there. */
 function insertRow(
   computed: ComputedWorkbook,
   index: number,
@@ -357,19 +357,28 @@ function insertRow(
   const grid = moved.workbook[index]?.grid ?? [];
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
-    const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
-    const isContinued =
-      value === null &&
-      isInRange(list, { row: model, col }) &&
-      isOfColumn(sheet.grid, { row: model, col });
-    const formula = cellAt(grid, { row: isFirst ? row + 1 : above, col });
-    if (isContinued)
-      return [
-        { row, col, cell: { ...shiftCell(formula, isFirst ? -1 : 1, 0), style: cell.style } },
-      ];
-    if (value === null) return [];
     const at = { row, col };
-    return [{ ...at, cell: changeCell(cell, value, sheet, at, computed.workbook, given) }];
+    const write = (value: Value) =>
+      changeCell(
+        cell,
+        asMoved(value, moved.workbook, index, added),
+        sheet,
+        at,
+        computed.workbook,
+        given,
+      );
+    const value = cells[col] ?? null;
+    if (value !== null) return [{ ...at, cell: write(value) }];
+    const isOfList =
+      isInRange(list, { row: model, col }) && isOfColumn(sheet.grid, { row: model, col });
+    if (!isOfList) return [];
+    const copyFrom = (from: Grid) => shiftCell(cellAt(from, { row: above, col }), 1, 0);
+    // Below the first entry of a cash book, the second one shows how balances go on.
+    const { text } = cellAt(sheet.grid, at);
+    const takesPlace =
+      isFirst || isFirstEntry(copyFrom(sheet.grid).text, text, { row: above, col });
+    const next = takesPlace ? write(text) : copyFrom(grid);
+    return [{ ...at, cell: { ...next, style: cell.style } }];
   });
   return place(moved, index, placed);
 }
