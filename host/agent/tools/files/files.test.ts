@@ -149,12 +149,13 @@ test("list_files shows four levels, folders first, without what git ignores", as
 });
 
 test("grep finds each match in the long line of a file that is named", async () => {
-  const item = (name: string) => `<Item><Name>${name}</Name>${" ".repeat(200)}</Item>`;
-  const invoice = `<Invoice><Pdf>${"JVBERi0x".repeat(50_000)}</Pdf>${item("Salt")}${item("Ís")}</Invoice>`;
+  const names = ["Salt", "Ís", "Pipar", "Kaffi"];
+  const items = names.map((name) => `<Item><Name>${name}</Name>${" ".repeat(80)}</Item>`);
+  const invoice = `<Invoice><Pdf>${"JVBERi0x".repeat(50_000)}</Pdf>${items.join("")}</Invoice>`;
   const { call } = open({ "invoice.xml": invoice });
   expect(await call("read_file", { file_path: "invoice.xml" })).toMatch(/is cut: .* grep finds/);
   const found = await call("grep", { query: "<name>", path: "invoice.xml" });
-  expect(found.match(/(?<=<Name>)\p{L}+/gu)).toEqual(["Salt", "Ís"]);
+  expect(found.match(/(?<=<Name>)\p{L}+/gu)).toEqual(names);
   expect((await call("grep", { query: "<name>" })).split("\n")).toHaveLength(1);
 });
 

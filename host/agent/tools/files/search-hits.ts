@@ -44,13 +44,18 @@ export function withEachMatch({ path, lines }: FoundFile, query: string): FoundF
   const pattern = new RegExp(anyCasePattern(query), "gi");
   const parts = lines.flatMap((line) => {
     if (line.text.length <= maxLineLength) return line;
-    let shownTo = 0;
-    const others = Array.from(line.text.matchAll(pattern), ({ index }) => index).filter((at) => {
-      if (at < shownTo) return false;
-      shownTo = at + maxLineLength / 2;
-      return true;
-    });
-    return others.length > 1 ? others.map((at) => ({ ...line, at })) : line;
+    // What is looked for mostly stands behind its match, as a price behind its tag. Whatever is shown twice, a model
+    // may count twice.
+    const around = maxLineLength / 4;
+    const found: typeof lines = [];
+    let end = 0;
+    for (const { index: at } of line.text.matchAll(pattern)) {
+      if (at + around <= end) continue;
+      const start = Math.max(0, at - around, Math.min(at, end));
+      end = start + maxLineLength;
+      found.push({ ...line, text: line.text.slice(start, end), at: at - start });
+    }
+    return found.length > 1 ? found : line;
   });
   return { path, lines: parts };
 }
