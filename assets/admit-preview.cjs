@@ -34,10 +34,10 @@ function admit(origin, response) {
 const { emit } = Server.prototype;
 Server.prototype.emit = function (...args) {
   const [, request, response] = args;
-  const { origin } = Object(request).headers || {};
+  const { host, origin } = Object(request).headers || {};
   const [usual, ...others] = origin ? readOrigins() : [];
-  // The page's own server compares it with its address.
-  if (others.includes(origin) && !origin.endsWith(`:${request.socket.localPort}`)) {
+  // The page's own server, which may have parts on other ports, compares the two.
+  if (others.includes(origin) && !origin.endsWith(`//${host}`)) {
     request.headers.origin = usual;
     const { rawHeaders } = request;
     rawHeaders[rawHeaders.indexOf(origin)] = usual;

@@ -67,8 +67,8 @@ function noteOrigins(run: RunningApp, preview: string, { origin, port }: URL): v
   const isNextOne = Number(port) > vitePort && Number(port) < vitePort + 100;
   const usualPort = isOurs && run.mode !== "cloud" ? run.usualPort : isNextOne && vitePort;
   const usual = usualPort ? `http://localhost:${usualPort}` : origin;
-  // Vite's server passes requests on to APIs as they are.
-  notePreviewOrigins(run.appId, usual, usualPort === vitePort ? [preview, origin] : [preview]);
+  // The page's server may pass requests on to APIs, with its own address.
+  notePreviewOrigins(run.appId, usual, usualPort ? [preview, origin] : [preview]);
 }
 
 function startProxy(run: RunningApp, originalUrl: string, authToken: string | undefined) {

@@ -560,7 +560,7 @@ test.each([
   const api = app.read("api");
   expect(await ask(api, preview)).toEqual(["http://localhost:5173", preview]);
   expect((await ask(api, "http://localhost:1"))[1]).not.toBe("http://localhost:1");
-  // Vite passes requests on with its own address, which only its own programs compare.
+  // The page's server may pass requests on with its own address, which only its own programs compare.
   const own = `http://localhost:${app.port}`;
   expect(await ask(api, own)).toEqual(["http://localhost:5173", own]);
   expect((await ask(app.proxyPort, preview))[0]).toBe(own);
