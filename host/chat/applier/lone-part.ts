@@ -11,27 +11,30 @@ const mark = /^[\s|[(*-]*(?:\.{3,}|…)/;
  * beginning and more than a line or two. Nobody empties a text by mistake.
  */
 export function isPartAlone(before: string[], after: string[], path = ""): boolean {
+  if (after.every((line) => line.trim() === "")) return false;
   const [old, written] = [before, after].map((lines) =>
-    lines.flatMap((line) => (/[\p{L}\p{N}]/u.test(line) && !mark.test(line) ? line.trim() : [])),
+    lines.flatMap((line) => (tells(line) ? line.trim() : [])),
   ) as [string[], string[]];
   const [known, left] = [new Set(old), new Set(written)];
   const lost = old.filter((line) => !left.has(line));
-  const added = written.filter((line) => !known.has(line) && !isTotal(line));
-  const former = new Set(before);
-  const hasMark = after.some((line) => mark.test(line) && !former.has(line));
+  const added = written.filter((line) => !known.has(line));
   const isTable = table.test(path);
-  // A line may say what several have said, and no row does.
+  // Long paragraphs may make way for short ones, and for fewer that are longer.
   const isMuch = isTable
-    ? added.length >= lost.length
+    ? added.length > (lost.length * 2) / 3
     : added.length > lost.length / 2 || sizeOf(added) > (sizeOf(lost) * 2) / 3;
   if (old.length < 3 || lost.length < old.length / 2 || isMuch) return false;
-  if (hasMark || written.length === 0) return hasMark;
-  const last = written.at(-1)!;
+  const former = new Set(before);
+  if (after.some((line) => mark.test(line) && !former.has(line))) return true;
   const hasBeginning = written[0] === old[0] && added.length > 2 && !isTable;
-  const hasEnd = last === old.at(-1) && !isTotal(last);
-  const isRest = added.length === 0 && written.some((line) => known.has(line));
+  const hasEnd = written.at(-1) === old.at(-1);
+  const isRest = added.length === 0 && written.length > 0;
   return !hasBeginning && !hasEnd && !isRest;
 }
 
 const sizeOf = (lines: string[]) => lines.join("").length;
-const isTotal = (line: string) => beginsWithTotal(line.replace(/^[^\p{L}]+/u, ""));
+/** The row with the sums changes with any other. */
+const tells = (line: string) =>
+  /[\p{L}\p{N}]/u.test(line) &&
+  !mark.test(line) &&
+  !beginsWithTotal(line.replace(/^[^\p{L}]+/u, ""));
