@@ -255,10 +255,13 @@ export function statusOf(folder: string, path: string): Stats | undefined {
   }
 }
 
+/** They tell who has a document open now. One that an undo brought back would lock it for good. */
+const officeLock = /^(?:\.~lock\..*#|~\$.*)$/;
+
 function listNames(folder: string, path: string, withCaches: boolean): string[] {
   try {
     const all = readdirSync(locate(folder, path), { encoding: "buffer" }).map(toPath);
-    const names = all.filter((name) => !isUnfinishedWrite(name));
+    const names = all.filter((name) => !isUnfinishedWrite(name) && !officeLock.test(name));
     if (withCaches) return names;
     // By this file programs mark their caches.
     return names.includes("CACHEDIR.TAG")

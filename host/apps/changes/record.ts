@@ -2,7 +2,7 @@
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, posix } from "node:path";
 import { isMadeAgain } from "#host/base/generated-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -23,6 +23,7 @@ import {
   isFile,
   isFolder,
   keepEntries,
+  statusOf,
   wasSavedSince,
 } from "./entries.ts";
 
@@ -302,9 +303,16 @@ async function markDoubtful(
   const results = await listResults(folder, changes, output);
   for (const change of found.filter(({ path }) => !results.has(path))) {
     change.isDoubtful = true;
-    if (isLikelyOwn) change.isLikelyOwn = true;
+    if (isLikelyOwn && !(isLong && isOpenInOffice(folder, change.path))) change.isLikelyOwn = true;
     if (fresh?.has(change.path)) change.isFresh = true;
   }
+}
+
+/** Office programs mark what somebody has open by a file beside it. Word leaves out the first letters of a long name. */
+function isOpenInOffice(folder: string, path: string): boolean {
+  const name = basename(path);
+  const marks = [`.~lock.${name}#`, `~$${name}`, `~$${name.slice(2)}`];
+  return marks.some((mark) => statusOf(folder, posix.join(posix.dirname(path), mark)));
 }
 
 /** What tests and checks write without a word. */

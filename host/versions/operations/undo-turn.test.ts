@@ -859,28 +859,37 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
 });
 
 test.each([
-  ["a script", "sed -i s/a/b/ *.txt"],
-  ["a formatter that takes its time", "echo --write; sed -i s/a/b/ *.txt; sleep 2.1"],
-])("of what %s has changed, only what is being typed is asked about", async (_, script) => {
-  const { app, chat, read, send } = await setUp({ "a.txt": "a\n", "typed.txt": "a\n" });
-  writeSettings({ agentToolConsents: { execute_command: "always" } });
-  for (const [file, minutes] of [
-    ["a.txt", -1],
-    ["typed.txt", 1],
-  ] as const) {
-    const time = new Date(Date.now() + minutes * 60_000);
-    utimesSync(join(app.folder, file), time, time);
-  }
-  model.reply({ tools: { execute_command: { command: "sh", args: ["-c", script] } } }, "Done.");
-  await send("Shout", "local-agent");
-  const answer = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
-  const find = () =>
-    host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...answer });
-  expect(read("a.txt")).toBe("b\n");
-  expect(await find()).toMatchObject({ files: [], doubtful: ["typed.txt"] });
-  app.write({ "a.txt": "b\ntyped since\n" });
-  expect(await find()).toMatchObject({ files: [], doubtful: ["a.txt", "typed.txt"] });
-});
+  ["a script", "sed -i s/a/b/ *.txt", ["typed.txt"]],
+  [
+    "a formatter that takes its time",
+    "echo --write; sed -i s/a/b/ *.txt; sleep 2.1",
+    ["in-office.txt", "typed.txt"],
+  ],
+])(
+  "of what %s has changed, only what is open elsewhere is asked about",
+  async (_, script, open) => {
+    const files = { "a.txt": "a\n", "in-office.txt": "a\n", "typed.txt": "a\n" };
+    const { app, chat, read, send } = await setUp({ ...files, ".~lock.in-office.txt#": "Ada" });
+    writeSettings({ agentToolConsents: { execute_command: "always" } });
+    for (const [file, minutes] of [
+      ["a.txt", -1],
+      ["in-office.txt", -1],
+      ["typed.txt", 1],
+    ] as const) {
+      const time = new Date(Date.now() + minutes * 60_000);
+      utimesSync(join(app.folder, file), time, time);
+    }
+    model.reply({ tools: { execute_command: { command: "sh", args: ["-c", script] } } }, "Done.");
+    await send("Shout", "local-agent");
+    const answer = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
+    const find = () =>
+      host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...answer });
+    expect(read("a.txt")).toBe("b\n");
+    expect(await find()).toMatchObject({ files: [], doubtful: open });
+    app.write({ "a.txt": "b\ntyped since\n" });
+    expect(await find()).toMatchObject({ files: [], doubtful: ["a.txt", ...open] });
+  },
+);
 
 test("what git changes for the user during a turn stays", async () => {
   const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "b.txt": "b\n" });

@@ -123,9 +123,11 @@ const installsByNpm =
   /^npm (?:i|install|add)(?: (?:--save(?:-dev)?|-D|--legacy-peer-deps|[^\s-]\S*))*$/;
 const changesPackages =
   /^(?:npm|pnpm|yarn|bun) (?:.* )?(?:i|install|add|remove|rm|uninstall|up|update|upgrade|audit|dedupe|pkg|version|init)(?: |$)/;
-/** Formatters, fixers, generators, and scripts that are run by name. */
-const changesFiles =
-  /[\s:-](?:write|fix|format|fmt|update|gen|generate|codegen|codemod|migrate|init|create|add)(?![\w.])|(?:test|jest) (?:.* )?-u\b|\b(?:node|tsx|python3?|sh|bash) [^-]/;
+/** Whoever tests, builds, checks, publishes or waits changes none of the files that people write. */
+const leavesFiles =
+  /\b(?:test|vitest|jest|pytest|playwright|e2e|build|lint|eslint|tsc|check|typecheck|ci|deploy|publish|git push|start|serve|sleep|curl|ssh)\b/;
+/** Unless told to, as by `--fix` or, for the snapshots of tests, `-u`. */
+const mendsFiles = /[\s:-](?:fix|write|update)\b|\s-u\b/;
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
@@ -175,9 +177,12 @@ function runCommand(
       };
       const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
       const line = [command, ...args].join(" ");
-      const own = changesPackages.test(line)
-        ? { words: `${line} ${installation.words}`, output: "" }
-        : { words: line, output: "", isToChangeFiles: changesFiles.test(line) };
+      const isInstall = changesPackages.test(line);
+      const own = {
+        words: isInstall ? `${line} ${installation.words}` : line,
+        output: "",
+        isToChangeFiles: !isInstall && (!leavesFiles.test(line) || mendsFiles.test(line)),
+      };
       const run = async () => {
         const result = await spawnBuffered({
           ...(ownVersion.length > 0
