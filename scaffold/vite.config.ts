@@ -6,10 +6,11 @@ import { defineConfig, type Plugin } from 'vite';
 /** Tailwind reads all files of `src`, but Vite lets it do so again only when one of before changes. */
 const styleNewFiles: Plugin = {
   name: 'style-new-files',
-  hotUpdate({ type, modules }) {
-    if (type !== 'create') return;
+  hotUpdate({ type, file, modules }) {
     const { config, moduleGraph } = this.environment;
-    return [...modules, ...(moduleGraph.getModulesByFile(`${config.root}/src/globals.css`) ?? [])];
+    const sources = `${config.root}/src/`;
+    if (type !== 'create' || !file.startsWith(sources)) return;
+    return [...modules, ...(moduleGraph.getModulesByFile(`${sources}globals.css`) ?? [])];
   },
 };
 
