@@ -640,6 +640,28 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
 });
 
+test("what the app saves while the user types is no draft", async () => {
+  await page.waitForFunction("navigator.serviceWorker.controller");
+  await page.evaluate(`new Promise((resolve) => {
+    const opening = indexedDB.open("shop");
+    opening.onupgradeneeded = () => opening.result.createObjectStore("prices");
+    opening.onsuccess = () => resolve(void (database = opening.result));
+    document.body.innerHTML = \`<input name=draft>
+      <input name=rate oninput="localStorage.setItem('rate', value)">
+      <input name=price oninput="database.transaction('prices', 'readwrite')">
+      <input name=stock oninput="fetch('/stock', { method: 'PUT', body: value })">\`;
+  })`);
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", fields: data.fields })`,
+  );
+  for (const name of ["draft", "rate", "price", "stock"]) await page.fill(`[name=${name}]`, name);
+  await panel.waitForFunction(`received.some(({ method }) => method === "PUT")`);
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  expect(await told.jsonValue()).toMatchObject({ fields: [{ value: "draft" }] });
+});
+
 test("a page that grows goes to where the former one was, and then stays where the user is", async () => {
   const setHeight = (height: string) => page.evaluate(`document.body.style.height = "${height}"`);
   const readPlace = () => page.evaluate("scrollY");

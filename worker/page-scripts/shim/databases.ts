@@ -1,3 +1,5 @@
+import { noteSaving } from "./typed-fields.ts";
+
 const { open } = IDBFactory.prototype;
 const { transaction } = IDBDatabase.prototype;
 
@@ -46,6 +48,7 @@ export function openNewerDatabases(): void {
     return request;
   };
   IDBDatabase.prototype.transaction = function (stores, ...options) {
+    if (options[0] === "readwrite") noteSaving();
     try {
       return transaction.call(this, stores, ...options);
     } catch (error) {

@@ -5,6 +5,7 @@ import { moduleLoads } from "./hot-updates.ts";
 import { changeKept, isMissing, type KeptEntries, noteReplaced, takeBack } from "./kept-entries.ts";
 import { beginsAnew, describeLost, followChanges, hasFormOf, losesEntries } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
+import { noteSaving } from "./typed-fields.ts";
 
 /** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
 const drawMs = 3000;
@@ -222,6 +223,7 @@ export function keepStoredLists(): void {
     const isKnown = (knownAt.get(key) ?? -1) >= updatedAt();
     if (isOfUse || former === value) knownAt.set(key, performance.now());
     if (former === value || isLeaving) return;
+    noteSaving();
     const change = changedAt();
     if (isOfUse && isKnown) return;
     const next = value ?? "";

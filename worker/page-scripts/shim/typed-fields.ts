@@ -37,6 +37,18 @@ const readField = (field: Field) =>
 /** The last one that the user has changed comes last: an app may empty some when he changes another. */
 const typed = new Set<Field>();
 
+/** An app that saves while the user types may wait for the end of a word. */
+const saveMs = 1_000;
+let typing: { field: Field; at: number } | null = null;
+
+/**
+ * To be called when the app saves something. What it saves as the user types is no draft: typed in again, it would
+ * replace what new code has made of it, or what came from another window.
+ */
+export function noteSaving(): void {
+  if (typing && performance.now() - typing.at < saveMs) typed.delete(typing.field);
+}
+
 const readTyped = (field: Field): TypedField => ({
   name: nameOf(field),
   value: readField(field),
@@ -120,8 +132,10 @@ export function keepTypedFields(): void {
   const noteField = ({ isTrusted, target }: Event) => {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
     if (sent?.form.contains(target)) sent = null;
-    typed.delete(target as Field);
-    typed.add(target as Field);
+    const field = target as Field;
+    typed.delete(field);
+    typed.add(field);
+    typing = { field, at: performance.now() };
   };
   followPlace();
   window.addEventListener("input", noteField, true);
@@ -129,6 +143,9 @@ export function keepTypedFields(): void {
   document.addEventListener("click", noteUse, true);
   // Not before the app, which may take it for its own.
   window.addEventListener("keydown", noteUse);
+  navigator.serviceWorker?.addEventListener("message", ({ data }) => {
+    if (data?.type === "network-request" && data.method !== "GET") noteSaving();
+  });
   window.addEventListener("pagehide", () => {
     // A page may be replaced before it has got the fields of the former one, which then go to the next one.
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
