@@ -43,15 +43,19 @@ export function UndoRetryConfirmDialog({
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
   const { t } = useTranslator("chat");
-  const [leavesDoubtful, setLeavesDoubtful] = useState(false);
+  // More likely it is the user's work than a command's.
+  const [leavesDoubtful, setLeavesDoubtful] = useState(true);
   const [leavesData, setLeavesData] = useState(false);
   const { title, description, confirm } = texts[action];
   const losesNothing = files.length + doubtful.length === 0 && !losesData(data);
+  const revertsOnlyAnswer = files.length === 0 && leavesDoubtful && !losesData(data);
+  const ownTitle =
+    action === "undo" && revertsOnlyAnswer ? t("transcript.lastTurn.undo") : t(title);
   return (
     <Dialog
       open
       onOpenChange={(open) => !open && onCancel()}
-      title={losesNothing ? t("dataReturn.onlyStays") : t(title)}
+      title={losesNothing ? t("dataReturn.onlyStays") : ownTitle}
       description={files.length > 0 ? t(description) : undefined}
       data-testid="extra-commits-revert-dialog"
       footer={
