@@ -1,27 +1,12 @@
 import path from 'node:path';
 import velkrinStudioComponentTagger from '@velkrin-studio-sh/react-vite-component-tagger';
 import react from '@vitejs/plugin-react-swc';
-import { defineConfig, type Plugin } from 'vite';
-
-/** Tailwind reads all files of `src`, but Vite lets it do so again only when one of before changes. */
-const styleNewFiles: Plugin = {
-  name: 'style-new-files',
-  hotUpdate({ type, file, modules }) {
-    const { config, moduleGraph } = this.environment;
-    const sources = `${config.root}/src/`;
-    if (type !== 'create' || !file.startsWith(sources)) return;
-    return [...modules, ...(moduleGraph.getModulesByFile(`${sources}globals.css`) ?? [])];
-  },
-};
+import { defineConfig } from 'vite';
 
 export default defineConfig({
   // With CORS on, every other page on localhost could read this app's source files.
   server: { port: 8080, cors: false },
-  plugins: [
-    velkrinStudioComponentTagger(),
-    react({ disableOxcRecommendation: true }),
-    styleNewFiles,
-  ],
+  plugins: [velkrinStudioComponentTagger(), react({ disableOxcRecommendation: true })],
   // Bundled at the start: a page that loads while Vite finds another package can break.
   optimizeDeps: {
     entries: ['index.html', 'src/**/*.tsx'],

@@ -29,6 +29,15 @@ export default function componentTagger() {
       if (path.startsWith("../") || path.includes("node_modules/")) return null;
       return tagElements(code, path);
     },
+    // Tailwind reads the classes of all sources, but Vite lets it do so again only when one of before changes.
+    hotUpdate({ type, file, modules }) {
+      const { config, moduleGraph } = this.environment;
+      if (type !== "create" || !file.startsWith(`${config.root}/src/`)) return undefined;
+      const sheets = Array.from(moduleGraph.idToModuleMap.values()).filter(({ id }) =>
+        /\/src\/.+\.css$/.test(id),
+      );
+      return [...modules, ...sheets];
+    },
   };
 }
 
