@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Frame, type Page } from "@playwright/test";
 import sharp from "sharp";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import type {
   MessageOfType,
   PageMessage,
@@ -553,6 +553,34 @@ test("the user is asked about the entries that code has replaced which Next brin
   await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
   await page.evaluate(`$RefreshHelpers$.scheduleUpdate(); localStorage.setItem("orders", "[]")`);
   await waitForQuestion(true);
+});
+
+test("what another window of the app has saved stays when the page saves what it still shows", async () => {
+  const opened = panel.waitForEvent("popup");
+  await page.evaluate("void open(location.href)");
+  const other = await opened;
+  onTestFinished(() => other.close());
+  const save = (names: string[]) => `localStorage.setItem("orders", '${JSON.stringify(names)}')`;
+  const saveInOther = async (...names: string[]) => {
+    await page.evaluate(`void (heard = new Promise((hear) => (onstorage = hear)))`);
+    await other.evaluate(save(names));
+    await page.evaluate("heard");
+  };
+  const saveAsShown = async (...names: string[]) => {
+    const reloaded = page.waitForNavigation();
+    await page.evaluate(save(names));
+    await reloaded;
+    return JSON.parse(await page.evaluate("localStorage.orders")) as string[];
+  };
+  await page.evaluate(save(["Anna"]));
+  await saveInOther("Anna", "Ben");
+  await page.click("text=First");
+  expect(await saveAsShown("Anna", "Emil")).toEqual(["Anna", "Ben", "Emil"]);
+
+  // React runs the effects of a component again as soon as its code has changed.
+  await saveInOther("Anna", "Ben", "Emil", "Dora");
+  await changeCode();
+  expect(await saveAsShown("Anna", "Ben", "Emil")).toEqual(["Anna", "Ben", "Emil", "Dora"]);
 });
 
 test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {

@@ -75,11 +75,32 @@ export function keepStoredLists(): void {
     isLeaving = true;
     location.reload();
   };
+  /** What the page knows of lists that another window of the app has changed since. */
+  const outdated = new Map<string, string | null>();
   // Another window has brought entries back: this one would save over them what it still shows.
-  window.addEventListener("storage", ({ key, newValue }) => {
+  window.addEventListener("storage", ({ key, oldValue, newValue }) => {
     if (key === returnedName && newValue !== null) leave();
     else askLater();
+    if (key && !outdated.has(key)) outdated.set(key, oldValue);
   });
+
+  /**
+   * Adds what another window has saved, which the page would replace by what it still shows: with the user's next
+   * entry, or by itself as soon as its code changes. Timers that run in both windows would load them anew for ever.
+   */
+  const withThoseElsewhere = (key: string, value: string) => {
+    const known = outdated.get(key);
+    const current = getItem.call(localStorage, key);
+    // The app may have heard of the change, too.
+    if (current === value) outdated.delete(key);
+    if (known === undefined || !current || current === value) return value;
+    if (isBeginning() ? value !== known : performance.now() - usedAt > drawMs) return value;
+    const all = followChanges(current, known, value).value;
+    if (all === value) return value;
+    outdated.set(key, value);
+    setTimeout(leave);
+    return all;
+  };
 
   /** Puts back what the page has replaced, and shows it. */
   const giveBack = async (find: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
@@ -246,9 +267,10 @@ export function keepStoredLists(): void {
   };
 
   Storage.prototype.setItem = function (this: Storage, key: string, given: unknown) {
-    const value = String(given);
+    let value = String(given);
     if (this === localStorage) {
       if (isLeaving) return;
+      value = withThoseElsewhere(key, value);
       noteChange(key, value);
     }
     try {
@@ -280,6 +302,7 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
+    outdated.delete(key);
     const first = read.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());
