@@ -1,4 +1,7 @@
 import { isStepCount, type StepResult, streamText } from "ai";
+import { isRecord } from "#bridge/shared/json.ts";
+import { type EndedCall, hasChanged, listFailedChanges } from "#host/chat/stream/failed-changes.ts";
+import { hasWrittenCall } from "#host/chat/stream/written-call.ts";
 import {
   describeEarlyEnd,
   explainBrokenToolCall,
@@ -22,7 +25,7 @@ const listedActions = 8;
 /** Calls the model with its tools until it answers in words or has used its steps. */
 export async function runBuiltInLoop(
   subtask: Subtask,
-  { tools, hidden }: SubtaskTools,
+  { tools, hidden, failures }: SubtaskTools,
 ): Promise<SubtaskResult> {
   const { abortSignal, maxSteps } = subtask;
   const result = streamText({
@@ -41,9 +44,27 @@ export async function runBuiltInLoop(
     onError: () => {},
   });
   let earlyEnd: string | undefined;
+  let stepIndex = 0;
+  const calls: EndedCall[] = [];
   for await (const part of result.stream) {
     if (part.type === "error") throw part.error;
-    if (part.type === "finish-step") subtask.onTokensUsed(part.usage);
+    if (part.type === "finish-step") {
+      subtask.onTokensUsed(part.usage);
+      stepIndex++;
+    }
+    if (part.type === "tool-result" || part.type === "tool-error") {
+      const failure = part.type === "tool-error" ? {} : failures.get(part.toolCallId);
+      // Some providers use an id again in the next step.
+      failures.delete(part.toolCallId);
+      calls.push({
+        tool: part.toolName,
+        input: isRecord(part.input) ? part.input : {},
+        output: String(toolOutputOf(part)),
+        ...(failure && { failure: failure.wasSkipped ? "skipped" : "failed" }),
+        begin: stepIndex,
+        end: stepIndex,
+      });
+    }
     if (part.type === "finish") earlyEnd = describeEarlyEnd(part);
   }
   abortSignal.throwIfAborted();
@@ -53,7 +74,12 @@ export async function runBuiltInLoop(
   const text = steps.at(-1)?.text.trim() || joinTexts(steps.map((step) => step.text));
   return {
     ...(text
-      ? { status: "complete", text, notes: "Subtask completed successfully." }
+      ? {
+          status: "complete",
+          text,
+          notes: "Subtask completed successfully.",
+          ...judge(calls, text),
+        }
       : describeUnfinished(actions, maxSteps)),
     ...(earlyEnd && { status: "partial", text: text || "No outputs.", notes: earlyEnd }),
     hasReadOutsideText: steps.some(
@@ -64,6 +90,24 @@ export async function runBuiltInLoop(
     inputTokens: steps.reduce((sum, { usage }) => sum + (usage.inputTokens ?? 0), 0),
     outputTokens: steps.reduce((sum, { usage }) => sum + (usage.outputTokens ?? 0), 0),
     actionsTaken: actions.slice(-maxKeptActions),
+  };
+}
+
+/** Weak models report success, whatever has failed, or show the call that they meant. */
+function judge(
+  calls: readonly EndedCall[],
+  report: string,
+): Pick<SubtaskResult, "status" | "notes"> | undefined {
+  const failed = listFailedChanges(calls);
+  if (failed.length === 0 && !hasWrittenCall(report)) return undefined;
+  const undone =
+    failed.length > 0
+      ? ["These calls have failed, so nothing of them was done:", ...failed]
+      : ["The report has the call of a tool that is only text, so nothing of it was done."];
+  const advice = "Unless the sub-agent has done it in another way, do it or tell the user.";
+  return {
+    status: calls.some(hasChanged) ? "partial" : "blocked",
+    notes: [...undone, advice].join("\n\n"),
   };
 }
 

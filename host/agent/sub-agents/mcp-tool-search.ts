@@ -13,7 +13,7 @@ const inputSchema = z.object({
 });
 
 /** Hides a long list of MCP tools behind a search, which reveals those that it finds. */
-export function searchWhenMany(tools: AgentToolSet): SubtaskTools {
+export function searchWhenMany(tools: AgentToolSet): Pick<SubtaskTools, "tools" | "hidden"> {
   const names = Object.keys(tools);
   if (names.length <= maxListedTools) return { tools };
 

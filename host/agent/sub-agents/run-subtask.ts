@@ -92,6 +92,7 @@ async function buildTools(
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
   const { inFolder, appId, chatId, requestId, chatMode, sender, onFilesChanged } = turn;
   const { onToolCallBegun, recordCalls } = createCallRecorder(taskId, toolbox);
+  const failures: SubtaskTools["failures"] = new Map();
   const options: LocalAgentToolOptions = {
     inFolder,
     appId,
@@ -105,6 +106,7 @@ async function buildTools(
     requestToolConsent: (request) => turn.requestToolConsent({ ...request, toolCallId: undefined }),
     writeTag: turn.writeTag,
     onToolCallBegun,
+    onToolCallFailed: (toolCallId, reason) => failures.set(toolCallId, reason),
     readConsents: () => readSettings().agentToolConsents,
     prompt: `${task.description}\n${task.context ?? ""}`,
     agentTaskContext: {
@@ -119,7 +121,7 @@ async function buildTools(
     },
   };
   const tools = recordCalls(buildLocalAgentTools(toolbox, options));
-  if (!task.mcpServers?.length) return { tools };
+  if (!task.mcpServers?.length) return { tools, failures };
 
   const { settings } = turn;
   const judge = settings.autoApproveSafeMcpTools ? createMcpCallJudge(turn) : undefined;
@@ -127,7 +129,7 @@ async function buildTools(
   const maySearch = settings.enableMcpToolSearch && settings.enableSandboxScriptExecution;
   const servedTools = recordCalls(served.tools, { ofPlugin: true });
   const offer = maySearch ? searchWhenMany(servedTools) : { tools: servedTools };
-  return { ...offer, tools: { ...tools, ...offer.tools }, missing: served.missing };
+  return { ...offer, tools: { ...tools, ...offer.tools }, failures, missing: served.missing };
 }
 
 async function prepareSubtask(

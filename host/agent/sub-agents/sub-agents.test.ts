@@ -222,6 +222,25 @@ test("a sub-agent that could not do its task says so, and is asked again", async
   ]);
 });
 
+const edit = (search: string) => ({
+  tools: { search_replace: { file_path: "src/a.ts", search, replace: "export const a = 2;" } },
+});
+const written = { tools: { write_file: { file_path: "b.ts", content: "x" } } };
+
+test.each([
+  ["blocked", "search_replace: search_replace failed", [edit("const b")]],
+  ["partial", "search_replace: search_replace failed", [written, edit("const b")]],
+  ["complete", "successfully", [edit("const b"), edit("export const a = 1;")]],
+  ["blocked", "only text", ['{"name": "write_file", "arguments": {"file_path": "b.ts"}}']],
+])("a sub-agent that reports success is %s: %s", async (status, notes, replies) => {
+  const { spawn } = open();
+  model.reply(...replies, "All is done.");
+  expect(await spawn({ description: "Change it" })).toMatchObject({
+    status,
+    notes: expect.stringContaining(notes),
+  });
+});
+
 test.each([
   ["enableSandboxScriptExecution", "execute_sandbox_script"],
   ["enableCodeExplorer", "explore_code"],

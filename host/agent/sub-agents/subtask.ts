@@ -1,4 +1,5 @@
 import type { LanguageModelV4, SharedV4ProviderOptions } from "@ai-sdk/provider";
+import type { CallFailure } from "#host/chat/stream/agent-tools.ts";
 import type { TokenCounts } from "#host/chat/stream/token-usage.ts";
 import type { AgentToolSet } from "../tool-set/tool.ts";
 
@@ -22,6 +23,8 @@ export interface Subtask {
 
 export interface SubtaskTools {
   tools: AgentToolSet;
+  /** Why the calls with these ids have done nothing, which their results tell only in words. */
+  failures: Map<string, CallFailure>;
   /** The tools that the model is not shown in its next step. */
   hidden?: ReadonlySet<string>;
   /** What the model must know about tools that it was to get, and has not. */

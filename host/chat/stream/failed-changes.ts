@@ -1,4 +1,11 @@
-import { pairCalls, readAnswerSteps, toFileKey } from "../history/answer-steps.ts";
+import { pairCalls, readAnswerSteps, type ResultStep, toFileKey } from "../history/answer-steps.ts";
+
+export interface EndedCall extends Pick<ResultStep, "tool" | "output" | "failure"> {
+  input: Record<string, unknown>;
+  /** Its places among all steps: a call that begins after another's end knows how that went. */
+  begin: number;
+  end: number;
+}
 
 /** Also of documents, plans and skills. What only reads, or runs a program, tells the model by itself. */
 const changes =
@@ -6,22 +13,31 @@ const changes =
 
 const maxLength = 300;
 
+const placeOf = ({ input }: EndedCall) => toFileKey(input.file_path ?? input.filename);
+
+export const hasChanged = ({ tool, failure }: EndedCall) => !failure && changes.test(tool);
+
 /** The calls that have failed to change something, and after which the model has not managed to. */
-export function listFailedChanges(answer: string): string[] {
-  const steps = readAnswerSteps(answer);
-  const calls = [...pairCalls(steps)]
-    .filter(([{ tool }]) => changes.test(tool))
-    .map(([call, result]) => ({
-      ...result,
-      place: toFileKey(call.input.file_path ?? call.input.filename),
-      begin: steps.indexOf(call),
-      end: steps.indexOf(result),
-    }));
+export function listFailedChanges(calls: readonly EndedCall[]): string[] {
   return calls
     .filter(
-      ({ failure, place, end }) =>
-        failure === "failed" &&
-        !calls.some((later) => !later.failure && later.place === place && later.begin > end),
+      (call) =>
+        call.failure === "failed" &&
+        changes.test(call.tool) &&
+        !calls.some(
+          (later) =>
+            hasChanged(later) && placeOf(later) === placeOf(call) && later.begin > call.end,
+        ),
     )
     .map(({ tool, output }) => `${tool}: ${output.slice(0, maxLength).toWellFormed()}`);
+}
+
+export function readEndedCalls(answer: string): EndedCall[] {
+  const steps = readAnswerSteps(answer);
+  return Array.from(pairCalls(steps), ([call, result]) => ({
+    ...result,
+    input: call.input,
+    begin: steps.indexOf(call),
+    end: steps.indexOf(result),
+  }));
 }

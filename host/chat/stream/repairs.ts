@@ -29,7 +29,7 @@ import {
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
 import { parseSecurityFindings } from "../security/findings.ts";
-import { listFailedChanges } from "./failed-changes.ts";
+import { listFailedChanges, readEndedCalls } from "./failed-changes.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import { showsUnwrittenCode } from "./shown-code.ts";
 import { isSecurityReviewPrompt, onlyReads } from "./system-prompt.ts";
@@ -312,7 +312,9 @@ const askForFailed: Repair = async (answering, end) => {
   const { turn, markup } = answering;
   const { answer, mode } = turn;
   if (!isToolCallingMode(mode) || !canGoOn(end) || markup.isCut) return end;
-  const failed = endsWithQuestion(answer.text) ? [] : listFailedChanges(answer.text);
+  const failed = endsWithQuestion(answer.text)
+    ? []
+    : listFailedChanges(readEndedCalls(answer.text));
   if (failed.length === 0) return end;
   logger.warn(`Asking about ${failed.length} changes that have failed`);
   const instruction = [
