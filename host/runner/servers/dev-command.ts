@@ -2,7 +2,7 @@ import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { ignorePeersFlag } from "#host/base/npm-peers.ts";
-import { removeProjectEntry } from "#host/base/project-folder.ts";
+import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { findNpmBuilds, npmRebuildArgs, readNpmPackages } from "../dependencies/npm-builds.ts";
@@ -75,6 +75,18 @@ const onlyLockedPackages = ["--config.frozenLockfile=true", "--config.minimumRel
 export const vitePort = 5173;
 const nextPort = 3000;
 
+/** Where the server would listen without our options, as the app's script or settings may tell. */
+async function findUsualPort(appPath: string, script: string, isVite: boolean): Promise<number> {
+  const names = isVite ? ["vite.config.ts", "vite.config.js"] : [];
+  const read = (name: string) => readProjectText(appPath, name).catch(() => null);
+  const settings = await Promise.all(names.map(read));
+  const [, port = isVite ? vitePort : nextPort] =
+    /\s(?:--port|-p)[\s=](\d+)/.exec(script) ??
+    /\bserver:\s*\{[^}]*?\bport:\s*(\d+)/.exec(settings.join("\n")) ??
+    [];
+  return Number(port);
+}
+
 const hostOptions: Partial<Record<AppFrameworkType, string>> = {
   nextjs: "--hostname",
   vite: "--host",
@@ -128,7 +140,8 @@ export async function resolveDevCommand(
   // Inside its container it has to listen to the outside.
   const listen = await listenOption(start.appPath, mode === "host" ? loopbackAddress : "0.0.0.0");
   // Another script may start anything, which need not know these options.
-  const hasLock = listen.includes(" --host ") && (await hasViteLock(start.appPath));
+  const isVite = listen.includes(" --host ");
+  const hasLock = isVite && (await hasViteLock(start.appPath));
   const others = hasLock ? `${listen} ${bypassLockOption}` : listen;
   const text = String((await readManifest(start.appPath))?.scripts[script]);
   const takesOptions = program || !(endsWithNpm.test(text) || startsParts.test(text));
@@ -137,7 +150,7 @@ export async function resolveDevCommand(
   const address = options &&
     listen && {
       address: loopbackAddress,
-      usualPort: listen.includes(" --host ") ? vitePort : nextPort,
+      usualPort: await findUsualPort(start.appPath, text, isVite),
     };
   const optionsFor = ({ withoutOptions, bypassesLock }: Remedies) =>
     withoutOptions ? "" : options + (bypassesLock ? ` ${bypassLockOption}` : "");

@@ -534,13 +534,13 @@ test("of a server with a page for its own settings, the preview shows the first"
 });
 
 test.each([
-  ["by a list", "setHeader(name, [page].find((one) => one === headers.origin) ?? '')"],
-  ["whoever asks", "writeHead(200, [name, page])"],
-  ["on another port", "writeHead(200, { vary: 'Accept, Origin' })"],
-])("an API that admits the app's usual address, %s, admits the preview", async (_how, answer) => {
+  ["by a list", 5173, "setHeader(name, [page].find((one) => one === headers.origin) ?? '')"],
+  ["whoever asks", 8080, "writeHead(200, [name, page])"],
+  ["on another port", 5173, "writeHead(200, { vary: 'Accept, Origin' })"],
+])("an API that admits the app's address, %s, admits the preview", async (_how, port, answer) => {
   const source = `const { createServer } = require("node:http");
     const { writeFileSync } = require("node:fs");
-    const page = "http://localhost:5173";
+    const page = "http://localhost:${port}";
     const name = "Access-Control-Allow-Origin";
     const api = createServer(({ headers }, response) => response.${answer}.end(headers.origin));
     api.listen(0, () => {
@@ -549,20 +549,21 @@ test.each([
         .listen(process.argv[3], "127.0.0.1", () => console.log("On http://localhost:" + process.argv[3]));
     });`;
   const manifest = npmManifest({ scripts: { dev: "node both.cjs" } });
-  const files = { "both.cjs": source, "package.json": manifest, "vite.config.js": "" };
+  const config = port === 5173 ? "" : `export default { server: { host: true, port: ${port} } };`;
+  const files = { "both.cjs": source, "package.json": manifest, "vite.config.js": config };
   const app = addRunnableApp(host, files, {});
   await app.start();
-  const ask = async (port: number | string, origin: string) => {
-    const response = await fetch(`http://localhost:${port}`, { headers: { origin } });
+  const ask = async (at: number | string, origin: string) => {
+    const response = await fetch(`http://localhost:${at}`, { headers: { origin } });
     return [await response.text(), response.headers.get("access-control-allow-origin")];
   };
   const preview = `http://localhost:${app.proxyPort}`;
   const api = app.read("api");
-  expect(await ask(api, preview)).toEqual(["http://localhost:5173", preview]);
+  expect(await ask(api, preview)).toEqual([`http://localhost:${port}`, preview]);
   expect((await ask(api, "http://localhost:1"))[1]).not.toBe("http://localhost:1");
   // The page's server may pass requests on with its own address, which only its own programs compare.
   const own = `http://localhost:${app.port}`;
-  expect(await ask(api, own)).toEqual(["http://localhost:5173", own]);
+  expect(await ask(api, own)).toEqual([`http://localhost:${port}`, own]);
   expect((await ask(app.proxyPort, preview))[0]).toBe(own);
 });
 
