@@ -64,8 +64,9 @@ function decodeOutput(bytes: Buffer): string {
     .toString("latin1")
     .split("\n")
     .filter((_, index) => isOld(lines[index]!));
-  const decoded = decodeText(Buffer.from(oldLines.join("\n"), "latin1"))?.text.split("\n");
-  return lines.map((line) => (isOld(line) && decoded?.shift()) || line).join("\n");
+  const decoded = decodeText(Buffer.from(oldLines.join("\n"), "latin1"))?.text ?? "";
+  const next = decoded.split("\n").values();
+  return lines.map((line) => (isOld(line) && next.next().value) || line).join("\n");
 }
 
 export function isUtf8Continuation(byte: number): boolean {
