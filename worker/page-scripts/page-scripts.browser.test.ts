@@ -668,23 +668,25 @@ test("a page that ends tells what stands in its fields, and the next one goes on
   expect(await page.evaluate("document.activeElement.name")).toBe("c");
 });
 
-test("what the app saves while the user types is no draft", async () => {
+test("what the app saves by itself is no draft", async () => {
   await page.waitForFunction("navigator.serviceWorker.controller");
   await page.evaluate(`new Promise((resolve) => {
     const opening = indexedDB.open("shop");
     opening.onupgradeneeded = () => opening.result.createObjectStore("prices");
     opening.onsuccess = () => resolve(void (database = opening.result));
-    document.body.innerHTML = \`<input name=draft>
+    document.body.innerHTML = \`<input name=size>
       <input name=rate oninput="localStorage.setItem('rate', value)">
       <input name=price oninput="database.transaction('prices', 'readwrite')">
-      <input name=stock oninput="fetch('/stock', { method: 'PUT', body: value })">\`;
+      <input name=stock oninput="fetch('/stock', { method: 'PUT', body: value })">
+      <input name=draft oninput="localStorage.setItem('seen', Date.now())">\`;
   })`);
   await panel.evaluate(
     `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
       received.push({ type: "fields", fields: data.fields })`,
   );
-  for (const name of ["draft", "rate", "price", "stock"]) await page.fill(`[name=${name}]`, name);
+  for (const name of ["size", "rate", "price", "stock"]) await page.fill(`[name=${name}]`, name);
   await panel.waitForFunction(`received.some(({ method }) => method === "PUT")`);
+  await page.fill("[name=draft]", "draft");
   await panel.evaluate("document.querySelector('iframe').src += '?again'");
   const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
   expect(await told.jsonValue()).toMatchObject({ fields: [{ value: "draft" }] });

@@ -244,7 +244,7 @@ export function keepStoredLists(): void {
     const isKnown = (knownAt.get(key) ?? -1) >= updatedAt();
     if (isOfUse || former === value) knownAt.set(key, performance.now());
     if (former === value || isLeaving) return;
-    noteSaving();
+    noteSaving(value ?? undefined);
     const change = changedAt();
     if (isOfUse && isKnown) return;
     const next = value ?? "";

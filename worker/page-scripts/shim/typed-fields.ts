@@ -34,19 +34,26 @@ const readField = (field: Field) =>
       ? field.checked
       : field.value;
 
-/** The last one that the user has changed comes last: an app may empty some when he changes another. */
-const typed = new Set<Field>();
+/**
+ * By when the user was there last. The last one that he has changed comes last: an app may empty some when he changes
+ * another.
+ */
+const typed = new Map<Field, number>();
 
-/** An app that saves while the user types may wait for the end of a word. */
-const saveMs = 1_000;
-let typing: { field: Field; at: number } | null = null;
+/** An app that saves by itself may wait until the user pauses. */
+const saveMs = 3_000;
 
 /**
- * To be called when the app saves something. What it saves as the user types is no draft: typed in again, it would
- * replace what new code has made of it, or what came from another window.
+ * To be called when the app saves something; `text` is that, if it is known. What it has saved is no draft: typed in
+ * again, it would replace what new code has made of it, or what came from another window.
  */
-export function noteSaving(): void {
-  if (typing && performance.now() - typing.at < saveMs) typed.delete(typing.field);
+export function noteSaving(text?: string): void {
+  for (const [field, at] of typed) {
+    // Numbers, dates and ticks may be saved in another form.
+    const words = isTick(field) ? undefined : /\p{L}[^"\\\n]*/u.exec(field.value)?.[0].trimEnd();
+    const isSaved = text && words ? text.includes(words) : performance.now() - at < saveMs;
+    if (isSaved) typed.delete(field);
+  }
 }
 
 const readTyped = (field: Field): TypedField => ({
@@ -77,7 +84,8 @@ function findSentForm(event: Event, target: Element): HTMLFormElement | null {
   return (isSending && control?.form) || null;
 }
 
-const findStanding = <T extends Element>(all: Set<T>) => [...all].filter((one) => one.isConnected);
+const findStanding = <T extends Element>(all: Iterable<T>) =>
+  [...all].filter((one) => one.isConnected);
 
 function noteUse(event: Event): void {
   const { target, isTrusted } = event;
@@ -111,7 +119,7 @@ const longestLoadMs = 10_000;
  * an update has come and is not drawn yet.
  */
 export function keepFieldsOfUpdate(): void {
-  const told = findStanding(typed).map((field) => ({ field, ...readTyped(field) }));
+  const told = findStanding(typed.keys()).map((field) => ({ field, ...readTyped(field) }));
   const standing = findStanding(new Set([...used, ...(sent?.pressed ?? [])]));
   setTimeout(() => {
     if (standing.every((one) => one.isConnected))
@@ -132,13 +140,15 @@ export function keepTypedFields(): void {
   const noteField = ({ isTrusted, target }: Event) => {
     if (!isTrusted || !(target instanceof Element) || !target.matches(fields)) return;
     if (sent?.form.contains(target)) sent = null;
-    const field = target as Field;
-    typed.delete(field);
-    typed.add(field);
-    typing = { field, at: performance.now() };
+    typed.delete(target as Field);
+    typed.set(target as Field, performance.now());
+  };
+  const noteLeaving = ({ target }: Event) => {
+    if (typed.has(target as Field)) typed.set(target as Field, performance.now());
   };
   followPlace();
   window.addEventListener("input", noteField, true);
+  window.addEventListener("focusout", noteLeaving, true);
   // Not on the window, where a click that picks a component ends.
   document.addEventListener("click", noteUse, true);
   // Not before the app, which may take it for its own.
@@ -149,7 +159,7 @@ export function keepTypedFields(): void {
   window.addEventListener("pagehide", () => {
     // A page may be replaced before it has got the fields of the former one, which then go to the next one.
     if (typed.size === 0 && placeToTell() === 0 && !hasFormer) return;
-    const told = [...findStanding(typed).map(readTyped), ...missing];
+    const told = [...findStanding(typed.keys()).map(readTyped), ...missing];
     const page: TypedPage = {
       url: location.href,
       fields: [usedPath, sent?.path].includes(location.pathname) ? [] : told,
@@ -186,7 +196,7 @@ function fillFields(all: TypedField[]): boolean {
   if (told.some(({ field, value }) => !field && value)) return false;
   for (const { field, value, hasFocus } of told) {
     if (!field || typed.has(field)) continue;
-    typed.add(field);
+    typed.set(field, -Infinity);
     if (readField(field) !== value) setField(field, value);
     if (!hasFocus) continue;
     // The user may have scrolled away from the field.
