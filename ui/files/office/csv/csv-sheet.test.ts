@@ -58,6 +58,11 @@ test("a day without its year, typed below others, is written as they are", () =>
   expect(write()).toBe(`Day,x\n2026-01-14,1\n${year}-01-15,\n${year}-01-16,\n`);
 });
 
+test("a small file with billions of cells is refused at once", () => {
+  const text = `a${",".repeat(16_000)}\n${"x\n".repeat(16_000)}`;
+  expect(() => csvDialect("a.csv", text)).toThrow("too large to edit here");
+});
+
 test("Japanese amounts count with their own minus, and keep it", () => {
   const { locale } = userForms;
   setUserCountry("ja-JP");

@@ -60,13 +60,20 @@ function kindOf(field: string): FieldKind {
   return /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
 }
 
+/** Throws before anything is made of each column in each row: a small file can have billions of these. */
+function parseLines(text: string, options: Parameters<typeof parseCsvRows>[1]) {
+  const lines = parseCsvRows(text, options);
+  const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
+  return { lines, size: gridSizeFor({ rows: lines.length, cols: longest }) };
+}
+
 /** A file that does not show its ways yet gets those of the user. */
 export function csvDialect(filePath: string, text: string): CsvDialect {
   const delimiter = /\.tsv$/i.test(filePath)
     ? "\t"
     : (findCsvDelimiter(text) ?? userForms.fieldSign);
   const counts = { empty: 0, code: 0, number: 0, text: 0 };
-  const rows = parseCsvRows(text, {
+  const { lines: rows } = parseLines(text, {
     delimiter,
     onField(field, hadQuotes) {
       if (!field.includes(delimiter)) counts[kindOf(field)] += hadQuotes ? 1 : -1;
@@ -150,13 +157,12 @@ const linesAsRead = new WeakMap<readonly SheetCell[], { line: string; length: nu
 
 export function readCsvSheet(text: string, { delimiter, forms }: CsvDialect): SheetModel {
   const written: string[] = [];
-  const lines = parseCsvRows(text, {
+  const { lines, size } = parseLines(text, {
     delimiter,
     keepBlankLines: true,
     onRow: (line) => written.push(line),
   });
-  const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
-  const { rows, cols } = gridSizeFor({ rows: lines.length, cols: longest });
+  const { rows, cols } = size;
   const withMinus = minusReader(lines.flat());
   const grid = Array.from({ length: rows }, (_row, row) =>
     Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], forms, withMinus)),
