@@ -12,7 +12,7 @@ import type { BridgeSockets } from "../server/bridge-sockets.ts";
 import type { MenuItem, MenuRole, PageEndpoint, PageEvents, WindowOpenRequest } from "../types.ts";
 import { type BridgeContext, type NoticeListener, runBridgeScript } from "./bridge-world.ts";
 import { ChildWindows } from "./child-windows.ts";
-import { endDialogLoops } from "./dialog-loops.ts";
+import { endDialogLoops, endProgramLinkLoops } from "./dialog-loops.ts";
 import { PageDocument } from "./document.ts";
 import { droppedPaths } from "./dropped-files.ts";
 import { followFrames } from "./frames.ts";
@@ -173,11 +173,13 @@ export class Page implements PageEndpoint {
       followFrames(
         browser,
         session,
-        (frame) =>
-          Promise.all([
+        (frame) => {
+          endProgramLinkLoops(frame);
+          return Promise.all([
             prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
             passwords.follow(frame),
-          ]),
+          ]);
+        },
         frames,
       ),
       guardNavigation(session, ({ url, frameId }) => {

@@ -392,16 +392,11 @@ test("a message box answers the button", async () => {
   expect(await answer).toBe(1);
 });
 
-test("no frame without our scripts can lock the window with one message after the other", async () => {
+test("no app can lock the window with links to other programs without end", async () => {
   await studio.withPage(async (page) => {
-    page.on("dialog", (dialog) => void dialog.accept().catch(() => {}));
     const ended = page.waitForEvent("crash");
-    await page.frameLocator("iframe").locator("body").evaluate(`{
-      const frame = document.createElement("iframe");
-      frame.sandbox = "allow-scripts allow-modals";
-      frame.srcdoc = "<script>for (;;) alert()</" + "script>";
-      document.body.append(frame);
-    }`);
+    const script = "setInterval(() => (location.href = 'mailto:a@example.org'), 100)";
+    await page.frameLocator("iframe").locator("body").evaluate(script);
     await ended;
   });
   expect(await studio.inPage("return document.title")).toBe("Page");
