@@ -139,7 +139,7 @@ test("a page tells that it takes updates over, and does so with its state", asyn
 
 test("a page loads anew with code that loads other stored entries, and keeps its state with the next", async () => {
   const loadModule = (title: string, load: string) =>
-    change("title.js", `${titleModule(title)} export const load = () => ${load};`);
+    change("title.js", `${titleModule(title)}\nexport const load = () => ${load};`);
   const read = `localStorage.getItem("orders")`;
   await loadModule("Full", read);
   await open();
@@ -155,6 +155,8 @@ test("a page loads anew with code that loads other stored entries, and keeps its
   await page().getByText("Further").waitFor();
   await hears("morvint-page-takes-updates");
   expect(await page().evaluate("window.isFormer")).toBe(true);
+  await loadModule("Converted", `localStorage.removeItem("orders") ?? ${read}?.trim()`);
+  await page().waitForFunction("!window.isFormer");
   await setTitle("Former");
 });
 

@@ -145,6 +145,13 @@ async function findImported(url: string, text: string): Promise<{ url: string; t
 
 const callsOfStorage = /Storage\.\w+\(.*?\)/g;
 
+/** A function that loads entries may convert them. Of a component, most changes have nothing to do with them. */
+const usesOfStorage = (code: string) =>
+  code.split(/\n(?=\S)/).flatMap((part) => {
+    const calls = part.match(callsOfStorage) ?? [];
+    return calls.length > 0 && !part.includes("jsx") ? part : calls;
+  });
+
 /**
  * What the user wants deleted or added, new code does where it loads his entries, and that is as the page starts.
  * Until then the page would show and save the former ones, and what he adds would go with them.
@@ -152,10 +159,11 @@ const callsOfStorage = /Storage\.\w+\(.*?\)/g;
 async function changesEntries(url: string, text: string): Promise<boolean> {
   const loads = loadedModules().filter((one) => withoutTime(one) === withoutTime(url));
   const former = loads[loads.lastIndexOf(url) - 1];
-  const [known = [], calls = []] = [former ? await readModule(former) : "", text].map(
-    (code) => code.match(callsOfStorage) ?? [],
-  );
-  return known.length > 0 && calls.join() !== known.join();
+  const [known, uses] = [
+    usesOfStorage(former ? await readModule(former) : ""),
+    usesOfStorage(text),
+  ];
+  return known.length > 0 && uses.join() !== known.join();
 }
 
 const times = /\?t=\d+/g;
