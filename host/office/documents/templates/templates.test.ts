@@ -22,6 +22,7 @@ import {
   replacePlaceholders,
   toPlaceholderValues,
   openPlaceholders,
+  ownPlaceholder,
 } from "./placeholders.ts";
 import { pptxTemplates } from "./pptx/index.ts";
 import { officeTemplates } from "./registry.ts";
@@ -121,6 +122,11 @@ test.each([
 ])("the placeholder %s is filled from the column %s", (placeholder, column) => {
   const matched = matchValues([placeholder], new Map([[column, "16.12.2026"]]));
   expect([...matched]).toEqual([[placeholder, "16.12.2026"]]);
+});
+
+test("a field between quotation marks or brackets is filled, and keeps them", () => {
+  const line = "«Name», « {{Title}} » («[Year]») [No. {{Number}}]";
+  expect(line.match(ownPlaceholder)).toEqual(["«Name»", "{{Title}}", "[Year]", "{{Number}}"]);
 });
 
 test("values are filled in order, and an empty key is skipped", () => {
