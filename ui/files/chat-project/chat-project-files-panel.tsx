@@ -4,11 +4,12 @@ import { useRef, useState } from "react";
 import { usePanelRef } from "react-resizable-panels";
 import { Badge } from "#ui/kit/badge.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
+import { ResizableDivider, ResizablePanel } from "#ui/kit/resizable.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice } from "../pane-notice.tsx";
+import { TreeBesideFile } from "../tree/tree-beside-file.tsx";
 import { FileViewer } from "../viewers/file-viewer.tsx";
 import { ProjectFileList } from "./project-file-list.tsx";
 
@@ -51,7 +52,9 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
         <h2 className="mr-1 truncate font-semibold">
           {project?.name ?? t("files.chatProject.chatProjectLabel")}
         </h2>
-        <Badge className="mr-auto">{t("files.chatProject.docsFiles")}</Badge>
+        <Badge className="mr-auto min-w-0 shrink truncate">
+          {t("files.chatProject.docsFiles")}
+        </Badge>
         <IconButton
           label={
             isChatHidden
@@ -69,7 +72,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
           <X />
         </IconButton>
       </header>
-      <ResizableGroup id="chat-project-file-tree" className="min-h-0 flex-1">
+      <TreeBesideFile id="chat-project-file-tree">
         <ResizablePanel
           id="chat-project-files-panel"
           panelRef={list}
@@ -108,7 +111,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
             />
           )}
         </ResizablePanel>
-      </ResizableGroup>
+      </TreeBesideFile>
     </div>
   );
 }

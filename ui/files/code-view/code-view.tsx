@@ -3,8 +3,7 @@ import { FileText } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
-import { useElementSize } from "#ui/kit/use-element-size.ts";
+import { ResizableDivider, ResizablePanel } from "#ui/kit/resizable.tsx";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
@@ -15,6 +14,7 @@ import { StagedDiffView } from "../diff/staged-diff-view.tsx";
 import { VersionDiffView } from "../diff/version-diff-view.tsx";
 import { PaneNotice, PreviewLoading } from "../pane-notice.tsx";
 import { FileTreePanel } from "../tree/file-tree-panel.tsx";
+import { TreeBesideFile } from "../tree/tree-beside-file.tsx";
 import { FileViewer } from "../viewers/file-viewer.tsx";
 import { CodeViewHeader } from "./code-view-header.tsx";
 import { useEditLatest } from "./use-edit-latest.ts";
@@ -63,44 +63,35 @@ function AppCode({ app, isLoading }: { app: AppDetails; isLoading: boolean }) {
   );
 }
 
-/** In pixels. With less width the tree stands above the file, whose lines would be cut. */
-const narrowest = 560;
-
 function TreeAndViewer({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");
   const [file, setFile] = useAtom(selectedCodeFileAtom);
   const appRootPath = app.resolvedPath ?? app.path;
-  const [width, measure] = useElementSize("clientWidth");
   return (
-    <div ref={measure} className="h-full">
-      <ResizableGroup
-        id="code-view-file-tree"
-        orientation={width > 0 && width < narrowest ? "vertical" : "horizontal"}
+    <TreeBesideFile id="code-view-file-tree">
+      <ResizablePanel id="code-view-tree" defaultSize="33%" minSize="15%">
+        <FileTreePanel appId={app.id} files={app.files} appRootPath={appRootPath} />
+      </ResizablePanel>
+      <ResizableDivider aria-label={t("files.codeView.resizeFileTree")} />
+      <ResizablePanel
+        id="code-view-viewer"
+        defaultSize="67%"
+        minSize="30%"
+        style={{ overflow: "hidden" }}
       >
-        <ResizablePanel id="code-view-tree" defaultSize="33%" minSize="15%">
-          <FileTreePanel appId={app.id} files={app.files} appRootPath={appRootPath} />
-        </ResizablePanel>
-        <ResizableDivider aria-label={t("files.codeView.resizeFileTree")} />
-        <ResizablePanel
-          id="code-view-viewer"
-          defaultSize="67%"
-          minSize="30%"
-          style={{ overflow: "hidden" }}
-        >
-          {file ? (
-            <FileViewer
-              appId={app.id}
-              filePath={file.path}
-              initialLine={file.line}
-              appRootPath={appRootPath}
-              onOpenFile={(path) => setFile({ path, line: null })}
-            />
-          ) : (
-            <PaneNotice icon={<FileText />}>{t("preview.selectFileToView")}</PaneNotice>
-          )}
-        </ResizablePanel>
-      </ResizableGroup>
-    </div>
+        {file ? (
+          <FileViewer
+            appId={app.id}
+            filePath={file.path}
+            initialLine={file.line}
+            appRootPath={appRootPath}
+            onOpenFile={(path) => setFile({ path, line: null })}
+          />
+        ) : (
+          <PaneNotice icon={<FileText />}>{t("preview.selectFileToView")}</PaneNotice>
+        )}
+      </ResizablePanel>
+    </TreeBesideFile>
   );
 }
 

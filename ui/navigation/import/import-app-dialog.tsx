@@ -1,5 +1,5 @@
 import { FolderOpen } from "lucide-react";
-import { useState } from "react";
+import { useId, useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -46,9 +46,10 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
   const { url } = gitHubImport.form;
   const isImporting = appImport.running === "import" || gitHubImport.importing !== null;
   const isComplete = source === "url" ? url.trim() !== "" : folder && !appImport.isNameTaken;
+  const formId = useId();
   const startImport = () => {
     if (source === "url") gitHubImport.importRepo(url);
-    else if (folder) void appImport.importApp(folder);
+    else if (source === "folder" && folder) void appImport.importApp(folder);
   };
   return (
     <Dialog
@@ -63,10 +64,11 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
           </Button>
           {source !== "repos" && (
             <Button
+              type="submit"
+              form={formId}
               variant="ink"
               disabled={!isComplete || !appImport.hasBothCommandsOrNone}
               busy={isImporting}
-              onClick={startImport}
             >
               {isImporting ? t("common:importing") : t("import")}
             </Button>
@@ -78,22 +80,30 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
         {t(buildSettings.newIssueUrl ? "importExperimental" : "importExperimentalWithoutHelp")}
       </Banner>
       <p className="mt-2 text-small text-2">{t("importRunsCode")}</p>
-      <Tabs value={source} onValueChange={setSource} className="mt-2">
-        <TabList>
-          <Tab value="folder">{t("localFolder")}</Tab>
-          <Tab value="repos">{t("yourGithubRepos")}</Tab>
-          <Tab value="url">{t("githubUrl")}</Tab>
-        </TabList>
-        <TabPanel value="folder" className={panel}>
-          <FolderTab appImport={appImport} />
-        </TabPanel>
-        <TabPanel value="repos" className={panel}>
-          <GitHubReposTab appImport={appImport} gitHubImport={gitHubImport} />
-        </TabPanel>
-        <TabPanel value="url" className={panel}>
-          <GitHubUrlTab appImport={appImport} gitHubImport={gitHubImport} />
-        </TabPanel>
-      </Tabs>
+      <form
+        id={formId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          startImport();
+        }}
+      >
+        <Tabs value={source} onValueChange={setSource} className="mt-2">
+          <TabList>
+            <Tab value="folder">{t("localFolder")}</Tab>
+            <Tab value="repos">{t("yourGithubRepos")}</Tab>
+            <Tab value="url">{t("githubUrl")}</Tab>
+          </TabList>
+          <TabPanel value="folder" className={panel}>
+            <FolderTab appImport={appImport} />
+          </TabPanel>
+          <TabPanel value="repos" className={panel}>
+            <GitHubReposTab appImport={appImport} gitHubImport={gitHubImport} />
+          </TabPanel>
+          <TabPanel value="url" className={panel}>
+            <GitHubUrlTab appImport={appImport} gitHubImport={gitHubImport} />
+          </TabPanel>
+        </Tabs>
+      </form>
     </Dialog>
   );
 }

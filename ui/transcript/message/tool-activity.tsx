@@ -49,7 +49,9 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         <Wrench className="text-3 icon-14" />
         {/* Where there is no room for the number of calls, it wraps out of view. */}
         <span className="flex h-[1lh] min-w-0 flex-1 flex-wrap items-center gap-x-2 overflow-hidden text-left">
-          <span className="font-medium">{t("transcript.message.toolActivity")}</span>
+          <span className="max-w-full truncate font-medium">
+            {t("transcript.message.toolActivity")}
+          </span>
           <span className="min-w-0 grow basis-12 truncate text-small text-3">
             {t("transcript.message.callCount", { count: calls.length })}{" "}
             <span className="ml-1 font-mono text-micro">

@@ -32,6 +32,6 @@ export const app: Translation<typeof english> = {
     browser: "Navegador",
     browserActive: "Navegador activo",
     interactiveSession: "Sesión interactiva",
-    workspaceFiles: "Archivos del espacio de trabajo",
+    workspaceFiles: "Espacio de trabajo",
   },
 };

@@ -12,7 +12,7 @@ export const base: Translation<typeof english> = {
     syncFailed: "Error de sincronización",
   },
   settingsPage: {
-    webAutomation: "Automatizar la web",
+    webAutomation: "Automatizar webs",
     modelProviders: "Proveedores de IA",
     plugins: "Plugins",
     telemetryLabel: "Telemetría",
