@@ -434,7 +434,7 @@ test.each([
   expect(await readOrders()).toBe(saved);
   await waitForQuestion(true);
   const reloaded = page.waitForNavigation();
-  await post({ type: "morvint-bring-entries-back", isWanted: true });
+  await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: false });
   await reloaded;
   expect(await readOrders()).toBe(later);
   expect(await panel.evaluate(isErrorTold)).toBe(false);
@@ -501,11 +501,12 @@ test.each([
   expect(await page.evaluate("localStorage.getItem('hasDoneIt')")).toBeNull();
 });
 
-test("an undo leaves out what was entered in a form that its code may not know, tells so, and a redo returns it", async () => {
+test("an undo offers what was entered in a form that its code may not know, and a redo returns it", async () => {
   const enter = async (entries: unknown) => {
     await page.click("text=First");
     await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
   };
+  const readClients = () => page.evaluate("JSON.parse(localStorage.clients)");
   const since = Date.now();
   const former = [{ id: 1, name: "Anna" }];
   const later = [
@@ -522,13 +523,16 @@ test("an undo leaves out what was entered in a form that its code may not know, 
     expect
       .poll(async () => {
         await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
-        return page.evaluate("JSON.parse(localStorage.clients)");
+        return readClients();
       })
       .toEqual(entries);
   await expectAfter(false, former);
-  await panel.waitForFunction(
-    `received.some(({ type }) => type === "morvint-page-leaves-entries-out")`,
-  );
+  for (const entries of [later, former]) {
+    await panel.waitForFunction(`received.some(({ isOtherForm }) => isOtherForm)`);
+    await panel.evaluate("received.splice(0)");
+    await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: true });
+    await expect.poll(readClients).toEqual(entries);
+  }
   await expectAfter(true, later);
 });
 

@@ -108,9 +108,12 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["morvint-page-begins"], { origin: z.string() }),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   /** The app's code has replaced what the user has entered there, such as the example, and he may miss it. */
-  message(["morvint-page-lacks-entries"], { isLacking: z.boolean(), example: z.string() }),
-  /** Former code has its entries back, without what the user has done since in the form of the other one. */
-  message(["morvint-page-leaves-entries-out"], {}),
+  message(["morvint-page-lacks-entries"], {
+    isLacking: z.boolean(),
+    example: z.string(),
+    /** Other code has left it, in a form that this one may not know. */
+    isOtherForm: z.boolean(),
+  }),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {
@@ -199,7 +202,7 @@ export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
   | ({ type: "morvint-code-went-back" } & CodeReturn)
-  | { type: "morvint-bring-entries-back"; isWanted: boolean }
+  | { type: "morvint-bring-entries-back"; isWanted: boolean; isOtherForm: boolean }
   | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }

@@ -66,17 +66,15 @@ export function showInputRequiredToast(
 }
 
 interface Notice {
-  title?: string | Phrase;
+  title: string | Phrase;
   description: string | Phrase;
   action?: ToastAction;
-  /** Until the user closes it, and once for the same description. */
-  stays?: boolean;
 }
 
 /** A plain notice that may offer one thing to do. */
-export function noticeToast({ title, description, action, stays }: Notice): void {
-  const show = (id: string | number) => (
-    <Toast title={title && String(title)} onClose={() => toast.dismiss(id)}>
+export function noticeToast({ title, description, action }: Notice): void {
+  toast.custom((id) => (
+    <Toast title={String(title)} onClose={() => toast.dismiss(id)}>
       <p className="text-2">{String(description)}</p>
       {action && (
         <Button
@@ -91,6 +89,5 @@ export function noticeToast({ title, description, action, stays }: Notice): void
         </Button>
       )}
     </Toast>
-  );
-  toast.custom(show, stays ? { id: String(description), duration: Infinity } : {});
+  ));
 }

@@ -15,8 +15,8 @@ test("the user is asked whether he wants the named entry back, until it is there
   const { screen } = await renderWithToasts(() => <Frame />);
   const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow!;
   const post = vi.spyOn(page, "postMessage");
-  const say = (isLacking: boolean, example = "") => {
-    const data = { type: "morvint-page-lacks-entries", isLacking, example };
+  const say = (isLacking: boolean, example = "", isOtherForm = false) => {
+    const data = { type: "morvint-page-lacks-entries", isLacking, example, isOtherForm };
     dispatchEvent(new MessageEvent("message", { source: page, data }));
   };
   const question = screen.getByRole("group");
@@ -28,10 +28,9 @@ test("the user is asked whether he wants the named entry back, until it is there
     );
   say(false);
   await expect.element(question).not.toBeInTheDocument();
-  say(true, "Anna Berg");
+  say(true, "Anna Berg", true);
+  await expect.element(screen.getByText(/two forms.* has “Anna Berg”/)).toBeInTheDocument();
   await screen.getByRole("button", { name: "No", exact: true }).click();
-  expect(post.mock.lastCall?.[0]).toEqual({ type: "morvint-bring-entries-back", isWanted: false });
-  const data = { type: "morvint-page-leaves-entries-out" };
-  dispatchEvent(new MessageEvent("message", { source: page, data }));
-  await expect.element(screen.getByText(/since then is left out/)).toBeInTheDocument();
+  const answer = { type: "morvint-bring-entries-back", isWanted: false, isOtherForm: true };
+  expect(post.mock.lastCall?.[0]).toEqual(answer);
 });

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef } from "react";
 import { toast } from "sonner";
-import { noticeToast, showInputRequiredToast } from "#ui/base/toasts/toasts.tsx";
+import { showInputRequiredToast } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 
-/** Asks the user whether he misses what code has replaced in the browser's storage, and tells what an undo leaves out. */
+/** Asks the user whether he misses what changed code, or an undo of it, has replaced in the browser's storage. */
 export function useLostEntries(): void {
   const { t } = useTranslator("home");
   const post = usePostToPreviewPage();
@@ -15,16 +15,16 @@ export function useLostEntries(): void {
   }, []);
   useEffect(() => close, [close]);
   usePreviewPageMessages({
-    "morvint-page-lacks-entries"({ isLacking, example }) {
+    "morvint-page-lacks-entries"({ isLacking, isOtherForm, example }) {
       close();
       if (!isLacking) return;
       question.current = showInputRequiredToast(
-        t("preview.page.entriesGone", { example }),
-        (answer) => post({ type: "morvint-bring-entries-back", isWanted: answer === "y" }),
+        t(isOtherForm ? "preview.page.entriesInOtherForm" : "preview.page.entriesGone", {
+          example,
+        }),
+        (answer) =>
+          post({ type: "morvint-bring-entries-back", isWanted: answer === "y", isOtherForm }),
       );
-    },
-    "morvint-page-leaves-entries-out"() {
-      noticeToast({ description: t("preview.page.entriesLeftOut"), stays: true });
     },
   });
 }

@@ -15,6 +15,11 @@ export interface KeptEntries {
   undoneSince?: number;
   /** What the undo has put in their place holds all of them, in a form that the code has read before. */
   isLeftWhole?: boolean;
+  /**
+   * They hold what the user has done, in a form that the code in the app may not know. He may have them instead of those
+   * that are there. That changes none of the others here.
+   */
+  isOffered?: boolean;
 }
 
 /** Those of each name, the oldest first. An undo of more than these is rare. */
@@ -37,8 +42,11 @@ export const changeKept = (change: (all: KeptEntries[]) => KeptEntries[]): Promi
     const waiting = readWaiting();
     const present = waiting.reduce((now, [kept, changedAt]) => addKept(now, kept, changedAt), all);
     const next = change(present).filter(
-      ({ key, value, by }, n, list) =>
-        value !== by && list.slice(n + 1).filter((one) => one.key === key).length < maxOfKey,
+      (kept, n, list) =>
+        kept.isOffered ||
+        (kept.value !== kept.by &&
+          list.slice(n + 1).filter((one) => one.key === kept.key && !one.isOffered).length <
+            maxOfKey),
     );
     if (JSON.stringify(next) !== JSON.stringify(all)) await cache.put(address, Response.json(next));
     if (waiting.length > 0)
@@ -57,7 +65,7 @@ export function noteReplaced(kept: KeptEntries, changedAt: number): Promise<void
 
 /** Adds what the page has replaced, once for each change of the code. */
 function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): KeptEntries[] {
-  const last = all.findLast(({ key, undoneSince }) => key === kept.key && !undoneSince);
+  const last = all.findLast((one) => one.key === kept.key && !one.undoneSince && !one.isOffered);
   if (!last || last.at < changedAt || (!last.value && kept.value)) return [...all, kept];
   const isAnswered = last.isSettled && last.by !== undefined && kept.by !== null;
   if (kept.by === undefined || (isAnswered && last.by !== kept.value)) return all;
@@ -67,8 +75,11 @@ function addKept(all: KeptEntries[], kept: KeptEntries, changedAt: number): Kept
 }
 
 /** Whether the user may miss them. */
-export const isMissing = ({ value, by, isSettled }: KeptEntries, current: string | null): boolean =>
-  !isSettled && losesEntries(value, by ?? "") && losesEntries(value, current ?? "");
+export const isMissing = (kept: KeptEntries, current: string | null): boolean =>
+  !kept.isSettled &&
+  !kept.isOffered &&
+  losesEntries(kept.value, kept.by ?? "") &&
+  losesEntries(kept.value, current ?? "");
 
 /**
  * What stood there before the page has replaced it, once or several times, with what the user has done since. That is

@@ -63,9 +63,14 @@ export function losesEntries(former: string, value: string): boolean {
 
 /** One of the entries that are gone, by its first words. */
 export function describeLost(former: string, value: string): string {
-  const known = new Set(entriesIn(value).map((entry) => JSON.stringify(entry)));
-  const lost = entriesIn(former).find((entry) => !known.has(JSON.stringify(entry)));
-  const fields = leavesIn(isRecord(lost) ? { ...lost, id: "" } : (lost ?? former));
+  const known = new Set(entriesIn(value).flatMap((entry) => [nameOf(entry), textOf(entry)]));
+  const lost = entriesIn(former).filter((entry) => !known.has(textOf(entry)));
+  // The others may be there in another form.
+  return nameOf(lost.find((entry) => !known.has(nameOf(entry))) ?? lost[0] ?? former);
+}
+
+function nameOf(entry: unknown): string {
+  const fields = leavesIn(isRecord(entry) ? { ...entry, id: "" } : entry);
   const hasWords = (field: unknown) => typeof field === "string" && /\p{L}{2}/u.test(field);
   const name: unknown = fields.find(hasWords) ?? fields.find(Boolean) ?? "";
   const text = String(name);

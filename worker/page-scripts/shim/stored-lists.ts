@@ -19,9 +19,6 @@ const followedName = "morvint-followed";
 /** In the storage of the session, before the name of what the user has told to bring back. */
 const wantedPrefix = "morvint-wanted:";
 
-/** In the storage of the session while the user has to be told that former code has only its own entries back. */
-const leftOutName = "morvint-left-out";
-
 /** Stands in the browser's storage for a moment, to tell the app's other windows. */
 const returnedName = "morvint-returned";
 
@@ -113,10 +110,11 @@ export function keepStoredLists(): void {
         else removeItem.call(localStorage, key);
       }),
     );
-    if (!isLeaving) return;
-    setItem.call(localStorage, returnedName, "");
-    removeItem.call(localStorage, returnedName);
-    leave();
+    if (isLeaving) {
+      setItem.call(localStorage, returnedName, "");
+      removeItem.call(localStorage, returnedName);
+      leave();
+    } else askLater();
   };
 
   const findMissing = (all: KeptEntries[]) =>
@@ -127,18 +125,19 @@ export function keepStoredLists(): void {
   const askLater = () => {
     clearTimeout(question);
     question = setTimeout(() => {
-      if (getItem.call(sessionStorage, leftOutName) !== null)
-        postToPanel({ type: "morvint-page-leaves-entries-out" });
-      removeItem.call(sessionStorage, leftOutName);
       void changeKept((all) => {
         const missing = findMissing(all);
         // Code that has just replaced again what came back would do so after each "Yes".
         const returnable = missing.filter(({ key }) => !lostAgain.has(key));
-        const [example = ""] = returnable.map(({ key, value }) =>
-          describeLost(value, getItem.call(localStorage, key) ?? ""),
-        );
-        const isLacking = returnable.length > 0;
-        postToPanel({ type: "morvint-page-lacks-entries", isLacking, example });
+        const [asked] = [...returnable, ...all.filter(({ isOffered }) => isOffered)];
+        postToPanel({
+          type: "morvint-page-lacks-entries",
+          isLacking: asked !== undefined,
+          isOtherForm: asked?.isOffered ?? false,
+          example: asked
+            ? describeLost(asked.value, getItem.call(localStorage, asked.key) ?? "")
+            : "",
+        });
         for (const [key, error] of lostAgain)
           if (missing.some((kept) => kept.key === key)) reportError(error);
         lostAgain.clear();
@@ -168,21 +167,40 @@ export function keepStoredLists(): void {
       return [...all.filter((kept) => !missing.includes(kept)), ...settled];
     });
 
-  /** Gives code that is there again the entries as it has left them, with what the user has done since. */
+  /** Those that the app had until then are offered from now on. */
+  const exchange = (isWanted: boolean) =>
+    giveBack((all, give) => {
+      const first = all.find(({ isOffered }) => isOffered);
+      const isAnswered = ({ isOffered, at }: KeptEntries) => isOffered && at === first?.at;
+      const rest = all.filter((kept) => !isAnswered(kept));
+      if (!isWanted) return rest;
+      const at = Date.now();
+      const former = all.filter(isAnswered).map(({ key, value }): KeptEntries => {
+        const current = getItem.call(localStorage, key) ?? "";
+        give(key, value);
+        return { key, value: current, at, isOffered: true };
+      });
+      return [...rest, ...former];
+    });
+
+  /**
+   * Gives code that is there again the entries as it has left them, with what the user has done since. If it may not
+   * understand that, he chooses between the two.
+   */
   const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) =>
     giveBack((all, give) => {
-      let rest = all;
+      let rest = [...all];
       for (const key of new Set(all.map((kept) => kept.key))) {
         const current = getItem.call(localStorage, key) ?? "";
-        const kept = all.filter((one) => one.key === key);
+        const kept = all.filter((one) => one.key === key && !one.isOffered);
         // Until now, the code had what the other one has left, and may have replaced that.
         const own = kept.filter(({ at }) => at >= returnedAt);
         const present = own[0]?.value ?? current;
-        const [undone = Infinity] = kept.flatMap((one, n) => (one.undoneSince === since ? n : []));
+        const undoneAt = kept.find((one) => one.undoneSince === since)?.at ?? Infinity;
         const former = kept.filter(
-          (one, n) =>
+          (one) =>
             one.at < returnedAt &&
-            (isRedo ? n >= undone : !one.undoneSince && one.at >= since) &&
+            (isRedo ? one.at >= undoneAt : !one.undoneSince && one.at >= since) &&
             // What the user has done since, both can read.
             (one.by !== undefined || !hasFormOf(one.value, present)),
         );
@@ -192,12 +210,16 @@ export function keepStoredLists(): void {
         const isLost = !own[0] && last.by === current && isMissing(last, current);
         const left = isLost ? last.value : present;
         const { value, isUnclear } = takeBack(former, left);
-        // The panel hears no page that is being replaced.
-        if (isUnclear) setItem.call(sessionStorage, leftOutName, "");
-        rest = rest.filter((one) => !former.includes(one) && !own.includes(one));
-        const undo = isRedo ? {} : { undoneSince: since, isLeftWhole: !isUnclear };
-        const record = { key, value: left, by: value, at: returnedAt - 1, ...undo };
-        if (!isLook) rest = [...rest, { ...record, isSettled: true }];
+        // What returns need not be offered.
+        const isBack = (one: KeptEntries) =>
+          one.isOffered && former.some((had) => had.key === one.key && had.value === one.value);
+        rest = rest.filter((one) => !former.includes(one) && !own.includes(one) && !isBack(one));
+        const record = { key, value: left, by: value, isSettled: true };
+        if (isRedo) rest.push({ ...record, at: since });
+        else if (!isLook)
+          rest.push({ ...record, at: returnedAt - 1, undoneSince: since, isLeftWhole: !isUnclear });
+        if (isUnclear && left !== value)
+          rest.push({ key, value: left, at: returnedAt, isOffered: true });
         give(key, value);
       }
       return rest;
@@ -205,7 +227,8 @@ export function keepStoredLists(): void {
 
   onPanelMessages({
     "morvint-code-went-back": (codeReturn) => void followCode(codeReturn),
-    "morvint-bring-entries-back": ({ isWanted }) => void answer(isWanted),
+    "morvint-bring-entries-back": ({ isWanted, isOtherForm }) =>
+      void (isOtherForm ? exchange : answer)(isWanted),
   });
 
   // React draws an update after the code that reloads the page, and would save over what that has put there.

@@ -352,8 +352,8 @@ export const preview = {
       "A link has led to a page that can't be shown inside the preview. Many sites allow it only in a tab of their own.",
     entriesGone:
       "Entries that you had saved in the app are gone, such as “{{example}}”. Do you want them back?",
-    entriesLeftOut:
-      "Your entries are as this code had left them, since it knows them in another form. What you have done in the app since then is left out, and returns when you go back to the other code.",
+    entriesInOtherForm:
+      "Your entries are kept in two forms, because the app's code has changed. The form that you don't see now has “{{example}}”. This code may not show it correctly. Do you want it instead? If not, you won't be asked again.",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:

@@ -352,8 +352,8 @@ export const preview: Translation<typeof english> = {
       "Un enlace ha llevado a una página que no se puede mostrar dentro de la vista previa. Muchos sitios solo lo permiten en una pestaña propia.",
     entriesGone:
       "Han desaparecido datos que habías guardado en la aplicación, como «{{example}}». ¿Quieres recuperarlos?",
-    entriesLeftOut:
-      "Tus datos están como los dejó este código, que los guarda de otra forma. Lo que has hecho en la aplicación desde entonces no está, y vuelve si regresas al otro código.",
+    entriesInOtherForm:
+      "Tus datos están guardados de dos formas, porque el código de la aplicación ha cambiado. La que no ves ahora contiene «{{example}}». Es posible que este código no la muestre bien. ¿Quieres verla en lugar de la actual? Si no, no se te volverá a preguntar.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:

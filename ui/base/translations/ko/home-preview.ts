@@ -341,8 +341,8 @@ export const preview: Translation<typeof english> = {
     linkLedNowhere:
       "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
     entriesGone: "앱에 저장해 둔 항목이 사라졌습니다(예: “{{example}}”). 되돌릴까요?",
-    entriesLeftOut:
-      "이 코드는 항목을 다른 형식으로 저장하므로, 항목이 이 코드를 마지막으로 썼을 때의 상태로 돌아왔습니다. 그 후에 앱에서 한 작업은 빠져 있으며, 다른 코드로 돌아가면 다시 나타납니다.",
+    entriesInOtherForm:
+      "앱의 코드가 바뀌어 항목이 두 가지 형식으로 보관되어 있습니다. 지금 보이지 않는 쪽에는 “{{example}}” 항목이 있습니다. 이 코드는 그 형식을 제대로 표시하지 못할 수 있습니다. 지금 항목 대신 그쪽을 사용할까요? 사용하지 않으면 다시 묻지 않습니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",

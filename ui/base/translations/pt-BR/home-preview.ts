@@ -350,8 +350,8 @@ export const preview: Translation<typeof english> = {
       "Um link levou a uma página que não pode ser exibida dentro da prévia. Muitos sites só permitem isso em uma aba própria.",
     entriesGone:
       "Registros que você havia salvado no aplicativo sumiram, como “{{example}}”. Quer recuperá-los?",
-    entriesLeftOut:
-      "Seus registros estão como este código os deixou, pois ele os guarda de outra forma. O que você fez no aplicativo desde então ficou de fora e volta se você retornar ao outro código.",
+    entriesInOtherForm:
+      "Seus registros estão guardados em duas formas, porque o código do aplicativo mudou. A que você não vê agora contém “{{example}}”. Talvez este código não a mostre corretamente. Quer vê-la no lugar da atual? Se não, a pergunta não será feita de novo.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",

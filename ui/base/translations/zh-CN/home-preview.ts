@@ -335,8 +335,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "页面已重新加载。",
     linkLedNowhere: "链接指向了无法在预览中显示的页面。许多网站只允许在单独的标签页中打开。",
     entriesGone: "您之前保存在应用中的内容不见了，例如“{{example}}”。要恢复吗？",
-    entriesLeftOut:
-      "此代码以另一种形式保存内容，因此应用中的内容恢复成了使用此代码时的样子，不包括您此后所做的更改。回到另一份代码时，这些更改会重新出现。",
+    entriesInOtherForm:
+      "由于应用的代码已更改，您的内容以两种形式保存。您现在看不到的那一份包含“{{example}}”。此代码可能无法正确显示它。要改用那一份吗？如果不要，将不再询问。",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
     serverAnsweredError: "应用的服务器返回了错误（{{status}}），而不是页面。",
