@@ -29,10 +29,6 @@ export interface EntryChange {
   after: EntryState | null;
   /** Somebody else may have saved the file while a command ran. */
   isDoubtful?: true;
-  /** But the command is likely to have done it, unless somebody else was at work in the file around it, too. */
-  isLikelyOwn?: true;
-  /** The file had been saved a moment before the command. */
-  isFresh?: true;
   /** The change came with commits that others had made, as by a pull or a checkout, and goes with them. */
   isMoved?: true;
   /** The change has brought a conflict: what resolves that goes with those commits, too. */

@@ -22,6 +22,7 @@ import {
   foldersAbove,
   isFile,
   isFolder,
+  isSameEntry,
   keepEntries,
   statusOf,
   wasSavedSince,
@@ -62,7 +63,7 @@ interface Step extends RecordPlace {
   before: EntryStates;
   /** Where git was, if any file may change. */
   position: Position | null;
-  /** Files that were saved a moment before. */
+  /** Files that somebody else had saved a moment before. */
   fresh?: ReadonlySet<string>;
 }
 
@@ -212,15 +213,21 @@ async function beginStep(place: RecordPlace, places: readonly string[]): Promise
   const mustKeepAll = places !== wholeProject;
   const before = await keepEntries(folder, places, { mustKeepAll, withCaches });
   const position = places === wholeProject ? await readPosition(folder).catch(() => null) : null;
-  const fresh = new Set<string>();
-  if (places === wholeProject)
-    for (const path of before.keys())
-      if (wasSavedSince(folder, path, Date.now() - freshMs)) fresh.add(path);
+  const fresh = places === wholeProject ? await listFresh(place, before) : undefined;
   const step = { ...place, places, before, position, fresh, file: nextFile(record) };
   await beginRecord(record);
   unfinished.add(step.file);
   await store(step.file, { folder, places, withCaches, position, before: [...before] });
   return step;
+}
+
+async function listFresh({ folder, record }: RecordPlace, states: EntryStates) {
+  const since = Date.now() - freshMs;
+  const fresh = new Set([...states.keys()].filter((path) => wasSavedSince(folder, path, since)));
+  const changes = fresh.size > 0 ? await readRecord(record).catch(() => null) : null;
+  for (const { path, after, isDoubtful } of changes ?? [])
+    if (!isDoubtful && isSameEntry(after, states.get(path) ?? null)) fresh.delete(path);
+  return fresh;
 }
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
@@ -302,9 +309,8 @@ async function markDoubtful(
   );
   const results = await listResults(folder, changes, output);
   for (const change of found.filter(({ path }) => !results.has(path))) {
-    change.isDoubtful = true;
-    if (isLikelyOwn && !(isLong && isOpenInOffice(folder, change.path))) change.isLikelyOwn = true;
-    if (fresh?.has(change.path)) change.isFresh = true;
+    const isOpen = fresh?.has(change.path) || (isLong && isOpenInOffice(folder, change.path));
+    if (!isLikelyOwn || isOpen) change.isDoubtful = true;
   }
 }
 

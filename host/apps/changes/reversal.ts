@@ -53,7 +53,7 @@ const isAlike = (a: EntryState | null, b: EntryState | null) =>
  * Changes of one entry that nobody else has come between count as one. So lines that were written and removed
  * again, as to look for a fault, touch nothing that was changed there since.
  */
-export function joinChanges(changes: readonly EntryChange[]): EntryChange[] {
+function joinChanges(changes: readonly EntryChange[]): EntryChange[] {
   const joined: EntryChange[] = [];
   const last = new Map<string, EntryChange>();
   for (const change of changes) {

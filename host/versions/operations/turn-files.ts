@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
-import { type EntryChange, isSameEntry, keepEntries } from "#host/apps/changes/entries.ts";
+import { type EntryChange, isSameEntry } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
-import { carryOut, joinChanges, planReversal } from "#host/apps/changes/reversal.ts";
+import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
@@ -113,27 +113,12 @@ export async function findReplacedFiles(path: string, undoable: Undoable) {
  * formatter has gone over it. Apart from them, the user may have been at work there.
  */
 async function listDoubtful(path: string, changes: EntryChange[]): Promise<string[]> {
-  const shared = await listShared(path, changes);
-  const isDoubtful = (change: EntryChange) =>
-    change.isDoubtful && (!change.isLikelyOwn || shared.has(change.path));
-  const doubtful = new Set(changes.filter(isDoubtful).map((change) => change.path));
+  const doubtful = new Set(changes.flatMap((change) => (change.isDoubtful ? change.path : [])));
   const own = changes.filter((change) => !change.isDoubtful && doubtful.has(change.path));
   const { overlapping } = await planReversal(path, own);
   return [...doubtful].filter(
     (file) => !overlapping.includes(file) && existsSync(join(path, file)),
   );
-}
-
-/** Of the files that commands have likely changed, those that somebody else has changed before, between or after. */
-async function listShared(path: string, changes: EntryChange[]): Promise<Set<string>> {
-  const files = new Set(changes.flatMap((change) => (change.isLikelyOwn ? change.path : [])));
-  const states = await keepEntries(path, [...files], { mustKeepAll: false });
-  const found = joinChanges(changes).filter(
-    (change) =>
-      files.has(change.path) &&
-      (change.isFresh || !isSameEntry(change.after, states.get(change.path) ?? null)),
-  );
-  return new Set(found.map((change) => change.path));
 }
 
 export interface FileChoices {

@@ -868,8 +868,11 @@ test.each([
 ])(
   "of what %s has changed, only what is open elsewhere is asked about",
   async (_, script, open) => {
-    const files = { "a.txt": "a\n", "in-office.txt": "a\n", "typed.txt": "a\n" };
-    const { app, chat, read, send } = await setUp({ ...files, ".~lock.in-office.txt#": "Ada" });
+    const files = { "a.txt": "a\n\n\nend\n", "in-office.txt": "a\n", "typed.txt": "a\n" };
+    const { app, chat, preview, read, send } = await setUp({
+      ...files,
+      ".~lock.in-office.txt#": "Ada",
+    });
     writeSettings({ agentToolConsents: { execute_command: "always" } });
     for (const [file, minutes] of [
       ["a.txt", -1],
@@ -879,15 +882,19 @@ test.each([
       const time = new Date(Date.now() + minutes * 60_000);
       utimesSync(join(app.folder, file), time, time);
     }
-    model.reply({ tools: { execute_command: { command: "sh", args: ["-c", script] } } }, "Done.");
+    const run = (command: string, ...args: string[]) => ({
+      tools: { execute_command: { command, args } },
+    });
+    model.reply(run("sed", "-i", "s/end/END/", "a.txt"), run("sh", "-c", script), "Done.");
     await send("Shout", "local-agent");
     const answer = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
     const find = () =>
       host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...answer });
-    expect(read("a.txt")).toBe("b\n");
+    expect(read("a.txt")).toBe("b\n\n\nEND\n");
+    app.write({ "a.txt": "b\ntyped since\n\n\nEND\n" });
     expect(await find()).toMatchObject({ files: [], doubtful: open });
-    app.write({ "a.txt": "b\ntyped since\n" });
-    expect(await find()).toMatchObject({ files: [], doubtful: ["a.txt", ...open] });
+    await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
+    expect(read("a.txt")).toBe("a\ntyped since\n\n\nend\n");
   },
 );
 

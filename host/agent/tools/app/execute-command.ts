@@ -123,9 +123,9 @@ const installsByNpm =
   /^npm (?:i|install|add)(?: (?:--save(?:-dev)?|-D|--legacy-peer-deps|[^\s-]\S*))*$/;
 const changesPackages =
   /^(?:npm|pnpm|yarn|bun) (?:.* )?(?:i|install|add|remove|rm|uninstall|up|update|upgrade|audit|dedupe|pkg|version|init)(?: |$)/;
-/** Whoever tests, builds, checks, publishes or waits changes none of the files that people write. */
+/** Whoever tests, builds, checks, installs, publishes or waits changes none of the files that people write. */
 const leavesFiles =
-  /\b(?:test|vitest|jest|pytest|playwright|e2e|build|lint|eslint|tsc|check|typecheck|ci|deploy|publish|git push|start|serve|sleep|curl|ssh)\b/;
+  /\b(?:test|vitest|jest|mocha|cypress|pytest|rspec|phpunit|playwright|e2e|build|lint|eslint|tsc|check|typecheck|ci|pip3? install|docker|deploy|publish|git push|rsync|scp|start|serve|sleep|curl|ssh)\b/;
 /** Unless told to, as by `--fix` or, for the snapshots of tests, `-u`. */
 const mendsFiles = /[\s:-](?:fix|write|update)\b|\s-u\b/;
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
