@@ -83,6 +83,22 @@ test.each([
   expect(followedFrom([anna, ben], by, current)).toEqual({ value: returned, isUnclear: false });
 });
 
+const milk = { name: "Milk", days: [0, 0, 0] };
+const [bread, tea] = [
+  { ...milk, name: "Bread" },
+  { ...milk, name: "Tea" },
+];
+const withShop = (entry: object) => ({ ...entry, shop: "" });
+
+test.each([
+  ["added", [milk, bread, tea], [milk, bread, { ...tea, shop: "" }]],
+  ["removed", [bread], [bread]],
+  ["changed", [milk, { ...bread, days: [0, 2, 0] }], [milk, { ...bread, days: [0, 2, 0] }]],
+])("an entry without an id that is %s is so in the former form, too", (_, current, returned) => {
+  const by = [milk, bread].map(withShop);
+  expect(followedFrom([milk, bread], by, current.map(withShop)).value).toEqual(returned);
+});
+
 test("what is entered in one of two lists stays there, however long the other one is", () => {
   const former = { clients: [anna, ben], orders: [{ id: 1, total: 5 }] };
   const current = { clients: [], orders: [{ id: 1, total: 9 }] };
@@ -102,6 +118,13 @@ test.each([
   ["a list that has moved", { list: [anna, ben] }, { list: [anna, ben, emil] }],
 ])("it is unclear what the former code makes of %s", (_, by, current) => {
   expect(followedFrom([anna, ben], by, current).isUnclear).toBe(true);
+});
+
+test("so it is of amounts in cents where the entries have no ids", () => {
+  const [old, by, current] = [[anna], [inCents(anna)], [anna, ben].map(inCents)].map((entries) =>
+    entries.map(({ name, price }) => ({ name, price })),
+  );
+  expect(followedFrom(old, by, current).isUnclear).toBe(true);
 });
 
 test.each([

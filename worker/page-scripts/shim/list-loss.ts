@@ -85,6 +85,37 @@ const textOf = (value: unknown) => JSON.stringify(value);
 
 const idOf = (entry: unknown) => textOf(isRecord(entry) && "id" in entry ? entry.id : entry);
 
+const areNameless = (...entries: unknown[]) =>
+  !entries.some((entry) => isRecord(entry) && "id" in entry);
+
+/** Whether code may have made the other entry of the first. */
+const isSameThing = (entry: unknown, other: unknown) =>
+  isRecord(entry) &&
+  isRecord(other) &&
+  !("id" in entry && "id" in other) &&
+  nameOf(entry) === nameOf(other);
+
+/**
+ * Where the entries are in another list, by their ids or else their texts; -1 for none. Small models write lists without
+ * ids: there an entry that has changed is at the same place.
+ */
+function findPlaces(
+  entries: unknown[],
+  list: unknown[],
+  isChanged: (entry: unknown, other: unknown) => boolean,
+): number[] {
+  const ids = list.map(idOf);
+  const free = new Set(ids.keys());
+  const take = (place = -1) => (free.delete(place) ? place : -1);
+  const places = entries.map((entry, at) => (ids[at] === idOf(entry) ? take(at) : -1));
+  const others = Map.groupBy(free, (place) => ids[place]);
+  const find = (entry: unknown) => take(others.get(idOf(entry))?.shift());
+  const moved = entries.map((entry, at) => (places[at]! < 0 ? find(entry) : places[at]!));
+  return moved.map((place, at) =>
+    place < 0 && free.has(at) && isChanged(entries[at], list[at]) ? take(at) : place,
+  );
+}
+
 const numberOf = (entry: unknown) =>
   isRecord(entry) && "id" in entry && typeof entry.id === "number" ? entry.id : 0;
 
@@ -160,22 +191,25 @@ export function followChanges(former: string, by: string | null, current: string
   }
 
   function followList(old: unknown[], made: unknown[], now: unknown[]): unknown[] {
-    const [before, after] = [made, now].map(
-      (list) => new Map(list.map((entry) => [idOf(entry), entry])),
-    );
-    const own = new Map(old.map((entry) => [idOf(entry), textOf(entry)]));
-    const added = now.filter(
-      (entry) => !before!.has(idOf(entry)) && own.get(idOf(entry)) !== textOf(entry),
-    );
-    const known = old.filter((entry) => before!.has(idOf(entry)));
+    const [before, after] = [
+      findPlaces(old, made, isSameThing),
+      findPlaces(now, made, areNameless),
+    ];
+    const present = new Map(after.map((place, at) => [place, now[at]]));
+    const own = new Set(old.filter((_, at) => before[at]! < 0).map(textOf));
+    const added = now.filter((entry, at) => {
+      const place = after[at]!;
+      const isOfCode = idOf(entry) === idOf(made[place]) || before.includes(place);
+      return !(place >= 0 && isOfCode) && !own.has(textOf(entry));
+    });
     // Code also corrects single entries, such as those of yesterday. A new form is one of all.
-    const isNewForm =
-      known.length > 0 && !known.some((entry) => keepsFields(entry, before!.get(idOf(entry))));
+    const known = before.flatMap((place, at) =>
+      place < 0 ? [] : keepsFields(old[at], made[place]),
+    );
+    const isNewForm = known.length > 0 && !known.includes(true);
     if (isNewForm || !added.every(readerOf(old))) isUnclear = true;
-    const kept = old.map((entry) =>
-      before!.has(idOf(entry))
-        ? follow(entry, before!.get(idOf(entry)), after!.get(idOf(entry)))
-        : entry,
+    const kept = old.map((entry, at) =>
+      before[at]! < 0 ? entry : follow(entry, made[before[at]!], present.get(before[at]!)),
     );
     return [...kept.filter((entry) => entry !== undefined), ...numberAnew(added, old)];
   }
