@@ -154,7 +154,9 @@ export const createSpreadsheetTool = defineCreateTool(format, {
       .optional()
       .describe("Map of placeholder -> replacement text when using a template."),
     ...colorFields,
-    title: optionalText.describe("Workbook / sheet title."),
+    title: optionalText.describe(
+      'Title above a single sheet. Each of several takes its own "title", in "sheets".',
+    ),
     csv: optionalText.describe(
       'CSV data, or the path of a CSV file, also "attachments:<name>": take that for a long table. The lines of a file keep their numbers, also blank ones.',
     ),

@@ -253,6 +253,9 @@ describe("workbooks", () => {
       "",
     ]);
     expect(describeUnshownCells({ sheets }, tree)).toBe('It does not show "Lost".');
+    expect(describeUnshownCells({ title: "Staff 2026", sheets }, tree)).toMatch(
+      /^No sheet shows the title "Staff 2026".+\nIt does not show "Lost"\.$/,
+    );
     const withCharts = (charts: object[]) => ({ sheets: [{ name: "A", headers, charts }] });
     expect(describeUnshownCells(withCharts([]), tree)).toBe("");
     expect(describeUnshownCells(withCharts([{ type: "bar", dataRange: "A1:B3" }]), tree)).toBe(

@@ -103,16 +103,22 @@ export function buildXlsxFromToolInput(
 
 /** For the model: which of its texts the workbook has no place for. Empty when it shows all. */
 export function describeUnshownCells(
-  { sheets, worksheets, records, data }: WorkbookInput,
+  { title, sheets, worksheets, records, data }: WorkbookInput,
   tree: WorkbookTree,
 ): string {
-  const shown = tree.worksheets.flatMap(({ name, rows }) => [name, ...collectOfficeText(rows)]);
-  return describeMissing([sheets, worksheets, records, data], shown.join(""), {
+  const shown = tree.worksheets
+    .flatMap(({ name, rows }) => [name, ...collectOfficeText(rows)])
+    .join("");
+  const missing = describeMissing([sheets, worksheets, records, data], shown, {
     name: "It",
     isOther: (key, value) => key === "csv" || isWorksheetTree(value),
     // Formulas, amounts and dates are stored in another way.
     linesOf: (text) => (/^=|\p{Nd}/u.test(text) ? [] : [text]),
   });
+  if (!title || shown.includes(title)) return missing;
+  // Formulas that count the rows of a title would read two rows too far down.
+  const note = `No sheet shows the title ${JSON.stringify(title)}: each of several takes its own. Without one, its header is in row 1, and formulas have to count from there.`;
+  return [note, missing].filter(Boolean).join("\n");
 }
 
 function isWorksheetTree(spec: unknown): spec is Worksheet {

@@ -182,6 +182,22 @@ test("a price in another currency shows it, and one converted to it does not sho
   ]);
 });
 
+test("the amounts of a new row are in the currency that it names, like others in the column", async () => {
+  const headers = ["Currency", "Bottles", "Price", "Amount", "Duty"];
+  const rows = [
+    ["EUR", 2, "11.40 €", "=B2*C2", "900 ֏"],
+    ["GBP", 3, "£9.75", "=B3*C3", "800 ֏"],
+  ];
+  const old = buildXlsxFromToolInput({ sheets: [{ headers, rows }] });
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(await generateOfficeWorkbook(old)), [
+    { after_row: 3, cells: ["EUR", 4, 11.5, null, 700] },
+  ]);
+  expect(officeTreeToText(tree).split("\n").slice(3)).toEqual([
+    "A3: GBP | B3: 3 | C3: 9.75 £ | D3: =B3*C3 -> 29.25 £ | E3: 800 ֏",
+    "A4: EUR | B4: 4 | C4: 11.5 € | D4: =B4*C4 -> 46 € | E4: 700 ֏",
+  ]);
+});
+
 test.each([
   ["£3.95", "£#,##0.00"],
   ["$3.95", "#,##0.00"],

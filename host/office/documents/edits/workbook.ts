@@ -36,6 +36,8 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { currencySigns, plainSign } from "#bridge/shared/office/currencies.ts";
+import { areOthers, currenciesOf } from "#bridge/shared/office/currency-names.ts";
 import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
@@ -327,6 +329,20 @@ function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
   return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
 }
 
+/**
+ * Where invoices are in several currencies, a new one in euros may stand below one in dollars. Its amounts look like
+ * the others in euros.
+ */
+function inCurrency(cell: SheetCell, named: string[], grid: Grid, col: number): SheetCell {
+  const shown = currenciesOf(cell.style?.numberFormat);
+  if (!areOthers(shown, named)) return cell;
+  const formats = new Set(grid.map((cells) => cells[col]?.style?.numberFormat));
+  const numberFormat = [...formats].find((code) =>
+    currenciesOf(code).some((each) => named.includes(each)),
+  );
+  return numberFormat ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
+}
+
 /** A cell that is left out goes on with the formula above it, or below a header with the one that stood there. */
 function insertRow(
   computed: ComputedWorkbook,
@@ -356,7 +372,9 @@ function insertRow(
   const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins }, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
-  const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
+  const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
+  const placed = (grid[row] ?? []).flatMap((inserted, col): PlacedCell[] => {
+    const cell = inCurrency(inserted, currencies, sheet.grid, col);
     const at = { row, col };
     const write = (value: Value) =>
       changeCell(

@@ -85,7 +85,10 @@ test.each([
   ["is-IS", "Upphæð;x\n€ 3.000;1\n£ 20,50;2\n", "€ 3.100,50", "€ 3.100,50"],
   ["is-IS", "Amount,x\n€3000.00,1\n£20.50,2\n", "€ 3.100,50", "€ 3100.50"],
   ["en-US", "Amount,x\n€3000.00,1\n£20.50,2\n", "€3,100.50", '"€3,100.50"'],
-])("in %s, %j counts a typed amount in another currency", (country, text, typed, written) => {
+  // With the sign that stands in the file.
+  ["hy-AM", "Rate,x\n383.05,1\n20.50,2\n", "3100.50", "3100.50"],
+  ["hy-AM", "Rate,x\n€383.05,1\n20.50,2\n", "€3100.50", "€3100.50"],
+])("in %s, %j counts a typed %s as when it is read again", (country, text, typed, written) => {
   const { locale } = userForms;
   setUserCountry(country);
   onTestFinished(() => setUserCountry(locale));

@@ -141,15 +141,22 @@ function toCell(
   return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
 
-/** An amount in another currency is a number when the file is read again, so each total counts it from the start. */
+/**
+ * An amount in another currency, and a number with the decimal sign of the file, are numbers when the file is read
+ * again, so each total counts them from the start.
+ */
 export function readTypedAmount(
-  text: string,
+  typed: string,
   { forms }: CsvDialect,
-): Pick<SheetCell, "loaded"> | undefined {
+): Pick<SheetCell, "text" | "loaded"> {
+  const isOfFile =
+    typeof readForeign(typed, userForms).value === "string" &&
+    typeof readForeign(typed, forms).value === "number";
+  const text = isOfFile ? asUserWrites(typed, forms) : typed;
   const { value } = readForeign(text, userForms);
-  if (typeof value !== "number" || readTypedCell(text).value === value) return undefined;
+  if (typeof value !== "number" || readTypedCell(text).value === value) return { text };
   const written = forms === userForms ? text : withSign(text, userForms, forms);
-  return { loaded: { text, record: { value }, written } };
+  return { text, loaded: { text, record: { value }, written } };
 }
 
 /** The lines of files, by the rows that they became. An edited row is another one. */

@@ -48,7 +48,7 @@ interface SpreadsheetOptions {
   allowMultipleSheets: boolean;
   allowFormatting: boolean;
   /** What the kind of file reads in a typed text that is no value to spreadsheet programs. */
-  readTyped?: (text: string) => Pick<SheetCell, "loaded"> | undefined;
+  readTyped?: (text: string) => Pick<SheetCell, "text" | "loaded">;
   /** In pixels, by the ids of the sheets. */
   columnWidths?: Record<string, readonly number[]>;
   onSave: (workbook: Workbook, values: WorkbookValues) => Promise<unknown>;
