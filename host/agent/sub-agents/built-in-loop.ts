@@ -1,6 +1,11 @@
 import { isStepCount, type StepResult, streamText } from "ai";
 import { isRecord } from "#bridge/shared/json.ts";
-import { type EndedCall, hasChanged, listFailedChanges } from "#host/chat/stream/failed-changes.ts";
+import {
+  type EndedCall,
+  hasChanged,
+  listFailedChanges,
+  nothingDone,
+} from "#host/chat/stream/failed-changes.ts";
 import { hasWrittenCall } from "#host/chat/stream/written-call.ts";
 import {
   describeEarlyEnd,
@@ -99,15 +104,11 @@ function judge(
   report: string,
 ): Pick<SubtaskResult, "status" | "notes"> | undefined {
   const failed = listFailedChanges(calls);
-  if (failed.length === 0 && !hasWrittenCall(report)) return undefined;
-  const undone =
-    failed.length > 0
-      ? ["These calls have failed, so nothing of them was done:", ...failed]
-      : ["The report has the call of a tool that is only text, so nothing of it was done."];
-  const advice = "Unless the sub-agent has done it in another way, do it or tell the user.";
+  if (hasWrittenCall(report)) failed.push("a call that is only text in the report");
+  if (failed.length === 0) return undefined;
   return {
     status: calls.some(hasChanged) ? "partial" : "blocked",
-    notes: [...undone, advice].join("\n\n"),
+    notes: `${nothingDone} ${failed.join("; ")}`,
   };
 }
 

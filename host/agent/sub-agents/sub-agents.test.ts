@@ -241,6 +241,17 @@ test.each([
   });
 });
 
+test("what the sub-agents of a graph have not done is in its report", async () => {
+  const { callForJson } = open();
+  model.reply(edit("const b"), "All is done.");
+  expect(
+    await callForJson("plan_task_graph", { subtasks: [{ id: "a", goal: "x" }] }),
+  ).toMatchObject({
+    status: "partial",
+    outputs: { a: expect.stringMatching(/^All is done\..*nothing of them was done.*const b/s) },
+  });
+});
+
 test.each([
   ["enableSandboxScriptExecution", "execute_sandbox_script"],
   ["enableCodeExplorer", "explore_code"],

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { roundUsd } from "./model-prices.ts";
 import type { SubAgentRequest } from "./request.ts";
+import { joinTexts } from "./subtask.ts";
 
 export interface TaskGraphSubtask {
   id?: string;
@@ -26,6 +27,7 @@ const envelopeSchema = z.object({
   taskId: text,
   status: z.enum(["complete", "partial", "blocked"]).catch("complete"),
   outputs: z.object({ result: text, error: text }).catch({}),
+  notes: z.string().catch(""),
   actionsTaken: z.array(z.unknown()).catch([]),
   inputTokens: figure,
   outputTokens: figure,
@@ -99,11 +101,14 @@ function skipEnvelope(id: string, blocker: string): string {
 }
 
 function readEnvelope(envelope: string) {
-  const { outputs, actionsTaken, ...fields } =
+  const { outputs, notes, actionsTaken, ...fields } =
     envelopeSchema.safeParse(parseJson(envelope)).data ?? envelopeSchema.parse({});
   const done = actionsTaken.length > 0 ? `\nAlready done: ${JSON.stringify(actionsTaken)}` : "";
   const error = outputs.error === undefined ? undefined : `ERROR: ${outputs.error}${done}`;
-  return { ...fields, output: outputs.result ?? error ?? envelope };
+  const { result } = outputs;
+  // The notes say what was not done, which a result may hide.
+  const report = result && fields.status !== "complete" ? joinTexts([result, notes]) : result;
+  return { ...fields, output: report ?? error ?? envelope };
 }
 
 function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string {

@@ -11,25 +11,36 @@ export interface EndedCall extends Pick<ResultStep, "tool" | "output" | "failure
 const changes =
   /^(?:write|create|edit|search_replace|delete|rename|copy|add_dependency|git_restore|exit_plan)/;
 
+/** The report of a sub-agent has this in front of its own calls. */
+export const nothingDone = "These calls have failed, so nothing of them was done:";
+const delegates = /^(?:spawn_subagent|plan_task_graph)$/;
+
 const maxLength = 300;
 
-const placeOf = ({ input }: EndedCall) => toFileKey(input.file_path ?? input.filename);
+const placeOf = ({ tool, input }: EndedCall) =>
+  delegates.test(tool) ? "sub-agents" : toFileKey(input.file_path ?? input.filename);
 
-export const hasChanged = ({ tool, failure }: EndedCall) => !failure && changes.test(tool);
+export const hasChanged = ({ tool, output, failure }: EndedCall) =>
+  !failure && (changes.test(tool) || (delegates.test(tool) && !output.includes(nothingDone)));
+
+const hasFailed = ({ tool, output, failure }: EndedCall) =>
+  delegates.test(tool) ? output.includes(nothingDone) : failure === "failed" && changes.test(tool);
 
 /** The calls that have failed to change something, and after which the model has not managed to. */
 export function listFailedChanges(calls: readonly EndedCall[]): string[] {
   return calls
     .filter(
       (call) =>
-        call.failure === "failed" &&
-        changes.test(call.tool) &&
+        hasFailed(call) &&
         !calls.some(
           (later) =>
             hasChanged(later) && placeOf(later) === placeOf(call) && later.begin > call.end,
         ),
     )
-    .map(({ tool, output }) => `${tool}: ${output.slice(0, maxLength).toWellFormed()}`);
+    .map(({ tool, output }) => {
+      const reason = output.split(nothingDone).at(-1)!.trim();
+      return `${tool}: ${reason.slice(0, maxLength).toWellFormed()}`;
+    });
 }
 
 export function readEndedCalls(answer: string): EndedCall[] {

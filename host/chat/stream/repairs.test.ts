@@ -464,6 +464,20 @@ test("a change whose tool has failed is asked for, unless the model has made it 
   expect(await chat.answer()).toMatch(/Done\.$/);
 });
 
+test("a change that a sub-agent has not managed is asked for, unless another one has", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  const spawn = { tools: { spawn_subagent: { description: "Write 1" } } };
+  const edit = (search: string) => ({
+    tools: { search_replace: { file_path: "a.ts", search, replace: "1" } },
+  });
+  model.reply(spawn, edit("no such line"), "It is written.", "It is written.");
+  model.reply(spawn, edit("one"), "It is written.", "Now it is.");
+  await chat.send("Write", { requestedChatMode: "local-agent" });
+  expect(sentText(-3)).toMatch(/have failed.*spawn_subagent: search_replace.*no such line/s);
+  expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
+  expect(model.requests).toHaveLength(8);
+});
+
 test("a model that shows code, and then a call as text, is asked for the call", async () => {
   const { app, chat } = await openChat();
   const input = { file_path: "src/a.ts", content: "export const price = 7000;\n" };

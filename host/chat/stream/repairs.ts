@@ -29,7 +29,7 @@ import {
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
 import { parseSecurityFindings } from "../security/findings.ts";
-import { listFailedChanges, readEndedCalls } from "./failed-changes.ts";
+import { listFailedChanges, nothingDone, readEndedCalls } from "./failed-changes.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import { showsUnwrittenCode } from "./shown-code.ts";
 import { isSecurityReviewPrompt, onlyReads } from "./system-prompt.ts";
@@ -318,7 +318,7 @@ const askForFailed: Repair = async (answering, end) => {
   if (failed.length === 0) return end;
   logger.warn(`Asking about ${failed.length} changes that have failed`);
   const instruction = [
-    "These calls have failed, so nothing of them was done:",
+    nothingDone,
     ...failed,
     howToRepeat(turn),
     "Tell the user what stays undone. If your answer says so already, or you have done it in another way, answer only with the word: complete.",
