@@ -292,26 +292,28 @@ async function storeChanges(
   else await rm(file, { force: true });
 }
 
-/** Marks what somebody else may have saved while the command ran. */
+/**
+ * Marks what somebody else may have saved while the command ran: files that he had saved just before, too, and, if it
+ * took long, those that he has open or that such a command leaves alone.
+ */
 async function markDoubtful(
   { folder, command, fresh }: Pick<Step, "folder" | "command" | "fresh">,
   changes: EntryChange[],
   isLong: boolean,
 ): Promise<void> {
   const { words = "", output = "", isToChangeFiles } = command ?? {};
-  const isLikelyOwn = !isLong || isToChangeFiles === true;
   const isOwn = ({ path, before }: EntryChange) =>
     words.includes(basename(path)) ||
     isReport(path) ||
-    (!before && (isLikelyOwn || output.includes(basename(path))));
+    (!before && output.includes(basename(path)));
   const found = changes.filter(
     (change) => isFile(change.after) && !change.isMoved && !isOwn(change),
   );
   const results = await listResults(folder, changes, output);
-  for (const change of found.filter(({ path }) => !results.has(path))) {
-    const isOpen = fresh?.has(change.path) || (isLong && isOpenInOffice(folder, change.path));
-    if (!isLikelyOwn || isOpen) change.isDoubtful = true;
-  }
+  const isAnothers = ({ path }: EntryChange) =>
+    fresh?.has(path) || (isLong && (!isToChangeFiles || isOpenInOffice(folder, path)));
+  for (const change of found)
+    if (!results.has(change.path) && isAnothers(change)) change.isDoubtful = true;
 }
 
 /** Office programs mark what somebody has open by a file beside it. Word leaves out the first letters of a long name. */

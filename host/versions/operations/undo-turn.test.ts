@@ -862,8 +862,8 @@ test.each([
   ["a script", "sed -i s/a/b/ *.txt", ["typed.txt"]],
   [
     "a formatter that takes its time",
-    "echo --write; sed -i s/a/b/ *.txt; sleep 2.1",
-    ["in-office.txt", "typed.txt"],
+    "echo --write; sed -i s/a/b/ *.txt; echo a > 'new'.txt; sleep 2.1",
+    ["in-office.txt", "typed.txt", "new.txt"],
   ],
 ])(
   "of what %s has changed, only what is open elsewhere is asked about",
@@ -872,6 +872,7 @@ test.each([
     const { app, chat, preview, read, send } = await setUp({
       ...files,
       ".~lock.in-office.txt#": "Ada",
+      ".~lock.new.txt#": "Ada",
     });
     writeSettings({ agentToolConsents: { execute_command: "always" } });
     for (const [file, minutes] of [
