@@ -579,6 +579,8 @@ test("what another window of the app has saved stays when the page saves what it
   await page.evaluate(save(["Anna"]));
   await saveInOther("Anna", "Ben");
   await page.click("text=First");
+  // Much code reads its list each time that it draws, and shows the first one all the same.
+  await page.evaluate("localStorage.getItem('orders'); new Promise((end) => setTimeout(end, 200))");
   expect(await saveAsShown("Anna", "Emil")).toEqual(["Anna", "Ben", "Emil"]);
 
   // React runs the effects of a component again as soon as its code has changed.

@@ -88,8 +88,7 @@ export function keepStoredLists(): void {
   const withThoseElsewhere = (key: string, value: string) => {
     const known = outdated.get(key);
     const current = getItem.call(localStorage, key);
-    // The app may have heard of the change, too.
-    if (current === value) outdated.delete(key);
+    outdated.delete(key);
     if (known === undefined || !current || current === value) return value;
     if (isBeginning() ? value !== known : performance.now() - usedAt > drawMs) return value;
     const all = followChanges(current, known, value).value;
@@ -97,6 +96,14 @@ export function keepStoredLists(): void {
     outdated.set(key, value);
     setTimeout(leave);
     return all;
+  };
+
+  /** Much code reads its list each time that it draws, and goes on with the first one all the same. */
+  const noteRead = (key: string, value: string | null) => {
+    const example = describeLost(value ?? "", outdated.get(key) ?? "");
+    setTimeout(() => {
+      if (document.body.textContent.includes(example)) outdated.delete(key);
+    }, 100);
   };
 
   /** Puts back what the page has replaced, and shows it. */
@@ -325,7 +332,7 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
-    outdated.delete(key);
+    if (outdated.has(key)) noteRead(key, value);
     const first = read.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());
