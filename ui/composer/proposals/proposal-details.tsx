@@ -75,6 +75,9 @@ function RiskRow({ type, title, description }: CodeProposal["securityRisks"][num
   );
 }
 
+/** A warning longer than a narrow composer wraps, so that it can be read. */
+const wrapped = "h-auto whitespace-normal";
+
 function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
   const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(true);
@@ -91,13 +94,13 @@ function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
         <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
           {revealHidden(description || t("sqlQuery"))}
           {changesSchema && (
-            <Badge variant="warn">
+            <Badge variant="warn" className={wrapped}>
               <TriangleAlert />
               {t("changesDatabaseSchema")}
             </Badge>
           )}
           {deletesData && (
-            <Badge variant="danger">
+            <Badge variant="danger" className={wrapped}>
               <TriangleAlert />
               {t("destructiveDataChange")}
             </Badge>
