@@ -9,6 +9,11 @@ const directions = /\p{Bidi_Control}/gu;
 /** As input methods write them in Chinese, Japanese and Korean, and riyals. But （１） and １． count points. */
 const wideSigns = /[％＋－／￥￦﷼]/g;
 
+const plainMarks: Partial<Record<string, string>> = { "−": "-", "֊": "-", "․": ".", "։": ":" };
+/** Armenian keyboards have a hyphen, a point and a colon of their own, which look like those of others. */
+export const withPlainMarks = (text: string): string =>
+  text.replaceAll(/[−֊․։]/g, (mark) => plainMarks[mark] ?? mark);
+
 type Signs = Pick<CountryForms, "decimalSign" | "groupSign"> & { hasDecimalComma?: boolean };
 
 /** The text with the digits and signs that all keyboards have, in place of those of its script. */
@@ -19,13 +24,12 @@ export function withPlainSigns(written: string, signs: Signs): string {
     ? written.replace(/,(?!\d{3}\D*$)(?=\d+\D*$)/, decimalSign)
     : written;
   if (/^[ -~]*$/.test(text)) return text;
-  return withLatinDigits(text.replaceAll(directions, ""))
+  return withPlainMarks(withLatinDigits(text.replaceAll(directions, "")))
     .replaceAll(/٫|．(?=\d)/g, decimalSign)
     .replaceAll(/[٬，]/g, groupSign)
     .replaceAll("،", ",")
     .replaceAll(wideSigns, (sign) => sign.normalize("NFKC"))
     .replaceAll("٪", "%")
-    .replaceAll("−", "-")
     .replaceAll("’", "'")
     .replaceAll(/\p{Zs}/gu, " ");
 }

@@ -101,6 +101,9 @@ test.each([
   ["ko-KR", "2026. 11. 5.", 46_331, "m/d/yyyy"],
   ["da-DK", "5.11.2026", 46_331, "m/d/yyyy"],
   ["bg-BG", "5.11.2026 г.", 46_331, "m/d/yyyy"],
+  ["hy-AM", "05․11․2026", 46_331, "m/d/yyyy"],
+  ["hy-AM", "֊5 000,50", -5000.5, "#,##0.00"],
+  ["hy-AM", "8։30", 8.5 / 24, "h:mm"],
 ])("in %s, %j is the value %j in the format %j", (locale, text, value, format) => {
   const read = readTypedText(text, formsOfLocale(locale));
   expect([read.value, read.format]).toEqual([expect.closeTo(value, 9), format]);

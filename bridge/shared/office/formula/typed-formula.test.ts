@@ -68,9 +68,11 @@ test.each([
   ['=ＩＦ（Ｄ５＞１００，Ｄ５＊１．１，"５％"）', '=IF(D5>100,D5*1.1,"５％")'],
   ["=SUM（D5:D47）－売上Ａ!B2", "=SUM(D5:D47)-売上Ａ!B2"],
   ["=２名様", undefined],
+  // As on an Armenian keyboard.
+  ['=SUM(A1։A5)֊B2&"֊"', '=SUM(A1:A5)-B2&"֊"'],
   // Who has picked the cells with the mouse presses Enter.
   ['=IF(D5="(",SUM(D5:D9', '=IF(D5="(",SUM(D5:D9))'],
-])("a formula typed in Japan as %s is read", (typed, formula) => {
+])("a formula typed with other signs, as %s, is read", (typed, formula) => {
   setUserCountry("ja-JP");
   expect(fromLocalFormula(typed)).toBe(formula);
 });

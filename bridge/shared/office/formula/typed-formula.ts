@@ -1,5 +1,5 @@
 import { userForms } from "../local-forms.ts";
-import { withPlainSigns } from "../typed-number.ts";
+import { withPlainMarks, withPlainSigns } from "../typed-number.ts";
 import { englishNameOf } from "./function-names.ts";
 import { parseFormula } from "./parser.ts";
 import { nameSigns } from "./references.ts";
@@ -94,14 +94,14 @@ const withPlainNumbers = (formula: string, { decimal }: Signs): string =>
 
 /** Letters of a name in another script belong to that, as in 売上Ａ!B2. */
 const wideLetters = new RegExp(
-  String.raw`${quoted}|((?<![^\0-~！-～])[０-９Ａ-Ｚａ-ｚ]+(?![^\0-~！-～])|[！（）＊＋，－．／：；＜＝＞％＆＾　]+)`,
+  String.raw`${quoted}|((?<![^\0-~！-～])[０-９Ａ-Ｚａ-ｚ]+(?![^\0-~！-～])|[！（）＊＋，－．／：；＜＝＞％＆＾　−֊․։]+)`,
   "gu",
 );
 
-/** As input methods write in Chinese and Japanese: ＝ＳＵＭ（Ａ１：Ａ９）. */
+/** As input methods write in Chinese and Japanese, and keyboards in Armenian: ＝ＳＵＭ（Ａ１：Ａ９）. */
 const withNarrowLetters = (formula: string): string =>
   formula.replaceAll(wideLetters, (piece, wide?: string) =>
-    wide ? wide.normalize("NFKC") : piece,
+    wide ? withPlainMarks(wide.normalize("NFKC")) : piece,
   );
 
 function readWith(text: string, ways: Signs[]): string | undefined {

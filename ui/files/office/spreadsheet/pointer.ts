@@ -5,6 +5,7 @@ import {
   rangeLabel,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { sheetPrefix } from "#bridge/shared/office/formula/references.ts";
+import { withPlainMarks } from "#bridge/shared/office/typed-number.ts";
 import { extendFillRange } from "./fill.ts";
 import { finishFill } from "./commands.ts";
 import type { SpreadsheetSession as Session } from "./session.ts";
@@ -49,7 +50,8 @@ function referencePicker(): ((reference: string) => void) | undefined {
   if (!(field instanceof HTMLTextAreaElement)) return undefined;
   const { value, selectionStart: caret } = field;
   const start = lastPick?.value === value && lastPick.end === caret ? lastPick.start : caret;
-  if (!/^=(?:.*[-+*/^&=<>(,;:!])?\s*$/s.test(value.slice(0, start))) return undefined;
+  const before = withPlainMarks(value.slice(0, start).normalize("NFKC"));
+  if (!/^=(?:.*[-+*/^&=<>(,;:!])?\s*$/s.test(before)) return undefined;
   return (reference) => {
     field.setSelectionRange(start, field.selectionEnd);
     document.execCommand("insertText", false, reference);
