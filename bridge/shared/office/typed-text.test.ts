@@ -104,6 +104,10 @@ test.each([
   ["hy-AM", "05․11․2026", 46_331, "m/d/yyyy"],
   ["hy-AM", "֊5 000,50", -5000.5, "#,##0.00"],
   ["hy-AM", "8։30", 8.5 / 24, "h:mm"],
+  ["hy-AM", "05․11․2026թ․", 46_331, "m/d/yyyy"],
+  ["hy-AM", "1 500 դր.", 1500, "#,##0.00 ֏"],
+  ["ru-RU", "05.11.2026 г. 12:00", 46_331.5, "m/d/yyyy h:mm"],
+  ["ru-BY", "12,50 руб.", 12.5, "#,##0.00 [$Br]"],
 ])("in %s, %j is the value %j in the format %j", (locale, text, value, format) => {
   const read = readTypedText(text, formsOfLocale(locale));
   expect([read.value, read.format]).toEqual([expect.closeTo(value, 9), format]);

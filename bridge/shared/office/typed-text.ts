@@ -161,12 +161,15 @@ const withCommonYear = (text: string) =>
 const writesAnySign = /^(?:af|fr|hr|hy|ja|ka|ko|nb|nn|no|rw|tr|uz|zh)\b/;
 
 /** With day, month and year, in the order and with the signs of the country. */
+/** The short word for a year behind it, as in "05.12.2026 г." in Russian, Ukrainian, Kazakh and Armenian. */
+const yearWord = /(?<=\d{4}) ?[гржթ]\.?$/u;
+
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [written = "", ...times] = withCommonYear(text.replaceAll(/\s/g, " ")).split(
     /[ T](?=(?:\p{Lo}+ ?)?\d\d?:)/u,
   );
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
-  const typed = hasEnd ? written.slice(0, -forms.dateEnd.length) : written;
+  const typed = (hasEnd ? written.slice(0, -forms.dateEnd.length) : written).replace(yearWord, "");
   const isInWords = /\p{L}/u.test(typed);
   // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
   const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
