@@ -64,7 +64,8 @@ export async function runBuiltInLoop(
       calls.push({
         tool: part.toolName,
         input: isRecord(part.input) ? part.input : {},
-        output: String(toolOutputOf(part)),
+        // After it, some tools show what a file holds, which strangers may have written.
+        output: String(toolOutputOf(part)).split("\n", 1)[0]!,
         ...(failure && { failure: failure.wasSkipped ? "skipped" : "failed" }),
         begin: stepIndex,
         end: stepIndex,

@@ -248,7 +248,9 @@ test("what the sub-agents of a graph have not done is in its report", async () =
     await callForJson("plan_task_graph", { subtasks: [{ id: "a", goal: "x" }] }),
   ).toMatchObject({
     status: "partial",
-    outputs: { a: expect.stringMatching(/^All is done\..*nothing of them was done.*const b/s) },
+    outputs: {
+      a: expect.stringMatching(/^All is done\..*nothing of them was done: search_replace/s),
+    },
   });
 });
 
