@@ -14,6 +14,8 @@ const changes =
 /** The report of a sub-agent has this in front of its own calls. */
 export const nothingDone = "These calls have failed, so nothing of them was done:";
 const delegates = /^(?:spawn_subagent|plan_task_graph)$/;
+/** Reports are JSON. */
+const listsInReport = new RegExp(String.raw`${nothingDone} ((?:[^"\\]|\\.)*)`, "g");
 
 const maxLength = 300;
 
@@ -38,7 +40,8 @@ export function listFailedChanges(calls: readonly EndedCall[]): string[] {
         ),
     )
     .map(({ tool, output }) => {
-      const reason = output.split(nothingDone).at(-1)!.trim();
+      const lists = Array.from(output.matchAll(listsInReport), ([, list]) => list);
+      const reason = lists.join("; ") || output;
       return `${tool}: ${reason.slice(0, maxLength).toWellFormed()}`;
     });
 }

@@ -473,7 +473,7 @@ test("a change that a sub-agent has not managed is asked for, unless another one
   model.reply(spawn, edit("no such line"), "It is written.", "It is written.");
   model.reply(spawn, edit("one"), "It is written.", "Now it is.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
-  expect(sentText(-3)).toMatch(/have failed.*spawn_subagent: search_replace/s);
+  expect(sentText(-3)).toMatch(/have failed.*\nspawn_subagent: search_replace[^\n"]+\n/s);
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
   expect(model.requests).toHaveLength(8);
 });
