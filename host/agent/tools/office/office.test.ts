@@ -680,6 +680,7 @@ describe("the mail merge", () => {
     [{ dataFile: "a.txt" }, "Unsupported data file type: a.txt (use .json or .csv)."],
     [{ dataFile: "empty.csv" }, "CSV data file is empty."],
     [{ dataFile: "header.csv" }, "No records to generate."],
+    [{ dataFile: "split.csv" }, expect.stringContaining("more cells than the header: Rosa,2,400.")],
     [{ dataFile: "object.json" }, "Data file must be a JSON array of records."],
     [{ dataFile: "secrets.json" }, "secrets.json holds secrets, and the new file would show them."],
     [
@@ -691,10 +692,11 @@ describe("the mail merge", () => {
       "a.txt": "",
       "empty.csv": "",
       "header.csv": "a\n",
+      "split.csv": "Name,Amount\nJuan,950\nRosa,2,400\n",
       "object.json": "{}",
       "secrets.json": '[{ "token": "a1b2" }]',
       "many.csv": "a\n".repeat(20_002),
     };
-    expect(await open(files).merge(input)).toBe(refusal);
+    expect(await open(files).merge(input)).toEqual(refusal);
   });
 });

@@ -1,7 +1,7 @@
 import { parseCsvRows } from "#bridge/shared/csv.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
-import { recordOf } from "../builders/loose-input.ts";
+import { describeSplitLine, recordOf } from "../builders/loose-input.ts";
 import {
   nameOfPlaceholder,
   type PlaceholderValues,
@@ -44,13 +44,15 @@ export function parseOfficeBatchRecords(
   return elements.map((element) => toBatchRecord(element, filenameField));
 }
 
-/** The first row names the values. Returns a text for the model when there is none. */
+/** The first row names the values. Returns a text for the model when there is none, or another row has more. */
 export function parseOfficeBatchCsv(
   text: string,
   filenameField?: string,
 ): OfficeBatchRecord[] | string {
   const [headers, ...rows] = parseCsvRows(text);
   if (!headers) return "CSV data file is empty.";
+  const split = describeSplitLine(headers, rows);
+  if (split) return split;
   // Spreadsheet programs write rows of empty cells below the last one.
   const filled = rows.filter((row) => row.some((cell) => cell.trim() !== ""));
   // An order may hold two names, of who pays and of who gets the goods: only the user knows which is meant.

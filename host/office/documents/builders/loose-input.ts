@@ -54,3 +54,12 @@ export function hasChildWith(value: unknown, ...fields: string[]): boolean {
 
 export const longestRow = (rows: unknown[][]): number =>
   rows.reduce((most, row) => Math.max(most, row.length), 1);
+
+/** Finds a line such as `Rosa,1,850.50`, where an amount without quotes is spread over two cells. */
+export function describeSplitLine(header: unknown[], lines: unknown[][]): string | undefined {
+  const split = lines.find((line) => line.slice(header.length).some(isFilledText));
+  return (
+    split &&
+    `This line of the CSV has more cells than the header: ${split.join(",")}. Write amounts without a thousands separator, and texts with a comma in quotes.`
+  );
+}

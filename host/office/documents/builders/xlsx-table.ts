@@ -26,6 +26,7 @@ import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import "../user-country.ts";
 import {
   cellOf,
+  describeSplitLine,
   isFilledList,
   isFilledText,
   listOf,
@@ -89,12 +90,10 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
     lacksHeader || isFilledList(first)
       ? textsOf(first)
       : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
-  const split = rows.find((row) => row.slice(headers.length).some(isFilledText));
-  // In a file, banks add columns without a heading.
-  if (split && forms && !lacksHeader && !spec.isCsvFile)
-    throw new Error(
-      `This line of the CSV has more cells than the header: ${split.join(",")}. Write amounts without a thousands separator, and texts with a comma in quotes.`,
-    );
+  // The lines of a file stay as the user has them.
+  const isWritten = forms && !lacksHeader && !spec.isCsvFile;
+  const split = isWritten && describeSplitLine(headers, rows);
+  if (split) throw new Error(split);
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
     rows.map((row) => row[at]),
   );
