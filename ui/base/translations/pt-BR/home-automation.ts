@@ -161,7 +161,7 @@ export const automation: Translation<typeof english> = {
     toDo: "A fazer",
     readyPickedUp: "Prontas para começar",
     inProgress: "Em andamento",
-    workHappeningNow: "Trabalho em andamento",
+    workHappeningNow: "Trabalho em curso",
     done: "Concluído",
     completedWork: "Trabalho concluído",
     noDeadline: "Sem prazo",
