@@ -34,7 +34,7 @@ export default function componentTagger() {
       const { config, moduleGraph } = this.environment;
       if (type !== "create" || !file.startsWith(`${config.root}/src/`)) return undefined;
       const sheets = Array.from(moduleGraph.idToModuleMap.values()).filter(({ id }) =>
-        /\/src\/.+\.css$/.test(id),
+        /\/src\/.+(?<!\.module)\.css$/.test(id),
       );
       return [...modules, ...sheets];
     },
