@@ -198,6 +198,25 @@ test("the amounts of a new row are in the currency that it names, like others in
   ]);
 });
 
+test("an invoice whose prices are put into another currency has its total in that as well", async () => {
+  const headers = ["Item", "Bottles", "Price", "Amount"];
+  const rows = [
+    ["A", 2, "900 ֏", "=B2*C2"],
+    ["B", 3, "800 ֏", "=B3*C3"],
+    ["Total", null, null, "=SUM(D2:D3)"],
+  ];
+  const old = buildXlsxFromToolInput({ sheets: [{ headers, rows }] });
+  const file = await generateOfficeWorkbook(old);
+  const totalAfter = async (...changes: WorkbookChange[]) =>
+    officeTreeToText(changeWorkbook(await parseOfficeWorkbook(file), changes).tree)
+      .split("\n")
+      .slice(2)
+      .map((line) => line.split("-> ")[1]);
+  const [first, second] = ["C2", "C3"].map((cell) => ({ cell, value: "11.50 €" }));
+  expect(await totalAfter(first!)).toEqual(["23 €", "2400 ֏", "2423 ֏"]);
+  expect(await totalAfter(second!, first!)).toEqual(["23 €", "34.5 €", "57.5 €"]);
+});
+
 test.each([
   ["£3.95", "£#,##0.00"],
   ["$3.95", "#,##0.00"],

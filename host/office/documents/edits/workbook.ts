@@ -37,7 +37,6 @@ import {
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { currencySigns, plainSign } from "#bridge/shared/office/currencies.ts";
-import { areOthers, currenciesOf } from "#bridge/shared/office/currency-names.ts";
 import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
@@ -47,6 +46,7 @@ import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
+import { followCurrency, inCurrency } from "./currency.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
 import { describePassedRows, isFirstEntry } from "./passed-rows.ts";
 
@@ -197,14 +197,10 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     );
   }
   const { position, value } = step;
-  const written = changeCell(
-    cellAt(sheet.grid, position),
-    value,
-    sheet,
-    position,
-    computed.workbook,
-  );
-  return place(computed, index, [{ ...position, cell: written }]);
+  const old = cellAt(sheet.grid, position);
+  const written = changeCell(old, value, sheet, position, computed.workbook);
+  const placed = place(computed, index, [{ ...position, cell: written }]);
+  return followCurrency(placed, { ...position, sheet: index }, old.style?.numberFormat);
 }
 
 /** The last row of a table is only emptied. It goes once others have been added. */
@@ -327,20 +323,6 @@ function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
   const isLike = (distance: number) =>
     shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
   return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
-}
-
-/**
- * Where invoices are in several currencies, a new one in euros may stand below one in dollars. Its amounts look like
- * the others in euros.
- */
-function inCurrency(cell: SheetCell, named: string[], grid: Grid, col: number): SheetCell {
-  const shown = currenciesOf(cell.style?.numberFormat);
-  if (!areOthers(shown, named)) return cell;
-  const formats = new Set(grid.map((cells) => cells[col]?.style?.numberFormat));
-  const numberFormat = [...formats].find((code) =>
-    currenciesOf(code).some((each) => named.includes(each)),
-  );
-  return numberFormat ? { ...cell, style: { ...cell.style, numberFormat } } : cell;
 }
 
 /** A cell that is left out goes on with the formula above it, or below a header with the one that stood there. */
