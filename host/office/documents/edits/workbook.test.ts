@@ -4,7 +4,7 @@ import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts"
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import { buildXlsxFromToolInput } from "../builders/xlsx.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
-import { officeTreeToText } from "../model/to-markdown.ts";
+import { describeOwnCurrency, officeTreeToText } from "../model/to-markdown.ts";
 import { readForeignFile } from "../test-support/office-files.ts";
 import { withValue } from "./cell-value.ts";
 import { changeWorkbook, type WorkbookChange } from "./workbook.ts";
@@ -215,6 +215,14 @@ test("an invoice whose prices are put into another currency has its total in tha
   const [first, second] = ["C2", "C3"].map((cell) => ({ cell, value: "11.50 €" }));
   expect(await totalAfter(first!)).toEqual(["23 €", "2400 ֏", "2423 ֏"]);
   expect(await totalAfter(second!, first!)).toEqual(["23 €", "34.5 €", "57.5 €"]);
+
+  // The model is told where amounts have the user's own currency, which stands beside none of them.
+  const ownRows = [["A", 2, "$900", "=B2*C2"]];
+  const own = buildXlsxFromToolInput({ sheets: [{ headers, rows: ownRows }] });
+  const notes = [file, await generateOfficeWorkbook(own)].map(async (bytes) =>
+    describeOwnCurrency(await parseOfficeWorkbook(bytes)),
+  );
+  expect(await Promise.all(notes)).toEqual(["", expect.stringContaining("have $ in the file")]);
 });
 
 test.each([

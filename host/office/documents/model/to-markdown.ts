@@ -270,6 +270,18 @@ function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
   return areOthers(signs.flatMap(codesOfSign), [userForms.currencyCode]) ? signs.slice(0, 1) : [];
 }
 
+/** An exporter's model would write a price in euros into an invoice that shows drams. Empty where no cell does. */
+export function describeOwnCurrency(tree: WorkbookTree): string {
+  const { currency, currencyCode } = userForms;
+  const isOwn = (cell: SheetCell) =>
+    typeof cell.value === "number" &&
+    signsOf(cellFormat(tree, cell)).flatMap(codesOfSign).includes(currencyCode);
+  const isShown = tree.worksheets.some(({ rows }) => rows.some(({ cells }) => cells.some(isOwn)));
+  return isShown
+    ? `Amounts that have ${currency} in the file are without it here. Write others with their currency, as "12.50 ${currencyCode === "EUR" ? "USD" : "EUR"}".`
+    : "";
+}
+
 /** A section of a format that shows digits, signs and brackets, and nothing else. */
 const plainSection = /^[-+(]?(?:General|[#?,]*0?(?:\.[0#?]+)?(?:E[-+]0+|\/[?\d]+)?|@)[-)]?$/i;
 

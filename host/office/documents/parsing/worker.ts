@@ -19,16 +19,19 @@ async function read(sent: ParseRequest): Promise<ParseReply> {
   const request = { ...sent, bytes };
   const tree = await parse(request);
   if (!request.wantsText) return { result: tree };
-  const { officeTreeToText } = await import("../model/to-markdown.ts");
+  const { describeOwnCurrency, officeTreeToText } = await import("../model/to-markdown.ts");
   const { readRemarks } = await import("../codec/read-remarks.ts");
   const remarks = readRemarks(bytes);
   const notes = [
     "Comments, changes that nobody has accepted yet, diagrams, charts, pictures, text boxes, pivot tables and what is struck out or hidden:",
     ...remarks,
   ];
-  return {
-    result: officeTreeToText(tree) + (remarks.length > 0 ? `\n\n${notes.join("\n- ")}` : ""),
-  };
+  const parts = [
+    officeTreeToText(tree),
+    "worksheets" in tree && describeOwnCurrency(tree),
+    remarks.length > 0 && notes.join("\n- "),
+  ];
+  return { result: parts.filter(Boolean).join("\n\n") };
 }
 
 async function answer(request: ParseRequest): Promise<void> {
