@@ -140,14 +140,10 @@ test("the model hears which amounts stayed texts", async () => {
   expect(result).toMatch(/adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
 });
 
-test("a CSV whose amounts are split by their own commas is refused, unless it is the user's", async () => {
+test("a CSV whose amounts are split by their own commas is refused", async () => {
   const csv = "Product,Price,Sold\nHammock,1,850.50,12\nChair,950,7\n";
-  const { call, put } = open();
-  expect(await call("create_spreadsheet", { filename: "a", csv })).toContain(
-    "Hammock,1,850.50,12.",
-  );
-  put("own.csv", Buffer.from(csv));
-  expect(await call("create_spreadsheet", { filename: "a", csv: "own.csv" })).toMatch(/^Created/);
+  const result = await open().call("create_spreadsheet", { filename: "a", csv });
+  expect(result).toContain("more cells than the header: Hammock,1,850.50,12.");
 });
 
 test("formulas may be written as in Germany, and the model hears which have no result", async () => {

@@ -60,6 +60,6 @@ export function describeSplitLine(header: unknown[], lines: unknown[][]): string
   const split = lines.find((line) => line.slice(header.length).some(isFilledText));
   return (
     split &&
-    `This line of the CSV has more cells than the header: ${split.join(",")}. Write amounts without a thousands separator, and texts with a comma in quotes.`
+    `This line of the CSV has more cells than the header: ${split.join(",")}. Write amounts without a thousands separator, put texts with a comma in quotes, and give each column a heading.`
   );
 }

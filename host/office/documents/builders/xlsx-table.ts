@@ -90,9 +90,7 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
     lacksHeader || isFilledList(first)
       ? textsOf(first)
       : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
-  // The lines of a file stay as the user has them.
-  const isWritten = forms && !lacksHeader && !spec.isCsvFile;
-  const split = isWritten && describeSplitLine(headers, rows);
+  const split = forms && !lacksHeader && describeSplitLine(headers, rows);
   if (split) throw new Error(split);
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
     rows.map((row) => row[at]),
