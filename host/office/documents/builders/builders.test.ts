@@ -665,6 +665,31 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     for (const { cells } of sheet!.rows.slice(1)) expect(cells.slice(2)).toMatchObject(formats);
   });
 
+  test("amounts have no more decimals for the margin below them, and their total has those of all", () => {
+    const budget = [
+      ["Sales", 48_000],
+      ["Rent", 1500],
+      ["Costs", "=B2*0.98+B3+0.5"],
+      ["Margin", "=(B2-B4)/B2"],
+    ];
+    const costs = [
+      ["Glass", 3100],
+      ["Duty", "=B2*0.1255"],
+    ];
+    const { worksheets } = buildXlsxFromToolInput({
+      sheets: [
+        { headers: ["", "May"], rows: budget },
+        { headers: ["Cost", "May"], rows: costs, totals: ["May"] },
+      ],
+    });
+    const styles = worksheets.map(({ rows }) => rows.slice(1).map(({ cells }) => cells[1]?.style));
+    const withFormats = (...codes: string[]) => codes.map((numFmt) => ({ numFmt }));
+    expect(styles).toMatchObject([
+      withFormats("#,##0", "#,##0", "#,##0.00", "#,##0.0000"),
+      withFormats("#,##0", "#,##0.00", "#,##0.00"),
+    ]);
+  });
+
   test("rates show all their decimals, and amounts of equal length are no codes", () => {
     const headers = ["Order", "Price (F CFA)", "Rate"];
     const rows = [

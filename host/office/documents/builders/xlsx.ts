@@ -1,6 +1,12 @@
 import { clamp } from "#bridge/shared/clamp.ts";
 import { isRecord } from "#bridge/shared/json.ts";
-import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  decimalsOf,
+  formatKind,
+  general,
+  widestFormat,
+  withDecimals,
+} from "#bridge/shared/office/formula/number-formats.ts";
 import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { moveFormula } from "#bridge/shared/office/formula/moves.ts";
 import { findInputs } from "#bridge/shared/office/formula/references.ts";
@@ -312,15 +318,24 @@ const formatIn = (cell: TypedValue | undefined) =>
   cell?.numFmt ??
   (typeof cell?.value === "number" && !Number.isInteger(cell.value) ? general : undefined);
 
-/** The results of a column show as many decimals as the longest of its values. */
+/**
+ * The results of a column show as many decimals as the longest of its values, but amounts not those of a margin
+ * below them, which has another formula.
+ */
 function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
-  const widest = (column: number) =>
-    Math.max(0, ...new Set(rows.map((cells) => decimalsOf(cells[column]?.numFmt))));
-  const decimals = (rows[0] ?? []).map((_, column) => widest(column));
+  const widest = new Map<string, number>();
+  const keyOf = (column: number, formula = "") => `${column} ${formula.replaceAll(/\d+/g, "")}`;
+  for (const cells of rows)
+    for (const [column, { formula, numFmt }] of cells.entries()) {
+      const key = keyOf(column, formula);
+      widest.set(key, Math.max(widest.get(key) ?? 0, decimalsOf(numFmt)));
+    }
+  const decimalsLike = (column: number, formula?: string) =>
+    Math.max(widest.get(keyOf(column)) ?? 0, widest.get(keyOf(column, formula)) ?? 0);
   return rows.map((cells) =>
     cells.map((cell, column) =>
       cell.formula && cell.numFmt
-        ? { ...cell, numFmt: withDecimals(cell.numFmt, decimals[column] ?? 0) }
+        ? { ...cell, numFmt: withDecimals(cell.numFmt, decimalsLike(column, cell.formula)) }
         : cell,
     ),
   );
@@ -376,7 +391,9 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
     const formula = columnSum(sheet, column);
     if (values.some(isOpenFormula))
       return { value: null, formula, style: { ...style, numFmt: decimalFormat } };
-    const numFmt = formats.size === 1 ? [...formats][0] : typedNumber(sum).numFmt;
+    const grouped = [...formats].filter((code) => formatKind(code) === "grouped") as string[];
+    const like = grouped.length === formats.size ? widestFormat(grouped) : typedNumber(sum).numFmt;
+    const numFmt = formats.size === 1 ? [...formats][0] : like;
     return { value: sum, formula, style: { ...style, numFmt, alignment: middleRight } };
   });
   return { cells };
