@@ -519,21 +519,30 @@ test("an undo offers what was entered in a form that its code may not know, and 
   await enter(later);
   const at = Date.now();
   // A page that is just being loaded hears nothing.
-  const expectAfter = (isRedo: boolean, entries: unknown) =>
+  const expectAfter = (step: number, isRedo: boolean, entries: unknown) =>
     expect
       .poll(async () => {
-        await post({ type: "morvint-code-went-back", since, isRedo, at: at + Number(isRedo) });
+        await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
         return readClients();
       })
       .toEqual(entries);
-  await expectAfter(false, former);
-  for (const entries of [later, former]) {
+  const waitForOffer = async () => {
     await panel.waitForFunction(`received.some(({ isOtherForm }) => isOtherForm)`);
     await panel.evaluate("received.splice(0)");
+  };
+  await expectAfter(0, false, former);
+  for (const entries of [later, former]) {
+    await waitForOffer();
     await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: true });
     await expect.poll(readClients).toEqual(entries);
   }
-  await expectAfter(true, later);
+  await expectAfter(1, true, later);
+  await panel.evaluate("received.splice(0)");
+  await expectAfter(2, false, former);
+  await waitForOffer();
+  await enter([...former, { id: 3, name: "Emil" }]);
+  await expectAfter(3, true, later);
+  await waitForOffer();
 });
 
 test("the code to which a look at another version returns finds the entries in its own form", async () => {

@@ -13,8 +13,8 @@ export interface KeptEntries {
   isSettled?: boolean;
   /** An undo of the code since then has replaced them: the same again is a redo. */
   undoneSince?: number;
-  /** What the undo has put in their place holds all of them, in a form that the code has read before. */
-  isLeftWhole?: boolean;
+  /** An undo has left out what the user had done, or a redo has returned that. */
+  isUnclear?: boolean;
   /**
    * They hold what the user has done, in a form that the code in the app may not know. He may have them instead of those
    * that are there. That changes none of the others here.
@@ -87,13 +87,12 @@ export const isMissing = (kept: KeptEntries, current: string | null): boolean =>
  */
 export const takeBack = (kept: KeptEntries[], current: string) =>
   kept.reduceRight(
-    (now, { value, by, isLeftWhole }) => {
+    (now, { value, by }) => {
       if (by !== undefined && now.value === (by ?? "")) return { ...now, value };
       if (by !== undefined && !value) return now;
       const merged = followChanges(value, by ?? null, now.value);
       const isUnclear = by === undefined || merged.isUnclear;
-      if (!isUnclear) return { ...now, value: merged.value };
-      return isLeftWhole ? now : { value, isUnclear };
+      return isUnclear ? { value, isUnclear } : { ...now, value: merged.value };
     },
     { value: current, isUnclear: false },
   );

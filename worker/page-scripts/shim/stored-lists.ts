@@ -221,11 +221,13 @@ export function keepStoredLists(): void {
         const isBack = (one: KeptEntries) =>
           one.isOffered && former.some((had) => had.key === one.key && had.value === one.value);
         rest = rest.filter((one) => !former.includes(one) && !own.includes(one) && !isBack(one));
-        const record = { key, value: left, by: value, isSettled: true };
+        const wasUnclear = former.some((one) => one.isUnclear);
+        const notes = { isSettled: true, isUnclear: isUnclear || wasUnclear };
+        const record = { key, value: left, by: value, ...notes };
         if (isRedo) rest.push({ ...record, at: since });
-        else if (!isLook)
-          rest.push({ ...record, at: returnedAt - 1, undoneSince: since, isLeftWhole: !isUnclear });
-        if (isUnclear && left !== value)
+        else if (!isLook) rest.push({ ...record, at: returnedAt - 1, undoneSince: since });
+        // What a redo has returned is left out again by the next undo.
+        if ((isUnclear || (wasUnclear && !isRedo)) && left !== value)
           rest.push({ key, value: left, at: returnedAt, isOffered: true });
         give(key, value);
       }
