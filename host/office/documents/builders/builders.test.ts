@@ -679,7 +679,8 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     const { worksheets } = buildXlsxFromToolInput({
       sheets: [
         { headers: ["", "May"], rows: budget },
-        { headers: ["Cost", "May"], rows: costs, totals: ["May"] },
+        { name: "Costs", headers: ["Cost", "May"], rows: costs, totals: ["May"] },
+        { headers: ["", "May"], rows: [["Costs", "=Costs!B4"]] },
       ],
     });
     const styles = worksheets.map(({ rows }) => rows.slice(1).map(({ cells }) => cells[1]?.style));
@@ -687,6 +688,7 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(styles).toMatchObject([
       withFormats("#,##0", "#,##0", "#,##0.00", "#,##0.0000"),
       withFormats("#,##0", "#,##0.00", "#,##0.00"),
+      withFormats("#,##0.00"),
     ]);
   });
 

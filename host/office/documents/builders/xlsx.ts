@@ -270,17 +270,26 @@ const mostFollowed = 100;
 
 /**
  * A formula gets the format of what it reads, which may be another one's, also further below or in another sheet.
- * A total is like the values above it.
+ * A total is like the values above it, with the decimals of each.
  */
 function addFormats(sheets: ReadSheet[], file: WorkbookTree): void {
   let fileSheets: Workbook | undefined;
   const seen = new Set<TypedValue>();
   let followed = 0;
-  const formatAt = (sheet: ReadSheet, { row, col }: CellPosition) => {
-    const index = row + 1 - firstRowOf(sheet);
-    const cells = sheet.values[index < sheet.values.length ? index : 0];
+  const formatOf = (sheet: ReadSheet, cells: TypedValue[] | undefined, col: number) => {
     if (cells) addFormat(sheet, cells, col);
     return formatIn(cells?.[col]);
+  };
+  const ofTotals = new Map<string, string | undefined>();
+  const formatAt = (sheet: ReadSheet, { row, col }: CellPosition) => {
+    const index = row + 1 - firstRowOf(sheet);
+    if (index < sheet.values.length) return formatOf(sheet, sheet.values[index], col);
+    const key = `${sheet.name} ${col}`;
+    if (!ofTotals.has(key)) {
+      const formats = sheet.values.flatMap((cells) => formatOf(sheet, cells, col) ?? []);
+      ofTotals.set(key, widestFormat(formats));
+    }
+    return ofTotals.get(key);
   };
   const addFormat = (sheet: ReadSheet, cells: TypedValue[], column: number) => {
     const cell = cells[column];
