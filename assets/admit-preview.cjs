@@ -18,12 +18,18 @@ function readOrigins() {
   }
 }
 
-function admit(origin, response) {
+/** They admit every page. So they may still ask for its address, to which a payment returns. */
+const openServers = new WeakSet();
+
+/** `origin` is that of the preview, if the request is from there. */
+function admit(server, response, origin) {
   const { writeHead } = response;
   response.writeHead = function (...args) {
     const result = writeHead.apply(this, args);
     // Whichever way the headers were given, they all stand here until the first part of the body is sent.
     const head = this._header || "";
+    if (/^access-control-allow-origin: \*/im.test(head)) openServers.add(server);
+    if (!origin) return result;
     if (admitted.test(head)) this._header = head.replace(admitted, `$1${origin}`);
     else if (hasChosen.test(head) && !/^access-control-allow-origin:/im.test(head))
       this._header = head.replace("\n", `\nAccess-Control-Allow-Origin: ${origin}\r\n`);
@@ -37,12 +43,13 @@ Server.prototype.emit = function (...args) {
   const { host, origin } = Object(request).headers || {};
   const [usual, ...others] = origin ? readOrigins() : [];
   // The page's own server, which may have parts on other ports, compares the two.
-  if (others.includes(origin) && !origin.endsWith(`//${host}`)) {
+  const isOfPreview = others.includes(origin) && !origin.endsWith(`//${host}`);
+  if (isOfPreview && !openServers.has(this)) {
     request.headers.origin = usual;
     const { rawHeaders } = request;
     rawHeaders[rawHeaders.indexOf(origin)] = usual;
-    // A web socket has none.
-    if (response.writeHead) admit(origin, response);
   }
+  // A web socket has none.
+  if (host && response && response.writeHead) admit(this, response, isOfPreview && origin);
   return emit.apply(this, args);
 };

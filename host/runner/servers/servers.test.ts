@@ -542,7 +542,8 @@ test.each([
     const { writeFileSync } = require("node:fs");
     const page = "http://localhost:${port}";
     const name = "Access-Control-Allow-Origin";
-    const api = createServer(({ headers }, response) => response.${answer}.end(headers.origin));
+    const api = createServer(({ headers, url }, response) =>
+      (url === "/open" ? response.setHeader(name, "*") : response.${answer}).end(headers.origin));
     api.listen(0, () => {
       writeFileSync("api", String(api.address().port));
       createServer(({ headers }, response) => response.setHeader("content-type", "text/html").end(headers.origin))
@@ -565,6 +566,9 @@ test.each([
   const own = `http://localhost:${app.port}`;
   expect(await ask(api, own)).toEqual([`http://localhost:${port}`, own]);
   expect((await ask(app.proxyPort, preview))[0]).toBe(own);
+  // One that admits every page may send a payment back to where it came from.
+  await ask(`${api}/open`, preview);
+  expect(await ask(`${api}/open`, preview)).toEqual([preview, "*"]);
 });
 
 test("neither an API nor its own page replaces that of the app, even one that is slow", async () => {
