@@ -568,34 +568,35 @@ test("the user is asked about the entries that code has replaced which Next brin
   await waitForQuestion(true);
 });
 
-test("what another window of the app has saved stays when the page saves what it still shows", async () => {
+test("two windows of the app keep the entries of both, and the page shows them once the user is done", async () => {
   const opened = panel.waitForEvent("popup");
   await page.evaluate("void open(location.href)");
   const other = await opened;
   onTestFinished(() => other.close());
   const save = (names: string[]) => `localStorage.setItem("orders", '${JSON.stringify(names)}')`;
-  const saveInOther = async (...names: string[]) => {
-    await page.evaluate(`void (heard = new Promise((hear) => (onstorage = hear)))`);
-    await other.evaluate(save(names));
-    await page.evaluate("heard");
-  };
-  const saveAsShown = async (...names: string[]) => {
-    const reloaded = page.waitForNavigation();
-    await page.evaluate(save(names));
-    await reloaded;
-    return JSON.parse(await page.evaluate("localStorage.orders")) as string[];
-  };
+  const stored = async () => JSON.parse(await page.evaluate("localStorage.orders")) as string[];
   await page.evaluate(save(["Anna"]));
-  await saveInOther("Anna", "Ben");
-  await page.click("text=First");
+  await other.evaluate("localStorage.getItem('orders')");
+  await page.evaluate(save(["Anna", "Emil"]));
   // Much code reads its list each time that it draws, and shows the first one all the same.
-  await page.evaluate("localStorage.getItem('orders'); new Promise((end) => setTimeout(end, 200))");
-  expect(await saveAsShown("Anna", "Emil")).toEqual(["Anna", "Ben", "Emil"]);
-
-  // React runs the effects of a component again as soon as its code has changed.
-  await saveInOther("Anna", "Ben", "Emil", "Dora");
-  await changeCode();
-  expect(await saveAsShown("Anna", "Ben", "Emil")).toEqual(["Anna", "Ben", "Emil", "Dora"]);
+  await other.evaluate(
+    "localStorage.getItem('orders'); new Promise((end) => setTimeout(end, 200))",
+  );
+  await other.click("text=First");
+  await other.evaluate(save(["Anna", "Ben"]));
+  await expect.poll(stored).toEqual(["Anna", "Emil", "Ben"]);
+  await page.click("text=First");
+  await page.evaluate("isFormer = true; document.body.append(document.createElement('textarea'))");
+  await page.locator("textarea").fill("A draft");
+  await page.evaluate(save(["Emil"]));
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(await stored()).toEqual(["Emil", "Ben"]);
+  expect(await page.evaluate("isFormer")).toBe(true);
+  await page.locator("textarea").fill("");
+  await page.click("text=First");
+  await page.evaluate(save(["Emil", "Dora"]));
+  await page.waitForFunction("!window.isFormer", null, { timeout: 20_000 });
+  expect(await stored()).toEqual(["Emil", "Ben", "Dora"]);
 });
 
 test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {

@@ -99,6 +99,13 @@ test.each([
   expect(followedFrom([milk, bread], by, current.map(withShop)).value).toEqual(returned);
 });
 
+test.each([
+  ["a board", ["X", "", ""], ["", "", ""], ["", "", "O"], ["X", "", "O"]],
+  ["a text that he goes on with", "Buy milk\nHe", "He", "Hello", "Buy milk\nHello"],
+])("what the user changes in %s has its place", (_, former, by, current, returned) => {
+  expect(followedFrom(former, by, current).value).toEqual(returned);
+});
+
 test("what is entered in one of two lists stays there, however long the other one is", () => {
   const former = { clients: [anna, ben], orders: [{ id: 1, total: 5 }] };
   const current = { clients: [], orders: [{ id: 1, total: 9 }] };

@@ -219,10 +219,13 @@ export function followChanges(former: string, by: string | null, current: string
     const entries = followList(old.entries, listAt(by, now.path) ?? [], now.entries);
     return { value: textOf(withEntries(current, now.path, entries)), isUnclear: true };
   }
-  const [notes, more] = [open(former), open(current)];
-  const isBegunAnew = isProse(notes) && typeof more === "string" && !open(by);
-  const text = `${notes as string}\n${more as string}`;
-  if (isBegunAnew) return { value: former.startsWith('"') ? textOf(text) : text, isUnclear };
+  const [notes, made, more] = [former, by, current].map(open);
+  // What the user has begun anew stands below the former text, also while he goes on with it.
+  const begun = made ? `\n${made as string}` : "";
+  if (isProse(notes) && typeof more === "string" && String(notes).endsWith(begun)) {
+    const text = `${String(notes).slice(0, String(notes).length - begun.length)}\n${more}`;
+    return { value: former.startsWith('"') ? textOf(text) : text, isUnclear };
+  }
   return { value: follow(former, by, current) as string, isUnclear };
 }
 

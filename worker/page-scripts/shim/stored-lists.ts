@@ -4,6 +4,7 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
 import { changeKept, isMissing, type KeptEntries, noteReplaced, takeBack } from "./kept-entries.ts";
 import { beginsAnew, describeLost, followChanges, hasFormOf, losesEntries } from "./list-loss.ts";
+import { noteRead, withThoseElsewhere } from "./other-windows.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
 import { noteSaving } from "./typed-fields.ts";
 
@@ -71,40 +72,14 @@ export function keepStoredLists(): void {
   const leave = () => {
     isLeaving = true;
     location.reload();
+    // The app may ask the user first, who stays.
+    setTimeout(() => (isLeaving = false), drawMs);
   };
-  /** What the page knows of lists that another window of the app has changed since. */
-  const outdated = new Map<string, string | null>();
   // Another window has brought entries back: this one would save over them what it still shows.
-  window.addEventListener("storage", ({ key, oldValue, newValue }) => {
+  window.addEventListener("storage", ({ key, newValue }) => {
     if (key === returnedName && newValue !== null) leave();
     else askLater();
-    if (key && !outdated.has(key)) outdated.set(key, oldValue);
   });
-
-  /**
-   * Adds what another window has saved, which the page would replace by what it still shows: with the user's next
-   * entry, or by itself as soon as its code changes. Timers that run in both windows would load them anew for ever.
-   */
-  const withThoseElsewhere = (key: string, value: string) => {
-    const known = outdated.get(key);
-    const current = getItem.call(localStorage, key);
-    outdated.delete(key);
-    if (known === undefined || !current || current === value) return value;
-    if (isBeginning() ? value !== known : performance.now() - usedAt > drawMs) return value;
-    const all = followChanges(current, known, value).value;
-    if (all === value) return value;
-    outdated.set(key, value);
-    setTimeout(leave);
-    return all;
-  };
-
-  /** Much code reads its list each time that it draws, and goes on with the first one all the same. */
-  const noteRead = (key: string, value: string | null) => {
-    const example = describeLost(value ?? "", outdated.get(key) ?? "");
-    setTimeout(() => {
-      if (document.body.textContent.includes(example)) outdated.delete(key);
-    }, 100);
-  };
 
   /** Puts back what the page has replaced, and shows it. */
   const giveBack = async (find: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
@@ -302,7 +277,9 @@ export function keepStoredLists(): void {
     let value = String(given);
     if (this === localStorage) {
       if (isLeaving) return;
-      value = withThoseElsewhere(key, value);
+      const stored = getItem.call(this, key);
+      const isOfNewCode = isBeginning();
+      value = withThoseElsewhere({ key, value, stored, isOfNewCode, showAll: leave });
       noteChange(key, value);
     }
     try {
@@ -334,7 +311,7 @@ export function keepStoredLists(): void {
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
-    if (outdated.has(key)) noteRead(key, value);
+    noteRead(key, value);
     const first = read.get(key);
     if (first && first !== value && isSecondRun()) return first;
     if (read.size === 0) queueMicrotask(() => read.clear());

@@ -56,6 +56,16 @@ export function noteSaving(text?: string): void {
   }
 }
 
+/** Whether the user is writing something, or has done so, which a page without our panel would lose. */
+export const hasDraft = (): boolean =>
+  [...typed.keys(), document.activeElement].some(
+    (field) =>
+      field?.isConnected &&
+      field.matches(fields) &&
+      !isTick(field as Field) &&
+      (field as Field).value,
+  );
+
 const readTyped = (field: Field): TypedField => ({
   name: nameOf(field),
   value: readField(field),
