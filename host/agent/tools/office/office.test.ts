@@ -140,10 +140,12 @@ test("the model hears which amounts stayed texts", async () => {
   expect(result).toMatch(/adds up these texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
 });
 
-test("a CSV whose amounts are split by their own commas is refused", async () => {
-  const csv = "Product,Price,Sold\nHammock,1,850.50,12\nChair,950,7\n";
-  const result = await open().call("create_spreadsheet", { filename: "a", csv });
-  expect(result).toContain("more cells than the header: Hammock,1,850.50,12.");
+test.each([
+  ["Product,Price,Sold\nHammock,1,850.50,12\nChair,950,7\n", /header: Hammock,1,850\.50,12\./],
+  ["Product,Price\nHouse,350,000,000\nFlat,120,000,000\n", /header: House,350,000,000\./],
+  ["Datum;Betrag\n01.02.2026;-900,00;geprüft\n02.02.2026;20,00\n", /^Created/],
+])("a CSV is refused when commas split its amounts: %j", async (csv, result) => {
+  expect(await open().call("create_spreadsheet", { filename: "a", csv })).toMatch(result);
 });
 
 test("formulas may be written as in Germany, and the model hears which have no result", async () => {

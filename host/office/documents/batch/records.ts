@@ -51,7 +51,7 @@ export function parseOfficeBatchCsv(
 ): OfficeBatchRecord[] | string {
   const [headers, ...rows] = parseCsvRows(text);
   if (!headers) return "CSV data file is empty.";
-  const split = describeSplitLine(headers, rows);
+  const split = describeSplitLine(text, [headers, ...rows]);
   if (split) return split;
   // Spreadsheet programs write rows of empty cells below the last one.
   const filled = rows.filter((row) => row.some((cell) => cell.trim() !== ""));

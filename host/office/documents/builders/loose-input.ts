@@ -1,4 +1,5 @@
 // The builders take what a model wrote, where any field may be missing or of another type.
+import { findCsvDelimiter } from "#bridge/shared/csv.ts";
 import { valueToLocalText } from "#bridge/shared/office/formula/values.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import "../user-country.ts";
@@ -55,11 +56,18 @@ export function hasChildWith(value: unknown, ...fields: string[]): boolean {
 export const longestRow = (rows: unknown[][]): number =>
   rows.reduce((most, row) => Math.max(most, row.length), 1);
 
-/** Finds a line such as `Rosa,1,850.50`, where an amount without quotes is spread over two cells. */
-export function describeSplitLine(header: unknown[], lines: unknown[][]): string | undefined {
-  const split = lines.find((line) => line.slice(header.length).some(isFilledText));
+/**
+ * Finds a line such as `Rosa,1,850.50`, where an amount without quotes is spread over two cells. Between other
+ * signs than commas, more cells than the header has are notes or a footer.
+ */
+export function describeSplitLine(
+  csv: string,
+  [header, ...lines]: unknown[][],
+): string | undefined {
+  if (findCsvDelimiter(csv) !== ",") return undefined;
+  const split = lines.find((line) => line.slice(header?.length).some(isFilledText));
   return (
     split &&
-    `This line of the CSV has more cells than the header: ${split.join(",")}. Write amounts without a thousands separator, put texts with a comma in quotes, and give each column a heading.`
+    `This line of the CSV has more cells than the header: ${split.join(",")}. Write amounts without a thousands separator, put texts with a comma in quotes, and give each column a heading: in a copy, if the file is the user's.`
   );
 }

@@ -90,7 +90,13 @@ export function readTable(spec: LooseRecord, elsewhere = nothingElsewhere): Tabl
     lacksHeader || isFilledList(first)
       ? textsOf(first)
       : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
-  const split = forms && !lacksHeader && describeSplitLine(headers, rows);
+  // The parts of 350,000,000 can make its line the longest, so that it seems to be the header.
+  const startsWithAmount =
+    isFilledText(listOf(given[start - 1])[1]) &&
+    /(?:^|,)\d{1,3},\d{2,3},\d{3}\b/.test(textsOf(given[start]).join());
+  const lines = startsWithAmount ? given.slice(start - 1).map(listOf) : [headers, ...rows];
+  const split =
+    forms && (startsWithAmount || !lacksHeader) && describeSplitLine(textOf(spec.csv), lines);
   if (split) throw new Error(split);
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
     rows.map((row) => row[at]),
