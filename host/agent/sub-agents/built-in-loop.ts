@@ -84,7 +84,7 @@ export async function runBuiltInLoop(
           status: "complete",
           text,
           notes: "Subtask completed successfully.",
-          ...judge(calls, text),
+          ...judge(calls, text, Object.keys(tools)),
         }
       : describeUnfinished(actions, maxSteps)),
     ...(earlyEnd && { status: "partial", text: text || "No outputs.", notes: earlyEnd }),
@@ -103,9 +103,12 @@ export async function runBuiltInLoop(
 function judge(
   calls: readonly EndedCall[],
   report: string,
+  toolNames: readonly string[],
 ): Pick<SubtaskResult, "status" | "notes"> | undefined {
   const failed = listFailedChanges(calls);
-  if (hasWrittenCall(report)) failed.push("a call that is only text in the report");
+  // A report may also explain the calls of the app that it is about.
+  if (hasWrittenCall(report) && toolNames.some((name) => report.includes(name)))
+    failed.push("a call that is only text in the report");
   if (failed.length === 0) return undefined;
   return {
     status: calls.some(hasChanged) ? "partial" : "blocked",

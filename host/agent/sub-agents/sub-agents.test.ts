@@ -222,8 +222,8 @@ test("a sub-agent that could not do its task says so, and is asked again", async
   ]);
 });
 
-const edit = (search: string) => ({
-  tools: { search_replace: { file_path: "src/a.ts", search, replace: "export const a = 2;" } },
+const edit = (search: string, file_path = "src/a.ts") => ({
+  tools: { search_replace: { file_path, search, replace: "export const a = 2;" } },
 });
 const written = { tools: { write_file: { file_path: "b.ts", content: "x" } } };
 
@@ -231,6 +231,14 @@ test.each([
   ["blocked", "search_replace: search_replace failed", [edit("const b")]],
   ["partial", "search_replace: search_replace failed", [written, edit("const b")]],
   ["complete", "successfully", [edit("const b"), edit("export const a = 1;")]],
+  ["complete", "successfully", [edit("export const a = 1;"), edit("export const a = 1;")]],
+  ["complete", "successfully", [edit("export const a = 1;", "a.ts"), edit("export const a = 1;")]],
+  ["partial", "search_replace failed", [edit("const b", "b.ts"), edit("export const a = 1;")]],
+  [
+    "complete",
+    "successfully",
+    ['Ask it so:\n{"name": "get_weather", "arguments": {"city": "Rome"}}'],
+  ],
   ["blocked", "only text", ['{"name": "write_file", "arguments": {"file_path": "b.ts"}}']],
 ])("a sub-agent that reports success is %s: %s", async (status, notes, replies) => {
   const { spawn } = open();

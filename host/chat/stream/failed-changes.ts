@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { pairCalls, readAnswerSteps, type ResultStep, toFileKey } from "../history/answer-steps.ts";
 
 export interface EndedCall extends Pick<ResultStep, "tool" | "output" | "failure"> {
@@ -19,26 +20,51 @@ const listsInReport = new RegExp(String.raw`${nothingDone} ((?:[^"\\]|\\.)*)`, "
 
 const maxLength = 300;
 
-const placeOf = ({ tool, input }: EndedCall) =>
-  delegates.test(tool) ? "sub-agents" : toFileKey(input.file_path ?? input.filename);
+/** Roles that only look at the work of others, and so make nothing good. */
+const onlyLooks = /^(?:explorer|tester|reviewer|architect|verifier)$/;
 
-export const hasChanged = ({ tool, output, failure }: EndedCall) =>
-  !failure && (changes.test(tool) || (delegates.test(tool) && !output.includes(nothingDone)));
+function placeOf({ tool, input }: EndedCall): string | undefined {
+  if (delegates.test(tool)) return "sub-agents";
+  const path = input.file_path ?? input.filename ?? input.to;
+  return path === undefined ? undefined : toFileKey(path);
+}
+
+function hasSamePlace(other: EndedCall, call: EndedCall): boolean {
+  const place = placeOf(call);
+  // Weak models forget the file's name, or its ending, and call again when they hear so.
+  if (place === undefined) return other.tool === call.tool;
+  return `${placeOf(other)}.`.startsWith(`${place}.`);
+}
+
+const hasSameWork = (one: EndedCall, other: EndedCall) =>
+  one.tool === other.tool && isDeepStrictEqual(workOf(one), workOf(other));
+
+const workOf = ({ input }: EndedCall) => ({ ...input, file_path: undefined, filename: undefined });
+
+/** Also "Prices.xls is no .xlsx file". */
+const lacksFile = /\bFile (?:not found|does not exist)\b|\bis no \.\w+ file\b/;
+
+export const hasChanged = ({ tool, input, output, failure }: EndedCall) =>
+  !failure &&
+  (delegates.test(tool)
+    ? !output.includes(nothingDone) && !onlyLooks.test(String(input.role))
+    : changes.test(tool));
 
 const hasFailed = ({ tool, output, failure }: EndedCall) =>
   delegates.test(tool) ? output.includes(nothingDone) : failure === "failed" && changes.test(tool);
 
-/** The calls that have failed to change something, and after which the model has not managed to. */
+function makesGood(other: EndedCall, call: EndedCall): boolean {
+  if (!hasChanged(other)) return false;
+  const isLater = other.begin > call.end;
+  // Weak models repeat what they have done, and the file no longer has the text to replace.
+  if (hasSamePlace(other, call)) return isLater || hasSameWork(other, call);
+  return isLater && lacksFile.test(call.output) && hasSameWork(other, call);
+}
+
+/** The calls that have failed to change something, which the model has not managed to in another one. */
 export function listFailedChanges(calls: readonly EndedCall[]): string[] {
   return calls
-    .filter(
-      (call) =>
-        hasFailed(call) &&
-        !calls.some(
-          (later) =>
-            hasChanged(later) && placeOf(later) === placeOf(call) && later.begin > call.end,
-        ),
-    )
+    .filter((call) => hasFailed(call) && !calls.some((other) => makesGood(other, call)))
     .map(({ tool, output }) => {
       const lists = Array.from(output.matchAll(listsInReport), ([, list]) => list);
       const reason = lists.join("; ") || output;

@@ -470,12 +470,13 @@ test("a change that a sub-agent has not managed is asked for, unless another one
   const edit = (search: string) => ({
     tools: { search_replace: { file_path: "a.ts", search, replace: "1" } },
   });
-  model.reply(spawn, edit("no such line"), "It is written.", "It is written.");
+  const verify = { tools: { spawn_subagent: { description: "Look", role: "verifier" } } };
+  model.reply(spawn, edit("no such line"), "It is written.", verify, "Fine.", "It is written.");
   model.reply(spawn, edit("one"), "It is written.", "Now it is.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
   expect(sentText(-3)).toMatch(/have failed.*\nspawn_subagent: search_replace[^\n"]+\n/s);
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
-  expect(model.requests).toHaveLength(8);
+  expect(model.requests).toHaveLength(10);
 });
 
 test("a model that shows code, and then a call as text, is asked for the call", async () => {
