@@ -100,7 +100,25 @@ test.each([
 });
 
 test.each([
-  ["a board", ["X", "", ""], ["", "", ""], ["", "", "O"], ["X", "", "O"]],
+  [
+    "a board",
+    [
+      [2, 0],
+      [0, 0],
+    ],
+    [
+      [0, 0],
+      [0, 0],
+    ],
+    [
+      [0, 0],
+      [4, 4],
+    ],
+    [
+      [2, 0],
+      [4, 4],
+    ],
+  ],
   ["a text that he goes on with", "Buy milk\nHe", "He", "Hello", "Buy milk\nHello"],
 ])("what the user changes in %s has its place", (_, former, by, current, returned) => {
   expect(followedFrom(former, by, current).value).toEqual(returned);

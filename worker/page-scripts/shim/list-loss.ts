@@ -85,6 +85,10 @@ const textOf = (value: unknown) => JSON.stringify(value);
 
 const idOf = (entry: unknown) => textOf(isRecord(entry) && "id" in entry ? entry.id : entry);
 
+/** Of others, such as the rows of a game's board, only the place tells what they are. */
+const isNamed = (entry: unknown) =>
+  typeof entry === "string" || (isRecord(entry) && !Array.isArray(entry));
+
 const areNameless = (...entries: unknown[]) =>
   !entries.some((entry) => isRecord(entry) && "id" in entry);
 
@@ -179,8 +183,14 @@ export function followChanges(former: string, by: string | null, current: string
     if (textOf(made) === textOf(now)) return old;
     if (typeof old === "string" && isRecord(open(old)) && isRecord(open(now)))
       return textOf(follow(open(old), open(made), open(now)));
-    if (Array.isArray(old) && Array.isArray(now))
-      return followList(old, Array.isArray(made) ? made : [], now);
+    if (Array.isArray(old) && Array.isArray(now)) {
+      const before: unknown[] = Array.isArray(made) ? made : [];
+      const isBoard = [old, before, now].every(
+        (list) => list.length === old.length && !list.some(isNamed),
+      );
+      if (isBoard) return old.map((entry, at) => follow(entry, before[at], now[at]));
+      return followList(old, before, now);
+    }
     if (!isRecord(old) || !isRecord(now) || Array.isArray(old) !== Array.isArray(now)) return now;
     const partOf = (value: unknown, name: string) => Object(value)[name] as unknown;
     return Object.fromEntries(

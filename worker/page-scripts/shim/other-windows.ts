@@ -22,6 +22,12 @@ const entered = new BroadcastChannel("morvint-entered");
 let isOutdated = false;
 entered.addEventListener("message", () => (isOutdated = true));
 
+/** What the user enters is saved by then. A timer goes on saving after he has left for the other window. */
+const enterMs = 2_000;
+let usedAt = -Infinity;
+for (const type of ["pointerdown", "keydown"])
+  window.addEventListener(type, () => (usedAt = performance.now()), true);
+
 /** What other windows have saved. An app that is in one alone may change its storage in ways that we don't follow. */
 const shared = new Set<string | null>();
 window.addEventListener("storage", ({ key }) => shared.add(key));
@@ -43,14 +49,14 @@ interface Saving {
 export function withThoseElsewhere({ key, value, stored, isOfNewCode, showAll }: Saving): string {
   const former = known.get(key);
   known.set(key, value);
-  const { isActive } = navigator.userActivation;
+  const isInUse = performance.now() - usedAt < enterMs;
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- A channel has none.
-  if (isActive && stored !== value) entered.postMessage(key);
+  if (isInUse && stored !== value) entered.postMessage(key);
   if (!shared.has(key) || former === undefined || !stored) return value;
   if (stored === former || stored === value) return value;
   if (isOfNewCode && value !== former) return value;
   const all = value === former ? stored : followChanges(stored, former, value).value;
-  if (all !== value && isOutdated && (isOfNewCode || isActive))
+  if (all !== value && isOutdated && (isOfNewCode || isInUse))
     setTimeout(() => hasDraft() || showAll(), pauseMs);
   return all;
 }
