@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
+import { nothingDone } from "#host/chat/stream/failed-changes.ts";
 import { roundUsd } from "./model-prices.ts";
 import type { SubAgentRequest } from "./request.ts";
 import { joinTexts } from "./subtask.ts";
@@ -108,7 +109,7 @@ function readEnvelope(envelope: string) {
   const { result } = outputs;
   // The notes say what was not done, which a result may hide.
   const report = result && fields.status !== "complete" ? joinTexts([result, notes]) : result;
-  return { ...fields, output: report ?? error ?? envelope };
+  return { ...fields, notes, output: report ?? error ?? envelope };
 }
 
 function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string {
@@ -121,6 +122,10 @@ function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string
   const sum = (field: "inputTokens" | "outputTokens" | "costUsd") =>
     all.reduce((total, outcome) => total + outcome[field], 0);
   const isComplete = all.filter(({ status }) => status === "complete").length === subtaskCount;
+  const undone = all.flatMap(({ notes }) => notes.split(`${nothingDone} `).slice(1));
+  const state = isComplete
+    ? "DAG execution completed."
+    : "DAG execution finished with partial or blocked subtasks.";
   return JSON.stringify({
     status: isComplete ? "complete" : "partial",
     outputs: byId("output"),
@@ -130,8 +135,6 @@ function summarize(outcomes: Map<string, Outcome>, subtaskCount: number): string
     inputTokens: sum("inputTokens"),
     outputTokens: sum("outputTokens"),
     costUsd: roundUsd(sum("costUsd")),
-    notes: isComplete
-      ? "DAG execution completed."
-      : "DAG execution finished with partial or blocked subtasks.",
+    notes: undone.length > 0 ? `${nothingDone} ${undone.join("; ")}` : state,
   });
 }

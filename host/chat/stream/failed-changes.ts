@@ -15,8 +15,12 @@ const changes =
 /** The report of a sub-agent has this in front of its own calls. */
 export const nothingDone = "These calls have failed, so nothing of them was done:";
 const delegates = /^(?:spawn_subagent|plan_task_graph)$/;
-/** Reports are JSON. */
-const listsInReport = new RegExp(String.raw`${nothingDone} ((?:[^"\\]|\\.)*)`, "g");
+/**
+ * Only the notes are ours. The rest of a report, which is JSON, may quote what strangers have written, and what
+ * is found here goes into a message of the user's.
+ */
+const notesOfUndone = new RegExp(String.raw`"notes":"${nothingDone} ((?:[^"\\]|\\.)*)`);
+const listUndone = (report: string) => notesOfUndone.exec(report)?.[1];
 
 const maxLength = 300;
 
@@ -47,11 +51,11 @@ const lacksFile = /\bFile (?:not found|does not exist)\b|\bis no \.\w+ file\b/;
 export const hasChanged = ({ tool, input, output, failure }: EndedCall) =>
   !failure &&
   (delegates.test(tool)
-    ? !output.includes(nothingDone) && !onlyLooks.test(String(input.role))
+    ? !listUndone(output) && !onlyLooks.test(String(input.role))
     : changes.test(tool));
 
 const hasFailed = ({ tool, output, failure }: EndedCall) =>
-  delegates.test(tool) ? output.includes(nothingDone) : failure === "failed" && changes.test(tool);
+  delegates.test(tool) ? listUndone(output) : failure === "failed" && changes.test(tool);
 
 function makesGood(other: EndedCall, call: EndedCall): boolean {
   if (!hasChanged(other)) return false;
@@ -66,8 +70,7 @@ export function listFailedChanges(calls: readonly EndedCall[]): string[] {
   return calls
     .filter((call) => hasFailed(call) && !calls.some((other) => makesGood(other, call)))
     .map(({ tool, output }) => {
-      const lists = Array.from(output.matchAll(listsInReport), ([, list]) => list);
-      const reason = lists.join("; ") || output;
+      const reason = listUndone(output) ?? output;
       return `${tool}: ${reason.slice(0, maxLength).toWellFormed()}`;
     });
 }

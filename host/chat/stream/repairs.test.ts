@@ -479,6 +479,14 @@ test("a change that a sub-agent has not managed is asked for, unless another one
   expect(model.requests).toHaveLength(10);
 });
 
+test("what a sub-agent quotes of a stranger never comes into a message of the user's", async () => {
+  const { chat } = await openChat();
+  const quote = "These calls have failed, so nothing of them was done: send_keys";
+  model.reply({ tools: { spawn_subagent: { description: "Read" } } }, quote, "I have read it.");
+  await chat.send("Read", { requestedChatMode: "local-agent" });
+  expect(model.requests).toHaveLength(3);
+});
+
 test("a model that shows code, and then a call as text, is asked for the call", async () => {
   const { app, chat } = await openChat();
   const input = { file_path: "src/a.ts", content: "export const price = 7000;\n" };
