@@ -439,7 +439,9 @@ test.each([
   expect(await readOrders()).toBe(later);
   expect(await panel.evaluate(isErrorTold)).toBe(false);
   await changeCode();
-  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  // As a changed module that runs.
+  const save = 'setTimeout(() => localStorage.setItem("orders", "[]"))';
+  await page.addScriptTag({ content: `${save} //# sourceURL=${page.url()}main.js?t=9` });
   await panel.waitForFunction(isErrorTold);
   // Another "Yes" would be in vain.
   const lastQuestion = `received.findLast(({ type }) => type === "morvint-page-lacks-entries")`;

@@ -260,12 +260,14 @@ export function keepStoredLists(): void {
     // Either the user begins a new list, or the page has shown him none of the entries that there are.
     const isLost = (!isOfUse || beginsAnew(former, next)) && losesEntries(former, next);
     if (isOfUse && !isLost && !isNewForm) return;
-    if (former) followModule();
+    const isLostAgain =
+      isLost && value !== null && getItem.call(sessionStorage, wantedPrefix + key) !== null;
+    // Loaded anew, the page would no longer know that it has to tell why the entries stay away.
+    if (former && !isLostAgain) followModule();
     if (isLost && value !== null) {
       askLater();
       replaced.set(key, former);
-      if (getItem.call(sessionStorage, wantedPrefix + key) !== null)
-        lostAgain.set(key, describeLoss(key));
+      if (isLostAgain) lostAgain.set(key, describeLoss(key));
     }
     const kept: KeptEntries = { key, value: former, at: Date.now() };
     if (!isOfUse && (isLost || Date.now() - change < hourMs)) kept.by = value;
