@@ -20,27 +20,41 @@ export function isPreviewOf(appId: number, { hostname, port }: URL): boolean {
 
 /** A page runs these, so it may well hold a text that looks like a key. */
 const code = /\.([cm]?[jt]sx?|css|html?|svelte|vue|wasm)$/i;
+const page = /\.html?$/i;
+
+/** Under such an address a server looks up a module by any name that its own settings give it. */
+const moduleByName = /(^|\/)@id\//;
 
 /**
  * The file with secrets that a running app's server would send. Development servers hand out whatever
- * lies in the project's folder, though no page asks for it.
+ * lies in the project's folder, though no page asks for it. What a page only runs, nobody reads.
  */
-export async function findServedSecret({ port, pathname }: URL): Promise<string | undefined> {
+export async function findServedSecret(
+  { port, pathname }: URL,
+  { isRead }: { isRead: boolean },
+): Promise<string | undefined> {
+  const harmless = isRead ? page : code;
   for (const [appId, run] of runningApps) {
     if (run.mode === "cloud" || !addressesOf(run).some((one) => one.port === port)) continue;
+    if (isRead && moduleByName.test(decodePath(pathname))) return pathname;
     const folder = folderOfApp(appId);
     const file = findServedFile(folder, pathname);
     if (file === undefined) continue;
     // The server follows a link, whatever its name is and wherever it leads.
     const place = realpathSync(resolve(folder, file));
     if ([file, place].some(isSecretPath)) return file;
-    const text = code.test(place)
+    const text = harmless.test(place)
       ? ""
       : await readProjectText(dirname(place), basename(place)).catch(() => "");
     if (text && maskSecrets(text) !== text) return file;
   }
   return undefined;
 }
+
+/** Servers find a module without its ending, and that of a folder by the folder's name. */
+const moduleEndings = ["", "/index"].flatMap((name) =>
+  ["", ".mjs", ".js", ".mts", ".ts", ".jsx", ".tsx", ".json"].map((ending) => name + ending),
+);
 
 /**
  * The path may begin with the app's base path, or name the file by its whole place on the disk. So a server
@@ -51,6 +65,7 @@ function findServedFile(folder: string, pathname: string): string | undefined {
   const paths = names.map((_, index) => names.slice(index).join("/"));
   return paths
     .flatMap((path) => [path, `public/${path}`, `/${path}`])
+    .flatMap((path) => moduleEndings.map((ending) => path + ending))
     .find((path) => statSync(resolve(folder, path), { throwIfNoEntry: false })?.isFile());
 }
 
@@ -63,7 +78,7 @@ function decodePath(path: string): string {
 }
 
 export async function assertNoServedSecret(url: URL): Promise<void> {
-  const file = await findServedSecret(url);
+  const file = await findServedSecret(url, { isRead: true });
   if (file !== undefined)
-    throw validationError(`${file} holds secrets. read_file shows it without them`);
+    throw validationError(`${file} may hold secrets. read_file shows a file without them`);
 }

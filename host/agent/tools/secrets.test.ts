@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -23,6 +23,7 @@ const secretFiles = {
   ".npmrc": `//npm.example.com/:_authToken=${secret}`,
   "server.key": secret,
   "src/shop-1a2b.json": JSON.stringify({ type: "service_account", private_key: key }, null, 2),
+  "server/key.ts": `export const key = \`${key}\`;`,
   "notes.md": `The key of the server:\n${key}`,
   "tsconfig.json": '{ "extends": "./.env" }',
   "README.md": "A shop",
@@ -55,8 +56,14 @@ const questions: Record<string, object[]> = {
   })),
 };
 
-/** As a development server hands out whatever lies in the project's folder. */
-const addresses = paths.flatMap((path) => [path, `base/${path}?raw`, path.replace("e", "%65")]);
+/** As a development server hands out whatever lies in the project's folder, also as a module. */
+const addresses = paths.flatMap((path) => [
+  path,
+  `base/${path}?raw`,
+  path.replace("e", "%65"),
+  path.replace(/\.(json|ts)$/, "?import"),
+  `@id/~/${path}`,
+]);
 
 /** Any other tool is asked for each file, in every text that it takes. */
 function questionsFor({ name, input }: AgentTool): object[] {
@@ -104,8 +111,11 @@ test("no tool that reads shows a model a secret of the project", async () => {
   installTypeScript(app.folder, 6);
   const { call } = startTestTurn(host, app, { settings: { enableSandboxScriptExecution: true } });
   const server = createServer(({ url = "" }, response) => {
-    const path = decodeURIComponent(url.replace(/^\/(base\/)?|\?.*/g, ""));
-    response.end(readFileSync(join(app.folder, path)));
+    const path = decodeURIComponent(url.replace(/^\/(base\/|@id\/~\/)?|\?.*/g, ""));
+    const file = [path, `${path}.json`, `${path}.ts`].find((one) =>
+      existsSync(join(app.folder, one)),
+    );
+    response.end(file && readFileSync(join(app.folder, file)));
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close());
   await once(server, "listening");

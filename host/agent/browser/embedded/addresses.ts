@@ -31,7 +31,7 @@ export async function mayLoad(
 ): Promise<boolean> {
   const page = new URL(url);
   if (!/^https?:$/.test(page.protocol)) return true;
-  if (await findServedSecret(page)) return false;
+  if (await findServedSecret(page, { isRead: isDocument })) return false;
   return (
     !isDocument ||
     page.origin === new URL(homePage()).origin ||

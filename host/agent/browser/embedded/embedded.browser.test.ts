@@ -438,7 +438,7 @@ describe("the agent's tool", () => {
     symlinkSync("../api/id_rsa", join(app.folder, "code.js"));
     const links = ["notes.txt", "code.js"].map((name) => preview + name);
     for (const url of [secret, ...links, `${preview}@fs${ofWorkspace}`])
-      expect(await turn.run("go_to_url", { url })).toContain("holds secrets");
+      expect(await turn.run("go_to_url", { url })).toContain("may hold secrets");
 
     await turn.run("go_to_url", { url: preview });
     const code = (url: string) => `fetch("${url}").then((response) => response.text())`;
