@@ -183,3 +183,9 @@ test("Enter that belongs to an input method does not send", async () => {
   await userEvent.keyboard("{Enter}");
   expect(await host.machines.turns()).toMatchObject([{ prompt: "日本" }]);
 });
+
+test("a word without end is laid out without kerning, which takes minutes for it", async () => {
+  await new ComposerHost().openChat();
+  await type("a");
+  expect(getComputedStyle(editor.element()).fontKerning).toBe("none");
+});
