@@ -64,8 +64,7 @@ export async function runBuiltInLoop(
       calls.push({
         tool: part.toolName,
         input: isRecord(part.input) ? part.input : {},
-        // After it, some tools show what a file holds, which strangers may have written.
-        output: String(toolOutputOf(part)).split("\n", 1)[0]!,
+        output: String(toolOutputOf(part)),
         ...(failure && { failure: failure.wasSkipped ? "skipped" : "failed" }),
         begin: stepIndex,
         end: stepIndex,

@@ -228,8 +228,8 @@ const edit = (search: string, file_path = "src/a.ts") => ({
 const written = { tools: { write_file: { file_path: "b.ts", content: "x" } } };
 
 test.each([
-  ["blocked", "search_replace: search_replace failed", [edit("const b")]],
-  ["partial", "search_replace: search_replace failed", [written, edit("const b")]],
+  ["blocked", "search_replace of src/a.ts: search_replace failed", [edit("const b")]],
+  ["partial", "search_replace of src/a.ts: search_replace failed", [written, edit("const b")]],
   ["complete", "successfully", [edit("const b"), edit("export const a = 1;")]],
   ["complete", "successfully", [edit("export const a = 1;"), edit("export const a = 1;")]],
   ["complete", "successfully", [edit("export const a = 1;", "a.ts"), edit("export const a = 1;")]],

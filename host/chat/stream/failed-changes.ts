@@ -69,9 +69,12 @@ function makesGood(other: EndedCall, call: EndedCall): boolean {
 export function listFailedChanges(calls: readonly EndedCall[]): string[] {
   return calls
     .filter((call) => hasFailed(call) && !calls.some((other) => makesGood(other, call)))
-    .map(({ tool, output }) => {
-      const reason = listUndone(output) ?? output;
-      return `${tool}: ${reason.slice(0, maxLength).toWellFormed()}`;
+    .map(({ tool, input, output }) => {
+      // After the first line, some tools show what a file holds, which strangers may have written.
+      const reason = listUndone(output) ?? output.split("\n", 1)[0]!;
+      const path = input.file_path ?? input.filename;
+      const name = typeof path === "string" ? `${tool} of ${path}` : tool;
+      return `${name}: ${reason.slice(0, maxLength).toWellFormed()}`;
     });
 }
 

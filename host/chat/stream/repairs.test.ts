@@ -456,7 +456,7 @@ test("a change whose tool has failed is asked for, unless the model has made it 
   });
   model.reply(edit("no such line", "1"), "It is written.", edit("one", "1"), "Now it is.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
-  expect(sentText(-3)).toMatch(/have failed.*search_replace.*no such line/s);
+  expect(sentText(-3)).toMatch(/have failed.*\nsearch_replace of a\.ts: [^\n]+ not found/s);
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1\n");
 
   model.reply(edit("no such line", "2"), edit("1", "2"), "Done.", "Never asked for");
