@@ -160,10 +160,10 @@ const withCommonYear = (text: string) =>
 /** In these languages, people write 5/3/2027 as well as 5.3.2027. */
 const writesAnySign = /^(?:af|fr|hr|hy|ja|ka|ko|nb|nn|no|rw|tr|uz|zh)\b/;
 
-/** With day, month and year, in the order and with the signs of the country. */
 /** The short word for a year behind it, as in "05.12.2026 г." in Russian, Ukrainian, Kazakh and Armenian. */
 const yearWord = /(?<=\d{4}) ?[гржթ]\.?$/u;
 
+/** With day, month and year, in the order and with the signs of the country. */
 function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const [written = "", ...times] = withCommonYear(text.replaceAll(/\s/g, " ")).split(
     /[ T](?=(?:\p{Lo}+ ?)?\d\d?:)/u,
