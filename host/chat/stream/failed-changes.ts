@@ -29,6 +29,8 @@ const onlyLooks = /^(?:explorer|tester|reviewer|architect|verifier)$/;
 
 function placeOf({ tool, input }: EndedCall): string | undefined {
   if (delegates.test(tool)) return "sub-agents";
+  // To accept one comes to nothing before there is one.
+  if (tool.endsWith("_plan")) return "plan";
   const path = input.file_path ?? input.filename ?? input.to;
   return path === undefined ? undefined : toFileKey(path);
 }
