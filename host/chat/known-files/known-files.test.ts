@@ -149,7 +149,9 @@ test("a model may replace what a refusal has shown it, and hears when its edit i
   const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota\nbeds" };
   model.reply({ tools: { search_replace: edit } }, write("routes.ts", "all anew"), "Done.");
   await chat.send("Add a page");
-  expect(newestMessage()).toMatch(/not seen.*:\\nhome\\nrota/);
+  // The last message asks about the failed call, without the text.
+  const heard = JSON.stringify(model.requests.at(-2)?.messages.at(-1));
+  expect(heard).toMatch(/not seen.*:\\nhome\\nrota/);
   model.reply(write("routes.ts", "home\nrota\n"), "Done.");
   await chat.send("Tidy up");
   expect(newestMessage()).toContain("Wrote routes.ts");
