@@ -2,6 +2,7 @@ import { extname, join, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { findEntrySync, isWithin } from "#host/base/safe-paths.ts";
 import { createBatchFileNamer } from "#host/office/documents/batch/file-names.ts";
 import type { MailMerge, MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
@@ -103,7 +104,7 @@ export const createOfficeDocumentsBatchTool = defineTool({
         );
       const taken = input.replace
         ? []
-        : await call.inFolder(async (folder) => listTaken(folder, merge, input));
+        : await call.inFolder((folder) => listTaken(folder, merge, input));
       if (taken.length > 0)
         throw new ToolFailure(
           `Nothing was written yet: ${taken.length} of the files would take the place of others, such as ${taken[0]}. Pass another outputDir. Only if the user wants those written anew, pass "replace": true.`,
@@ -122,18 +123,20 @@ export const createOfficeDocumentsBatchTool = defineTool({
 });
 
 /** The receipts of this month may have the names of last month's. */
-function listTaken(
+async function listTaken(
   folder: string,
   { kind, records, filenamePrefix }: MailMerge,
   { outputDir }: { outputDir: string },
-): string[] {
+): Promise<string[]> {
   const nameOf = createBatchFileNamer(kind, records.length, filenamePrefix);
-  return records
-    .map(({ filename }, index) => nameOf(filename, index + 1))
-    .filter((name) => {
-      const path = join(folder, outputDir, name);
-      return isWithin(folder, path) && findEntrySync(path)?.isFile();
-    });
+  const taken: string[] = [];
+  for (const [index, { filename }] of records.entries()) {
+    await pauseWhenBusy();
+    const name = nameOf(filename, index + 1);
+    const path = join(folder, outputDir, name);
+    if (isWithin(folder, path) && findEntrySync(path)?.isFile()) taken.push(name);
+  }
+  return taken;
 }
 
 /** Returns a text for the model when there are none to be had. */
