@@ -5,6 +5,7 @@ import { findCountryLocale } from "./country-locale.ts";
 test.each([
   [{ LANG: "en_US.UTF-8", LC_NUMERIC: "de_DE.UTF-8" }, "de-DE"],
   [{ LANG: "fr_CH@euro" }, "fr-CH"],
+  [{ LANG: "sr_RS.UTF-8@latin" }, "sr-Latn-RS"],
   [{ LANG: "C.UTF-8" }, undefined],
   [{}, undefined],
 ])("with %j numbers are written as in %s", (env, locale) => {

@@ -11,5 +11,6 @@ export function findCountryLocale(
   if (platform === "win32") return plainLocale();
   const name = [env.LC_ALL, env.LC_NUMERIC, env.LANG].find(Boolean);
   const [, language, country] = /^([a-z]{2,3})(?:_([A-Z]{2}))?(?:[.@]|$)/.exec(name ?? "") ?? [];
-  return language && [language, country].filter(Boolean).join("-");
+  const script = name?.endsWith("@latin") && "Latn";
+  return language && [language, script, country].filter(Boolean).join("-");
 }

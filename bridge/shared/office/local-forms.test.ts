@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { formatWithCode } from "./formula/number-formats.ts";
 import { formsOfLocale } from "./local-forms.ts";
-import { readLocaleFacts } from "./locale-facts.ts";
+import { type LocaleFacts, readLocaleFacts } from "./locale-facts.ts";
 import { readTypedText } from "./typed-text.ts";
 
 test.each([
@@ -51,8 +51,19 @@ test("an exclamation mark in a Chinese format is not shown: with it, 0!.0 has te
   expect(shown).toEqual(["113.3万!", "1133!.0万!"]);
 });
 
+test.each([
+  ["mk-MK", "четврток, 5 ноември 2026"],
+  ["et-EE", "neljapäev, 5 november 2026"],
+  ["sr-RS", "четвртак, 5 новембар 2026"],
+])("a day in %s is %s, and is read without its weekday", (locale, text) => {
+  const forms = formsOfLocale(locale);
+  expect(formatWithCode("dddd, d mmmm yyyy", 46_331, forms)).toBe(text);
+  expect(readTypedText(text.replace(/^.*, /, ""), forms).value).toBe(46_331);
+});
+
 test("a window takes the user's forms from the host", async () => {
-  vi.stubGlobal("hostBridge", { localeFacts: readLocaleFacts("ka-GE") });
+  const localeFacts = JSON.parse(JSON.stringify(readLocaleFacts("ka-GE"))) as LocaleFacts;
+  vi.stubGlobal("hostBridge", { localeFacts });
   vi.resetModules();
   const { userForms } = await import("./local-forms.ts");
   expect(userForms).toEqual(formsOfLocale("ka-GE"));

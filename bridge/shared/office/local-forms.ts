@@ -1,4 +1,4 @@
-import { addLocale, getLocale } from "numfmt";
+import { addLocale, getLocale, type LocaleData } from "numfmt";
 import { type LocaleFacts, readLocaleFacts } from "./locale-facts.ts";
 import { withPlainSigns } from "./typed-number.ts";
 
@@ -52,6 +52,8 @@ export interface CountryForms {
   currencyFormat: string;
   /** For an amount that is written without cents, as nearly all are where no coins are in use. */
   wholeCurrencyFormat: string;
+  /** What all this comes from. */
+  facts: LocaleFacts;
 }
 
 /** The first of a date's own. */
@@ -59,7 +61,8 @@ const signBetween = (date: Intl.DateTimeFormatPart[]) =>
   /[-./]/.exec(date.find(({ type }) => type === "literal")?.value ?? "")?.[0];
 
 /** The library knows not every country, and would take its numbers and amounts for American ones. */
-function teachLocale({ locale, currency, number, date }: LocaleFacts): void {
+function teachLocale(facts: LocaleFacts): void {
+  const { locale, currency, number, date } = facts;
   const { symbol, isBehind } = currency;
   // All Swiss write amounts as 1'234.50, and all Belgians as 1.234,50. Of those who speak French, browsers
   // don't know it.
@@ -80,7 +83,11 @@ function teachLocale({ locale, currency, number, date }: LocaleFacts): void {
   const order = { dateOrder, dateSep, monthFirst: dateOrder === 0 } as const;
   const currencyPos = isBehind ? 3 : 0;
   const format = { ...like?.format, ...(!isKnown && order), currencyPos } as const;
-  addLocale({ ...like, ...(!isKnown && { decimal, group }), currency: symbol, format }, locale);
+  // A total by the month would miss "December" among the months of Macedonians. Serbs write two scripts, of
+  // which the library has one.
+  const names = (!like || locale.startsWith("sr-")) && (facts.dateNames as Partial<LocaleData>);
+  const signs = !isKnown && { decimal, group };
+  addLocale({ ...like, ...names, ...signs, currency: symbol, format }, locale);
 }
 
 function formsFrom(facts: LocaleFacts): CountryForms {
@@ -121,6 +128,7 @@ function formsFrom(facts: LocaleFacts): CountryForms {
     currencySigns: currency.signs,
     currencyFormat: currency.format,
     wholeCurrencyFormat: currency.wholeFormat,
+    facts,
   };
 }
 

@@ -1,3 +1,4 @@
+import { anyCase } from "../any-case.ts";
 import { plainLocale } from "../plain-locale.ts";
 import {
   centsOf,
@@ -64,6 +65,55 @@ export interface LocaleFacts {
   /** Of a day in numbers. */
   date: Intl.DateTimeFormatPart[];
   calendar: string;
+  /** By the codes that show them, such as "mmmm" and "ddd". */
+  readonly dateNames: DateNames;
+  /** By each way of writing a date in words, with its year and without, the number of its month. */
+  readonly writtenDates: Readonly<Record<string, number>>;
+}
+
+type DateNames = Record<"mmmm" | "mmm" | "dddd" | "ddd", string[]>;
+
+const commonCalendar = { calendar: "gregory", numberingSystem: "latn", timeZone: "UTC" };
+
+const months = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, month));
+/** This February began with a Sunday. */
+const weekdays = Array.from({ length: 7 }, (_, day) => Date.UTC(2026, 1, 1 + day));
+
+function dateNamesOf(locale: string): DateNames {
+  const read = (days: number[], part: Intl.DateTimeFormatOptions) => {
+    const name = new Intl.DateTimeFormat(locale, { ...part, ...commonCalendar });
+    // Spreadsheet programs write short ones without a point.
+    return days.map((day) => name.format(day).replace(/\.$/, ""));
+  };
+  return {
+    mmmm: read(months, { month: "long" }),
+    mmm: read(months, { month: "short" }),
+    dddd: read(weekdays, { weekday: "long" }),
+    ddd: read(weekdays, { weekday: "short" }),
+  };
+}
+
+export const withoutSigns = (text: string): string => anyCase(text).replaceAll(/[\s.,]/g, "");
+
+/** Stand for the day and the year of any date. */
+const placeholders: Partial<Record<string, string>> = { day: "<d>", year: "<y>" };
+
+function writtenDatesOf(locale: string): Record<string, number> {
+  const found: Record<string, number> = {};
+  for (const name of ["long", "short"] as const)
+    for (const year of ["numeric", undefined] as const) {
+      const parts = { day: "numeric", month: name, year } as const;
+      const date = new Intl.DateTimeFormat(locale, { ...parts, ...commonCalendar });
+      for (const [month, day] of months.entries()) {
+        const written = date.formatToParts(day);
+        // People leave out the words between them, as in "5 novembro 2026".
+        for (const kept of [written, written.filter(({ type }) => type !== "literal")]) {
+          const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
+          found[withoutSigns(text)] = month + 1;
+        }
+      }
+    }
+  return found;
 }
 
 /**
@@ -114,10 +164,12 @@ function datesOf(locale: string): Intl.DateTimeFormat {
 }
 
 export function readLocaleFacts(wanted?: string): LocaleFacts {
-  // The library for number formats takes no script either.
-  const { language: own, region = "001" } = new Intl.Locale(plainLocale(wanted)).maximize();
+  const full = new Intl.Locale(plainLocale(wanted)).maximize();
+  const { language: own, region = "001" } = full;
   const language = writtenLanguage(own, region);
+  // The library for number formats takes no script either.
   const locale = `${language}-${region}`;
+  const inWords = language === own ? full.toString() : locale;
   const date = datesOf(locale);
   const partsOf = (tag: string, style: "decimal" | "percent") =>
     new Intl.NumberFormat(tag, { style, numberingSystem: "latn" }).formatToParts(1_234_567.8);
@@ -125,6 +177,7 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
   const groups = [...number, ...partsOf(language, "decimal")].filter(
     ({ type }) => type === "group",
   );
+  let writtenDates: Record<string, number> | undefined;
   return {
     locale,
     currency: currencyOf(locale),
@@ -133,5 +186,12 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
     percentIsFirst: partsOf(locale, "percent")[0]?.type === "percentSign",
     date: date.formatToParts(),
     calendar: date.resolvedOptions().calendar,
+    // They take a while, and most countries never need them.
+    get dateNames() {
+      return dateNamesOf(inWords);
+    },
+    get writtenDates() {
+      return (writtenDates ??= writtenDatesOf(inWords));
+    },
   };
 }

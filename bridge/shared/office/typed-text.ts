@@ -1,6 +1,6 @@
 import { parseDate } from "numfmt";
-import { anyCase } from "../any-case.ts";
 import { type CountryForms, localDateFormat, userForms } from "./local-forms.ts";
+import { withoutSigns } from "./locale-facts.ts";
 import { readNumber, withPlainSigns } from "./typed-number.ts";
 
 /** A text as a cell takes it. Null is an empty cell. Dates are days since the end of 1899. */
@@ -36,8 +36,6 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
     readTime(typed, forms) ?? readDate(typed, forms) ?? readNumber(typed, forms) ?? { value: text }
   );
 }
-
-const withoutSigns = (text: string) => anyCase(text).replaceAll(/[\s.,]/g, "");
 
 const halvesOfDay = new Map<string, ReadonlyMap<string, number>>();
 
@@ -77,50 +75,21 @@ function readTime(text: string, { locale }: CountryForms): TypedText | undefined
 /** At the end of a date. No date of today's business is in these years of the common era. */
 const buddhistYear = /(?<!\d)2[4-6]\d\d$/;
 
-/** Stand for the day and the year of any date. */
-const placeholders: Partial<Record<string, string>> = { day: "<d>", year: "<y>" };
-
-const writtenDates = new Map<string, ReadonlyMap<string, number>>();
-
-/** By each way in which the country writes a date in words, with its year and without, the number of its month. */
-function writtenDatesOf(locale: string): ReadonlyMap<string, number> {
-  const known = writtenDates.get(locale);
-  if (known) return known;
-  const months = new Map<string, number>();
-  const plain = { calendar: "gregory", numberingSystem: "latn", timeZone: "UTC" };
-  for (const name of ["long", "short"] as const)
-    for (const year of ["numeric", undefined] as const) {
-      const parts = { day: "numeric", month: name, year } as const;
-      const date = new Intl.DateTimeFormat(locale, { ...parts, ...plain });
-      for (let month = 1; month <= 12; month++) {
-        const written = date.formatToParts(Date.UTC(2026, month - 1));
-        // People leave out the words between them, as in "5 novembro 2026".
-        for (const kept of [written, written.filter(({ type }) => type !== "literal")]) {
-          const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
-          months.set(withoutSigns(text), month);
-        }
-      }
-    }
-  writtenDates.set(locale, months);
-  return months;
-}
-
-function findDay(written: string, year: number, locale: string): number | undefined {
+function findDay(written: string, year: number, { facts }: CountryForms): number | undefined {
   const text = withoutSigns(written.replaceAll(/(?<!\d)0(?=\d)/g, ""));
-  const months = writtenDatesOf(locale);
   // Where the month is a number as well, either may be the day.
   for (const { 0: day, index } of text.matchAll(/\d+/g)) {
-    const month = months.get(`${text.slice(0, index)}<d>${text.slice(index + day.length)}`);
+    const month = facts.writtenDates[`${text.slice(0, index)}<d>${text.slice(index + day.length)}`];
     if (month) return dateSerial(year, month, Number(day));
   }
   return undefined;
 }
 
 /** Such as "5. listopadu 2026" and "2026年11月5日". */
-function readWrittenDate(text: string, locale: string): number | undefined {
+function readWrittenDate(text: string, forms: CountryForms): number | undefined {
   // Long columns of other texts are read as well, in the forms of several countries.
   const [year] = /^\d.*\p{L}/u.test(text) ? (/(?<!\d)\d{4}(?!\d)/.exec(text) ?? []) : [];
-  return year ? findDay(text.replace(year, "<y>"), Number(year), locale) : undefined;
+  return year ? findDay(text.replace(year, "<y>"), Number(year), forms) : undefined;
 }
 
 const monthsFirst = new Map<string, boolean>();
@@ -139,10 +108,11 @@ function monthIsFirst(locale: string): boolean {
 export function readDay(
   text: string,
   year: number,
-  { locale, dateSign, dateFormat }: CountryForms = userForms,
+  forms: CountryForms = userForms,
 ): number | undefined {
+  const { locale, dateSign, dateFormat } = forms;
   const [, first, sign, second] = /^(\d\d?)([-./]) ?(\d\d?)[-./]?$/.exec(text.trim()) ?? [];
-  if (!sign) return findDay(text.replaceAll("-", " "), year, locale);
+  if (!sign) return findDay(text.replaceAll("-", " "), year, forms);
   const isMonth =
     sign === dateSign ? dateFormat.indexOf("m") < dateFormat.indexOf("d") : monthIsFirst(locale);
   const [month, day] = isMonth ? [first, second] : [second, first];
@@ -200,8 +170,7 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
     ? day.replace(buddhistYear, (year) => String(Number(year) - 543))
     : day;
   const date =
-    readWrittenDate(common, forms.locale) ??
-    (isWhole ? parseDate(common, forms)?.value : undefined);
+    readWrittenDate(common, forms) ?? (isWhole ? parseDate(common, forms)?.value : undefined);
   const time = times.length > 0 ? readTime(times.join(" "), forms) : { value: 0 };
   if (date === undefined || typeof time?.value !== "number" || time.value >= 1) return undefined;
   const format = isIso ? "yyyy-mm-dd" : (buddhistFormat ?? localDateFormat);
