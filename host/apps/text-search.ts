@@ -137,7 +137,8 @@ const endsOfSearch = new Set<number | null>([0, 1, 2]);
 
 /** The files of a place, without those that git ignores. */
 export function listSearchedFiles(place: Place): Promise<string[]> {
-  const args = [...scope, "--files", "--", place.within ?? "."];
+  // A search of the texts runs beside it, and takes longer: that needs the other processors.
+  const args = [...scope, "--threads", "1", "--files", "--", place.within ?? "."];
   const list = () =>
     runProgram(args, place, async (output) => {
       const paths: string[] = [];
@@ -150,10 +151,10 @@ export function listSearchedFiles(place: Place): Promise<string[]> {
 async function searchFiles<Found>(
   search: Search,
   convert: (match: Match) => Found,
-  ...others: string[]
+  ...otherPatterns: string[]
 ): Promise<Map<string, Found[]>> {
   const { appPath, query, within = "." } = search;
-  const texts = [query, ...others].flatMap((text) => ["-e", anyCasePattern(text)]);
+  const texts = [anyCasePattern(query), ...otherPatterns].flatMap((pattern) => ["-e", pattern]);
   const isFile = statSync(join(appPath, within), { throwIfNoEntry: false })?.isFile();
   const limit = isFile ? [] : ["--max-filesize", String(maxFileSize)];
   const run = (...more: string[]) =>
