@@ -5,6 +5,8 @@ import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
 import { isMadeAgain } from "#host/base/generated-files.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePath } from "#host/base/rename.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
@@ -123,6 +125,18 @@ export async function noteFoundFiles(record: string, folder: string): Promise<vo
 export async function readFoundFiles(record: string): Promise<[string, EntryState | null][]> {
   const found = await readFile(foundFiles(record), "utf8").catch(() => "[]");
   return JSON.parse(found) as [string, EntryState | null][];
+}
+
+/**
+ * For a turn whose answer takes the place of another one, but not of its changes: the record begins with
+ * these, and the files that were found are those before both.
+ */
+export async function continueRecord(former: string, record: string): Promise<void> {
+  await dropRecord(record, (await readRecord(former)) ?? []);
+  await rm(foundFiles(record), { force: true });
+  await renamePath(foundFiles(former), foundFiles(record)).catch((error: unknown) => {
+    if (!isMissing(error)) throw error;
+  });
 }
 
 /** Forgets all changes but these, which could not be taken back yet. */

@@ -1,4 +1,5 @@
 import { inArray } from "drizzle-orm";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import type {
   ChatMode,
@@ -20,6 +21,8 @@ import {
 
 export interface AcceptedTurn {
   userMessageId: number;
+  /** The answer in whose place that of the turn comes. */
+  replaced?: ChatMessage | undefined;
   mode: ChatMode;
   model: ResolvedModelSelection;
 }
@@ -41,8 +44,9 @@ export function acceptChatTurn(
     const chat = loadChat(chatId);
     const storedChatMode =
       chat.chatMode || resolveChatMode({ storedChatMode: null, requestedChatMode, settings });
+    let replaced: ChatMessage | undefined;
     const message = db.transaction(() => {
-      if (replacesLastExchange(intent)) deleteLastExchange(chatId);
+      if (replacesLastExchange(intent)) replaced = deleteLastExchange(chatId);
       updateChatRow(chatId, {
         chatMode: storedChatMode,
         modelSelection: chat.modelSelection ?? model,
@@ -67,14 +71,17 @@ export function acceptChatTurn(
     markTurnAccepted(intent, message.id);
     // Only a named mode wins over the latched one, and only for this turn.
     const mode = requestedChatMode ?? resolveChatMode({ storedChatMode, settings });
-    return { userMessageId: message.id, mode, model };
+    return { userMessageId: message.id, replaced, mode, model };
   });
 }
 
-function deleteLastExchange(chatId: number): void {
+/** Returns the answer. */
+function deleteLastExchange(chatId: number): ChatMessage | undefined {
   const all = messagesOf(chatId);
   const prompt = all.findLastIndex(({ role }) => role === "user");
-  if (prompt < 0) return;
-  const ids = all.slice(prompt, prompt + 2).map(({ id }) => id);
+  if (prompt < 0) return undefined;
+  const exchange = all.slice(prompt, prompt + 2);
+  const ids = exchange.map(({ id }) => id);
   db.delete(messages).where(inArray(messages.id, ids)).run();
+  return exchange[1];
 }

@@ -9,7 +9,7 @@ import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { followApproval } from "#host/apps/app-blueprints.ts";
 import { assertFolderExists, markAsBuilt } from "#host/apps/app-records.ts";
-import { beginRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
+import { beginRecord, continueRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -140,10 +140,16 @@ async function admitTurn(
   events.sendChunk({ effectiveChatMode: mode });
 
   const placeholder = { chatId, content: "", requestId, model: model.name };
-  const sourceCommitHash = (await sourceCommit) || null;
+  // What a broken answer has left stays where its prompt is sent again: an undo takes it back, too.
+  const former = accepted.replaced?.commitHash ? undefined : accepted.replaced;
+  const sourceCommitHash = former?.sourceCommitHash || (await sourceCommit) || null;
   // Before the answer is there: a kill right after that would leave it looking complete, and no undo could
   // tell what it has changed.
   recordUnfinishedAnswer(requestId);
+  if (former?.requestId) {
+    await foundFiles;
+    await continueRecord(former.requestId, requestId);
+  }
   await beginRecord(requestId);
   const { id } = db
     .insert(messages)

@@ -140,6 +140,23 @@ test("a retry that broke off leaves the answer before it to a redo", async () =>
   expect([read("new.txt"), (await chat.texts())[0]]).toEqual([null, "Something else"]);
 });
 
+test("a prompt that is sent again from what its broken answer has left is undone with that", async () => {
+  const { app, chat, read, status, undo, redo } = await setUp();
+  app.write({ "mine.txt": "by hand\n" });
+  const requestedChatMode = "local-agent";
+  model.reply({ tools: { write_file: { file_path: "new.txt", content: "first try\n" } } });
+  model.fail(400, "Not now");
+  expect(await chat.send("Add it", { requestedChatMode })).toMatchObject({ outcome: "errored" });
+
+  model.reply({ tools: { write_file: { file_path: "other.txt", content: "more\n" } } }, "Done.");
+  await chat.send("Add it", { requestedChatMode, redo: true });
+  expect([read("new.txt"), read("other.txt")]).toEqual(["first try\n", "more\n"]);
+  await undo();
+  expect([status(), await chat.texts()]).toEqual(["?? mine.txt", []]);
+  await redo();
+  expect([read("new.txt"), read("other.txt")]).toEqual(["first try\n", "more\n"]);
+});
+
 test("an undo or a redo on another branch says where the answer stays as it was", async () => {
   const { app, read, undo, redo, buildWrites } = await setUp();
   app.git("branch", "other");
