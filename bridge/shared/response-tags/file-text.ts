@@ -14,18 +14,23 @@ export function readFileText(body: string, path = ""): string {
 
 /** As `readFileText`, for a text that is handed to a tool: any other stays as it is. */
 export function withoutWrapping(text: string, path: string): string {
-  const whole = withLineBreaks(text).trim();
+  const isProse = proseFile.test(path);
+  const lines = withLineBreaks(text, isProse);
+  const whole = lines.trim();
   // A document may well be a single code block, such as a diagram, or begin and end with one.
-  if (proseFile.test(path) && !/^```(?:md|mdx|markdown)\s/i.test(whole)) return text;
+  if (isProse && !/^```(?:md|mdx|markdown)\s/i.test(whole)) return lines;
   const inner = unwrap(whole, path);
   return inner === text.trim() ? text : `${inner}\n`;
 }
 
 /** Some models escape a text twice, and all of the file would be one line. */
-function withLineBreaks(text: string): string {
+function withLineBreaks(text: string, isProse: boolean): string {
   if (text.trim().includes("\n")) return text;
   const code = text.replace(/(?<!\\)(["'`])(?:\\.|(?!\1)[^\\])*\1/g, "");
-  if ((code.match(/[;{}>,)]\\n/g) ?? []).length < 2) return text;
+  const isEscaped = isProse
+    ? /\\n\\n/.test(text.replaceAll(/`[^`]*`/g, ""))
+    : (code.match(/[;{}>,)]\\n/g) ?? []).length > 1;
+  if (!isEscaped) return text;
   const signs: Record<string, string> = { n: "\n", t: "\t", r: "" };
   return text.replaceAll(/\\(.)/g, (_, sign: string) => signs[sign] ?? sign);
 }

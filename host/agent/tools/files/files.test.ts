@@ -482,6 +482,9 @@ test("a text that a model has escaped twice gets its lines, and code keeps its s
   const css = String.raw`export const css = "a {}\nb {}\nc {}\n";`;
   await write(css);
   expect(read("a.ts").trim()).toBe(css);
+  const content = String.raw`# Prices\n\nIt\'s 3.50 for a tray.\n`;
+  await call("write_file", { file_path: "a.md", content });
+  expect(read("a.md")).toBe("# Prices\n\nIt's 3.50 for a tray.\n");
 });
 
 test("what a turn writes goes wherever the app is by then", async () => {

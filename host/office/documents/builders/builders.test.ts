@@ -91,6 +91,14 @@ describe("documents", () => {
     );
   });
 
+  test("a text that a model has put into a code block or escaped twice is none", () => {
+    const markdown = "# Reminder\n\nYou owe **12** trays.\n";
+    const wanted = blocksOf({ markdown });
+    expect(wanted.map(texts)).toEqual(["Reminder", "You owe |12| trays."]);
+    expect(blocksOf({ markdown: `\`\`\`markdown\n${markdown}\`\`\`` })).toEqual(wanted);
+    expect(blocksOf({ markdown: markdown.replaceAll("\n", String.raw`\n`) })).toEqual(wanted);
+  });
+
   test("numbered items are counted, and each list begins anew", async () => {
     const markdown = "1. Mix\n   - Salt\n2. Bake\n\nLater:\n\n1. Eat\n- Rest";
     const blocks = [{ type: "numbered_list", items: ["Wash up"] }];

@@ -4,6 +4,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
+import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
 import { withoutSideNotes } from "../model/side-notes.ts";
 
 export type MarkdownNode = ReturnType<typeof fromMarkdown>["children"][number];
@@ -92,7 +93,7 @@ function repairMarkdown(markdown: string): string {
 }
 
 export const parseMarkdown = (markdown: string, withoutSyntax: string[] = []): MarkdownNode[] =>
-  parse(repairMarkdown(markdown), [...unwantedSyntax, ...withoutSyntax]);
+  parse(repairMarkdown(withoutWrapping(markdown, ".md")), [...unwantedSyntax, ...withoutSyntax]);
 
 /** A text with marks, or a node that was parsed. */
 export type MarkedText = string | MarkdownNode;
