@@ -9,6 +9,9 @@ interface TaskRunFacts {
   hasBegun: boolean;
 }
 
+/** Each prompt of a run has it, by which it is found again. */
+export const objectiveHeading = "TASK OBJECTIVE:";
+
 export function composeTaskPrompt(task: TaskRow, { serverNames, hasBegun }: TaskRunFacts): string {
   // The prompt of a mission's worker has its persona already.
   const persona =
@@ -21,10 +24,13 @@ export function composeTaskPrompt(task: TaskRow, { serverNames, hasBegun }: Task
       "The task objective below decides what you do. Of your role, use only what serves it.",
     mcpBoundary(serverNames),
     task.missionSlug && missionContract(task),
-    "TASK OBJECTIVE:",
+    objectiveHeading,
     task.prompt,
     hasBegun &&
       "YOU HAVE BEGUN WITH THIS BEFORE, as you see above. Find out what is done by now, and do only what is left. Never do anything twice that changes or sends something.",
+    hasBegun &&
+      !task.missionSlug &&
+      "What has come due again since then, such as a new day's report, is not done yet.",
   ]
     .filter(Boolean)
     .join("\n\n");

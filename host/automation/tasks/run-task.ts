@@ -1,6 +1,7 @@
-import { and, asc, eq, inArray, or } from "drizzle-orm";
+import { eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { readInterruption, saysAnything } from "#bridge/shared/chat-turns/interruption.ts";
+import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { readInterruption } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
@@ -14,10 +15,11 @@ import {
 import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
+import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
-import { db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
+import { db, mcpServers, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { createRunChat, deleteUnusedRunChat, waitForAnswer } from "../run-chat.ts";
-import { composeTaskPrompt } from "./prompt.ts";
+import { composeTaskPrompt, objectiveHeading } from "./prompt.ts";
 import {
   findTask,
   findTaskChat,
@@ -30,7 +32,7 @@ import {
 const log = createLogger("task_scheduler");
 
 const maxSummaryLength = 500;
-/** In one chat, while no model answers. */
+/** In one chat, while none comes to its end. */
 const maxTries = 12;
 /** Each try that a power cut or a lost connection has ended adds two messages to those before. */
 const amongAllTries = { amongLast: 1_000 };
@@ -175,16 +177,13 @@ export function recordInterruptedRuns(): void {
 
 function wasInterrupted({ lastChatId }: TaskRow): boolean {
   if (lastChatId === null) return false;
-  const answers = db.query.messages
-    .findMany({
-      columns: { content: true },
-      where: and(eq(messages.chatId, lastChatId), eq(messages.role, "assistant")),
-      orderBy: asc(messages.id),
-      limit: maxTries,
-    })
-    .sync();
-  // Nothing came of the tries before it, in the same chat.
-  const answer = answers.find(({ content }) => saysAnything(content)) ?? answers.at(-1);
+  // The chat may hold earlier runs, and what the user has said since.
+  const said = messagesOf(lastChatId);
+  const run = said.findLastIndex(
+    ({ role, content }) => role === "user" && content.includes(objectiveHeading),
+  );
+  const next = said.findIndex(({ role }, index) => index > run && role === "user");
+  const answer = said.slice(run + 1, next === -1 ? undefined : next).at(-1);
   return answer !== undefined && readInterruption(answer.content) !== undefined;
 }
 
@@ -192,19 +191,27 @@ function recordFailure(taskId: number, error: unknown): void {
   updateTaskIfExists(taskId, { lastStatus: "failed", lastResultSummary: errorMessage(error) });
 }
 
-/** The chat of a run that no model has answered, where the next try can go on. */
-export function findUnansweredChat({ lastChatId, lastStatus }: TaskRow): number | undefined {
-  if (lastChatId === null || lastStatus !== "failed" || findLastAnswer(lastChatId, amongAllTries))
-    return undefined;
-  const isTry = and(eq(messages.chatId, lastChatId), eq(messages.role, "user"));
-  const tries = db.select({ id: messages.id }).from(messages).where(isTry).all().length;
-  return tries > 0 && tries < maxTries ? lastChatId : undefined;
+/**
+ * The chat of a run that broke off, where the next one goes on. In a new chat it would not know what
+ * that one has sent or changed, and do it again.
+ */
+export function findBrokenRun({ lastChatId, lastStatus }: TaskRow) {
+  if (lastChatId === null || lastStatus !== "failed") return undefined;
+  const answer = findLastAnswer(lastChatId, amongAllTries)?.content;
+  const isWhole =
+    answer !== undefined &&
+    readInterruption(answer) === undefined &&
+    !endsWithCancellationMarker(answer);
+  if (isWhole) return undefined;
+  const tries = messagesOf(lastChatId).filter(({ role }) => role === "user").length;
+  if (tries === 0 || tries >= maxTries) return undefined;
+  return { chatId: lastChatId, isAnswered: answer !== undefined };
 }
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {
   const { botType, title, modelSelection } = task;
   // The work of a mission is done once: whoever takes it up must see what was done before.
-  const lastTry = task.missionSlug ? findTaskChat(task.id) : findUnansweredChat(task);
+  const lastTry = task.missionSlug ? findTaskChat(task.id) : findBrokenRun(task)?.chatId;
   // The user may have given the task another project or model since, so that it works at last.
   const chatId =
     lastTry !== undefined && loadChat(lastTry).appId === appId

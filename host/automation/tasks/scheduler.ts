@@ -3,7 +3,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { hasPassed, RecurringPass } from "../recurring-pass.ts";
 import { findTask, updateTaskIfExists } from "./records.ts";
-import { findUnansweredChat, isAtWork, runTask } from "./run-task.ts";
+import { findBrokenRun, isAtWork, runTask } from "./run-task.ts";
 
 const log = createLogger("task_scheduler");
 
@@ -23,7 +23,7 @@ const retryMs = 60 * 60_000;
 const mayTryAgain = (task: TaskRow): boolean =>
   task.lastStatus === "failed" &&
   hasPassed(retryMs, task.lastRunAt) &&
-  findUnansweredChat(task) !== undefined;
+  findBrokenRun(task)?.isAnswered === false;
 
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
 

@@ -250,18 +250,42 @@ test("after a kill, the runs that it has cut read as failed, and no others", asy
   expect(statusesAfterStart()).toEqual(["completed", "failed", "completed", "failed", "failed"]);
 });
 
-test("a mission's worker that was cut off again and again still hears that it has begun", async () => {
-  const { id } = createTask({ title: "Letters", prompt: "Send them", missionSlug: "letters" });
+test.each([
+  ["a mission's worker", { missionSlug: "letters" }],
+  ["a user's task", {}],
+])("%s that was cut off again and again still hears that it has begun", async (_who, fields) => {
+  const { id } = createTask({ title: "Letters", prompt: "Send them", ...fields });
   const cut = "[Response interrupted]";
-  for (const answer of [`The first is sent.\n\n${cut}`, cut, cut, cut, "Done"]) {
+  const answers = [`The first is sent.\n\n${cut}`, cut, cut, cut, "Done"];
+  for (const answer of answers) {
     model.reply(answer);
     const { chatId } = await runTask(id);
     await waitForChatActorIdle(chatId);
+    recordInterruptedRuns();
   }
   const told = model.requests.map(({ messages }) =>
     JSON.stringify(messages.at(-1)).includes("Never do anything twice"),
   );
   expect(told).toEqual([false, true, true, true, true]);
+  expect(loadTask(id).lastStatus).toBe("completed");
+});
+
+test("what a run was told to stop goes on in its chat, and a new run begins after a whole one", async () => {
+  const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 1440 });
+  const work = model.stream("The first is sent.");
+  const { chatId } = await runTask(id);
+  await work.requested;
+  await waitForChatActorIdle(chatId, { cancelActive: true });
+  await expect.poll(() => loadTask(id).lastStatus).toBe("failed");
+
+  model.reply("All are sent.");
+  expect((await runTask(id)).chatId).toBe(chatId);
+  await waitForChatActorIdle(chatId);
+  expect(JSON.stringify(model.requests[1]?.messages)).toMatch(
+    /cancelled by user[^]*come due again/,
+  );
+  model.reply("Sent");
+  expect((await runTask(id, { waitForCompletion: true })).chatId).not.toBe(chatId);
 });
 
 test("an update changes only what it names", async () => {
