@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { fitLines } from "#bridge/shared/fit-lines.ts";
+import { listAppFiles } from "#host/apps/files/list-files.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateUndoable } from "#host/chat/applier/locate.ts";
@@ -18,9 +20,19 @@ export const deleteFileTool = defineTool({
   run: ({ file_path }, call) =>
     changeFiles(call, async (folder) => {
       const { relativePath, fullPath } = await locateUndoable(folder, file_path);
-      if (!(await findEntry(fullPath))) throw new Error(`${relativePath} does not exist.`);
+      const entry = await findEntry(fullPath);
+      if (!entry) throw new Error(`${relativePath} does not exist.`);
       await assertHoldsNoMission(folder, { relativePath });
+      // Weak models name the folder of the file that they mean, and would take it for the file.
+      const files = entry.isDirectory() ? await listAppFiles(fullPath, folder) : [];
       await removeProjectEntry(folder, relativePath);
-      return { paths: [relativePath], needsFullSync: true, result: `Deleted ${relativePath}.` };
+      const describeRest = (shown: number) => `... and ${files.length - shown} more`;
+      const lost =
+        files.length > 0 ? ` with all of this:\n${fitLines(files, 1000, describeRest)}` : ".";
+      return {
+        paths: [relativePath],
+        needsFullSync: true,
+        result: `Deleted ${relativePath}${lost}`,
+      };
     }),
 });

@@ -215,7 +215,9 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(await call("rename_file", { from: "b.ts", to: "lib/c.ts" })).toBe(
     "Renamed b.ts to lib/c.ts.",
   );
-  expect(await call("delete_file", { file_path: "old" })).toBe("Deleted old.");
+  expect(await call("delete_file", { file_path: "old" })).toBe(
+    "Deleted old with all of this:\nold/a.txt",
+  );
 
   expect(read("lib/c.ts")).toBe("$& 1\ntwo é\nthree\n");
   expect(readdirSync(app.folder).toSorted()).toEqual([".git", "lib", "src"]);
