@@ -11,6 +11,7 @@ const optionalTools = [
   "generate_video",
   "read_skill",
   "search_chats",
+  "spawn_subagent",
   "write_app_blueprint",
 ];
 
