@@ -15,7 +15,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate as pause, setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
 import { changesFolder, readContent } from "./contents.ts";
@@ -30,6 +30,7 @@ import {
 } from "./record.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { carryOut, planReversal } from "./reversal.ts";
+import { putBackMoved } from "./unfinished-moves.ts";
 import { locateAll } from "./write-for-turn.ts";
 
 const root = mkdtempSync(join(tmpdir(), "morvint-changes-"));
@@ -324,6 +325,37 @@ test("what is replaced for good is kept under its own name", async () => {
   });
   expect([read("dir"), read("b.txt")]).toEqual([null, null]);
   expect(warning).toContain("Changes in b.txt, dir were replaced.");
+});
+
+test("after a kill, what an operation has moved away is back, unless something has taken its place", async () => {
+  write({ "dir/a.txt": "a", "b.txt": "b", "c.txt": "c" });
+  const moved = Promise.withResolvers<void>();
+  void replaceFiles(folder, async ({ keepFiles }) => {
+    await keepFiles(["dir", "dir/a.txt", "b.txt", "c.txt"], { move: true });
+    write({ "b.txt": "committed" });
+    moved.resolve();
+    await new Promise(() => {});
+  });
+  await moved.promise;
+  expect(readdirSync(folder)).toEqual(["b.txt"]);
+  await putBackMoved();
+  expect(["dir/a.txt", "b.txt", "c.txt"].map(read)).toEqual(["a", "committed", "c"]);
+  // The user may delete it now.
+  remove("c.txt");
+  await putBackMoved();
+  expect(read("c.txt")).toBeNull();
+});
+
+test("while many files are taken back, each is always there: a kill may come at any moment", async () => {
+  const names = Array.from({ length: 300 }, (_, index) => `${index}.txt`);
+  const texts = (text: string) => Object.fromEntries(names.map((name) => [name, text]));
+  write(texts("old"));
+  await change(names, () => write(texts("new")));
+  const plan = await planReversal(folder, (await readRecord(`turn-${count}`))!);
+  const work = carryOut(folder, plan);
+  while (!(await Promise.race([work, pause()])))
+    expect(names.filter((name) => !existsSync(join(folder, name)))).toEqual([]);
+  expect((await work).changed).toHaveLength(names.length);
 });
 
 test("an operation that fails says where that is which it has replaced already", async () => {

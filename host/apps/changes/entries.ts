@@ -45,8 +45,10 @@ const manyBytes = 50 * 1024 ** 2;
 /** The times of files are no finer than this. */
 const timeStepMs = 50;
 
+type Times = Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs">;
+
 /** What a file was like when its content was read. */
-interface FileStamp extends Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs"> {
+interface FileStamp extends Times {
   state: EntryState;
 }
 
@@ -137,11 +139,12 @@ const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats, state: EntryState): Fil
   state,
 });
 
-const hasStamp = (status: Stats, stamp: FileStamp): boolean =>
-  status.ctimeMs === stamp.ctimeMs &&
-  status.mtimeMs === stamp.mtimeMs &&
-  status.size === stamp.size &&
-  status.ino === stamp.ino;
+/** Whether a file is still as it was when it was read. */
+export const isUnchanged = (status: Times, read: Times): boolean =>
+  status.ctimeMs === read.ctimeMs &&
+  status.mtimeMs === read.mtimeMs &&
+  status.size === read.size &&
+  status.ino === read.ino;
 
 function stampsOf(folder: string) {
   const stamps = fileStamps.get(folder) ?? new Map<string, FileStamp>();
@@ -213,7 +216,7 @@ async function listEntries(
     else if (
       last &&
       status &&
-      hasStamp(status, last) &&
+      isUnchanged(status, last) &&
       (!named.has(path) || isKept(last.state.id))
     )
       states.set(path, last.state);

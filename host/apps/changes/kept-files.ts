@@ -4,13 +4,13 @@ import { basename, dirname, join } from "node:path";
 import { truncateFileName } from "#bridge/shared/app-names.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { renamePath } from "#host/base/rename.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import type { KeepFiles } from "#host/git/put-back.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
+import { carryOutMove, noteMoves, planMove } from "./unfinished-moves.ts";
 
 /** An answer may have changed thousands. */
 const filesAtOnce = 32;
@@ -34,6 +34,8 @@ export async function replaceFiles<T>(folder: string, replace: (kept: KeptFiles)
     if (note && error instanceof Error)
       error.message = `${error.message.replace(/[^.!]$/, "$&.")} ${note}`;
     throw error;
+  } finally {
+    await kept.forgetMoves();
   }
 }
 
@@ -43,6 +45,7 @@ function keepFilesOf(folder: string) {
   /** With the time of their last change. */
   const names = new Map<string, number>();
   const places: string[] = [];
+  const notes: string[] = [];
   const addPlace = () => {
     const time = new Date().toLocaleString("sv").replaceAll(":", ".");
     // The user may have named a folder of his own as long as a name can be.
@@ -64,15 +67,18 @@ function keepFilesOf(folder: string) {
     const next = places[0]!;
     // A folder goes before what is in it, which would take its place.
     const sorted = move ? files.toSorted() : files;
-    await mapConcurrently(sorted, move ? 1 : filesAtOnce, async (file) => {
-      const source = join(folder, file);
-      const entry = await findEntry(source);
+    const moves = sorted.map((file) => ({
+      file,
+      ...planMove(join(folder, file), join(again.has(file) ? next : first, file)),
+    }));
+    if (move) notes.push(await noteMoves(folder, moves));
+    await mapConcurrently(moves, move ? 1 : filesAtOnce, async ({ file, ...step }) => {
+      const entry = await findEntry(step.source);
       if (!entry) return;
-      const target = join(again.has(file) ? next : first, file);
-      await mkdir(dirname(target), { recursive: true });
+      await mkdir(dirname(step.target), { recursive: true });
       // What changes inside of a folder need not change the folder.
       names.set(file, entry.isDirectory() ? Number.NaN : entry.ctimeMs);
-      await (move ? moveAway(source, target) : copyDirectory(source, target));
+      await (move ? carryOutMove(step) : copyDirectory(step.source, step.target));
     });
   };
   /** Keeps these files, unless the last version holds all that is at a path. */
@@ -95,22 +101,6 @@ function keepFilesOf(folder: string) {
     for (const place of places) await rm(place, { recursive: true, force: true });
   };
   const place = () => places[0] ?? null;
-  return { keepFiles, keepUnversioned, forget, note, dropIfUntouched, place };
-}
-
-async function moveAway(source: string, target: string): Promise<void> {
-  try {
-    await renamePath(source, target);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    const aside = join(dirname(source), `.${randomUUID()}.tmp`);
-    await renamePath(source, aside);
-    try {
-      await copyDirectory(aside, target);
-    } catch (failure) {
-      if (!(await findEntry(source))) await renamePath(aside, source);
-      throw failure;
-    }
-    await rm(aside, { recursive: true });
-  }
+  const forgetMoves = () => Promise.all(notes.map((one) => rm(one, { force: true })));
+  return { keepFiles, keepUnversioned, forget, forgetMoves, note, dropIfUntouched, place };
 }

@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
+import { lstatSync, rmSync } from "node:fs";
 import { chmod, link, lstat, mkdir, readlink, rm, rmdir, symlink } from "node:fs/promises";
 import { posix } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { renamePath } from "#host/base/rename.ts";
+import { renamePath, renamePathSync, whenReleased } from "#host/base/rename.ts";
 import {
   copyContent,
   keepBytes,
@@ -21,6 +22,7 @@ import {
   isFile,
   isFolder,
   isSameEntry,
+  isUnchanged,
   keepContent,
   keepEntries,
   locate,
@@ -159,32 +161,32 @@ export async function carryOut(folder: string, { steps }: Pick<Reversal, "steps"
 }
 
 /**
- * What is there is renamed before it is replaced or deleted: if another program has saved it a moment
- * ago, it gets its place back. Returns whether the change was made.
+ * What another program has saved a moment ago stays. The file is there until the other one takes its place:
+ * after a kill in between it would be missing. Returns whether the change was made.
  */
 async function replaceFile(folder: string, { path, present, target }: Step): Promise<boolean> {
   for (const above of foldersAbove(path))
     if (statusOf(folder, above)?.isSymbolicLink())
       throw new Error("a folder above it is a link by now");
   const place = locate(folder, path);
-  const [former, next] = Array.from({ length: 2 }, () =>
-    locate(folder, posix.join(posix.dirname(path), `.${randomUUID()}.tmp`)),
-  ) as [string, string];
+  const next = locate(folder, posix.join(posix.dirname(path), `.${randomUUID()}.tmp`));
   try {
     if (hasContent(target)) {
       await mkdir(locate(folder, posix.dirname(path)), { recursive: true });
       await writeKept(next, target);
     }
-    if (hasContent(present)) {
-      await renamePath(place, former);
-      if ((await keepContent(former, await lstat(former))) !== present.id) {
-        await putInFreePlace(former, place);
-        return false;
-      }
-    }
-    return !hasContent(target) || (await putInFreePlace(next, place));
+    if (!hasContent(present)) return await putInFreePlace(next, place);
+    const read = await lstat(place);
+    if ((await keepContent(place, read)) !== present.id) return false;
+    return await whenReleased(() => {
+      // Nothing may come between these steps.
+      if (!isUnchanged(lstatSync(place), read)) return false;
+      if (hasContent(target)) renamePathSync(next, place, { patienceMs: 0 });
+      else rmSync(place);
+      return true;
+    });
   } finally {
-    for (const scratch of [former, next]) await rm(scratch, { force: true });
+    await rm(next, { force: true });
   }
 }
 

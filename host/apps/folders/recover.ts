@@ -7,6 +7,7 @@ import { renamePath } from "#host/base/rename.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, legacyAppsFolders, resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { putBackMoved } from "../changes/unfinished-moves.ts";
 import { listLeftovers } from "./leftovers.ts";
 import { removeProjectFolder } from "./remove-project.ts";
 import { discardFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
@@ -19,6 +20,7 @@ export async function recoverProjectFolders(): Promise<void> {
     log.warn("Could not read which removals are unfinished:", error);
     return [];
   });
+  await putBackMoved();
   const rows = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
   const ofApps = await Promise.all(rows.map(({ path }) => parentsOf(resolveAppPath(path))));
   const ofLeftovers = leftovers.map(({ folder }) => dirname(folder));
