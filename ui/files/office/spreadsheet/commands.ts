@@ -40,10 +40,11 @@ import {
   sheetPrefix,
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
+import { isNumberFormat } from "#bridge/shared/office/formula/number-formats.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
-import { findForms, minusReader } from "#bridge/shared/office/typed-columns.ts";
+import { findForms, formsOfNumber, minusReader } from "#bridge/shared/office/typed-columns.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { asUserWrites, figureOf } from "../foreign-values.ts";
@@ -93,6 +94,13 @@ export const readDropdownOptions = (text: string): string[] => [
 /** Excel calls a file with a longer list damaged, and its repair removes all lists of the sheet. */
 export const isTooLongForList = (options: readonly string[]): boolean =>
   options.join(",").length > 255;
+
+/** Among figures, "0.075" is one everywhere, as a file's list of rates has it. */
+export function chooseOption(session: Session, option: string): void {
+  const isFigure = isNumberFormat(session.cell.style?.numberFormat ?? "");
+  const text = isFigure ? asUserWrites(option, formsOfNumber(option)) : option;
+  session.setText(session.position, text);
+}
 
 export function setDropdownOptions(session: Session, options: readonly string[]): void {
   setStyle(session, { options: options.length > 0 ? options : undefined });

@@ -4,7 +4,7 @@ import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/s
 import { writeCell } from "#bridge/shared/office/sheets/cells.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
-import { clearSelection, copy, paste, replaceAll, setStyle } from "./commands.ts";
+import { chooseOption, clearSelection, copy, paste, replaceAll, setStyle } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -122,6 +122,19 @@ test.each([
     session.setText({ row, col: 0 }, text);
   expect(session.values[2]?.[0]).toBe(value);
 });
+
+test.each([
+  ["0.0%", 0.075],
+  [undefined, "0.075"],
+])(
+  "a rate chosen from a file's list, in a cell with the format %s, is %j",
+  (numberFormat, value) => {
+    const session = openSheet();
+    setStyle(session, { numberFormat });
+    chooseOption(session, "0.075");
+    expect(constantOf(session.cell)).toBe(value);
+  },
+);
 
 test("an amount is found and replaced as it is shown", () => {
   const session = openSheet();

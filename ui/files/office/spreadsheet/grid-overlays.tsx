@@ -2,6 +2,7 @@ import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { rangeBetween } from "#bridge/shared/office/formula/addresses.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { chooseOption } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
 import { optionColor } from "./grid-cell.tsx";
 import { type Box, boxOf } from "./grid-layout.ts";
@@ -52,7 +53,7 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
 
 function CellDropdown({ session, box }: SessionProps & { box: Box }) {
   const { t } = useTranslator("home");
-  const choose = (text: string) => session.setText(session.position, text);
+  const choose = (text: string) => chooseOption(session, text);
   function close() {
     session.focusGrid();
     session.set({ popup: null });
