@@ -65,6 +65,8 @@ export interface LocaleFacts {
   /** Of a day in numbers. */
   date: Intl.DateTimeFormatPart[];
   calendar: string;
+  /** In a day without its year: Swedes write 2027-01-15, and 15/1. */
+  monthIsFirst: boolean;
   /** By the codes that show them, such as "mmmm" and "ddd". */
   readonly dateNames: DateNames;
   /** By each way of writing a date in words, with its year and without, the number of its month. */
@@ -171,6 +173,7 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
   const locale = `${language}-${region}`;
   const inWords = language === own ? full.toString() : locale;
   const date = datesOf(locale);
+  const day = new Intl.DateTimeFormat(locale, { day: "numeric", month: "numeric" }).formatToParts();
   const partsOf = (tag: string, style: "decimal" | "percent") =>
     new Intl.NumberFormat(tag, { style, numberingSystem: "latn" }).formatToParts(1_234_567.8);
   const number = partsOf(locale, "decimal");
@@ -186,6 +189,7 @@ export function readLocaleFacts(wanted?: string): LocaleFacts {
     percentIsFirst: partsOf(locale, "percent")[0]?.type === "percentSign",
     date: date.formatToParts(),
     calendar: date.resolvedOptions().calendar,
+    monthIsFirst: day.find(({ type }) => type !== "literal")?.type === "month",
     // They take a while, and most countries never need them.
     get dateNames() {
       return dateNamesOf(inWords);

@@ -92,29 +92,17 @@ function readWrittenDate(text: string, forms: CountryForms): number | undefined 
   return year ? findDay(text.replace(year, "<y>"), Number(year), forms) : undefined;
 }
 
-const monthsFirst = new Map<string, boolean>();
-
-/** Whether the month comes first in a day without its year: Swedes write 2027-01-15, and 15/1. */
-function monthIsFirst(locale: string): boolean {
-  const known = monthsFirst.get(locale);
-  if (known !== undefined) return known;
-  const date = new Intl.DateTimeFormat(locale, { day: "numeric", month: "numeric" });
-  const [first] = date.formatToParts().filter(({ type }) => type !== "literal");
-  monthsFirst.set(locale, first?.type === "month");
-  return first?.type === "month";
-}
-
 /** Reads a day without its year, such as "15.1.", "Jan 15", "15-Jan" and "1月15日". */
 export function readDay(
   text: string,
   year: number,
   forms: CountryForms = userForms,
 ): number | undefined {
-  const { locale, dateSign, dateFormat } = forms;
+  const { dateSign, dateFormat, facts } = forms;
   const [, first, sign, second] = /^(\d\d?)([-./]) ?(\d\d?)[-./]?$/.exec(text.trim()) ?? [];
   if (!sign) return findDay(text.replaceAll("-", " "), year, forms);
   const isMonth =
-    sign === dateSign ? dateFormat.indexOf("m") < dateFormat.indexOf("d") : monthIsFirst(locale);
+    sign === dateSign ? dateFormat.indexOf("m") < dateFormat.indexOf("d") : facts.monthIsFirst;
   const [month, day] = isMonth ? [first, second] : [second, first];
   return dateSerial(year, Number(month), Number(day));
 }
