@@ -27,8 +27,8 @@ test("saving an edited skill keeps what the agent has changed in it meanwhile", 
     .toHaveValue("Build, then test");
   await page.getByRole("button", { name: "Save changes" }).click();
   await vi.waitFor(() =>
-    expect(host.take(skillContracts.updateSkill)).toMatchObject([
-      { name: "deploy", description: "Before a release", instructions: "Build, then test" },
+    expect(host.take(skillContracts.updateSkill)).toEqual([
+      { name: "deploy", description: "Before a release" },
     ]),
   );
 });

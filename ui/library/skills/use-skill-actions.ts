@@ -2,6 +2,7 @@
 import { useMutation } from "@tanstack/react-query";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { changedFields } from "#ui/shared/changed-fields.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -14,10 +15,11 @@ const reportFailure = (fallback: string) => (error: unknown) =>
 export function useSaveSkill(edited: Skill | undefined) {
   const { t } = useTranslator("home");
   return useMutation({
-    mutationFn: (draft: SkillDraft) =>
-      edited
-        ? ipcClient.skill.updateSkill({ ...draft, name: edited.name, newName: draft.name })
-        : ipcClient.skill.createSkill(draft),
+    mutationFn: (draft: SkillDraft) => {
+      if (!edited) return ipcClient.skill.createSkill(draft);
+      const { name: newName, ...changes } = changedFields(edited, draft);
+      return ipcClient.skill.updateSkill({ ...changes, name: edited.name, newName });
+    },
     onSuccess: () =>
       showSuccess(edited ? t("library.skills.skillUpdated") : t("library.skills.skillCreated")),
     onError: reportFailure(t("library.skills.failedSaveSkill")),
