@@ -15,6 +15,10 @@ test.each([
   '<studio-write path="src/a.ts">\n1\n</studio-write>\nIt is written.',
   '[read_file(file_path="a.ts"), read_file(file_path="b.ts")]',
   '```tool_code\nprint(read_file(file_path="a.ts"))\n```',
+  '<|python_tag|>{"name": "read_file", "parameters": {"file_path": "a.ts"}}',
+  '[TOOL_CALLS]read_file[ARGS]{"file_path": "a.ts"}',
+  '<|channel|>commentary to=functions.read_file <|constrain|>json<|message|>{"file_path": "a.ts"}',
+  'Action: read_file\nAction Input: {"file_path": "a.ts"}',
 ])("%s is a call in text", (call) => {
   expect(hasWrittenCall(`I read the file.\n\n${call}`)).toBe(true);
 });
@@ -29,6 +33,7 @@ test.each([
   '```xml title="a.xml"\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.',
   "[read_file(path)](src/read.ts) reads it.",
   "A call begins with `<tool_call>` there.",
+  "<|channel|>final<|message|>It is ready.",
   'Add this route:\n<Route path="/a" element={<A />} />',
   '<velkrin-studio-write path="src/a.ts">\n1\n</velkrin-studio-write>',
 ])("%s is none", (text) => {
