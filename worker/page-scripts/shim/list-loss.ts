@@ -66,13 +66,20 @@ export function describeLost(former: string, value: string): string {
   const known = new Set(entriesIn(value).flatMap((entry) => [nameOf(entry), textOf(entry)]));
   const lost = entriesIn(former).filter((entry) => !known.has(textOf(entry)));
   // The others may be there in another form.
-  return nameOf(lost.find((entry) => !known.has(nameOf(entry))) ?? lost[0] ?? former);
+  const unknown = lost.find((entry) => !known.has(nameOf(entry)));
+  if (unknown !== undefined) return nameOf(unknown);
+  // Those of a day may begin with the same date as others.
+  const fields = new Set(leavesIn(value));
+  return nameOf(lost.flatMap(fieldsOf).find((field) => !fields.has(field)) ?? lost[0] ?? former);
 }
 
+const fieldsOf = (entry: unknown) =>
+  leavesIn(isRecord(entry) ? { ...entry, id: "" } : entry).filter(Boolean);
+
 function nameOf(entry: unknown): string {
-  const fields = leavesIn(isRecord(entry) ? { ...entry, id: "" } : entry);
+  const fields = fieldsOf(entry);
   const hasWords = (field: unknown) => typeof field === "string" && /\p{L}{2}/u.test(field);
-  const name: unknown = fields.find(hasWords) ?? fields.find(Boolean) ?? "";
+  const name: unknown = fields.find(hasWords) ?? fields[0] ?? "";
   const text = String(name);
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
