@@ -110,6 +110,7 @@ const everydaySigns: Record<string, string> = {
   KZT: "тг тенге теңге",
   LKR: "Rs රු ரூ",
   MAD: "درهم",
+  MKD: "МКД денар денари",
   MNT: "төг төгрөг",
   NPR: "Rs रु",
   OMR: "ريال",
