@@ -259,11 +259,11 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   expect(await putBack("b.txt")).toContain("stays as it is");
 
   // The user's own work, which no commit holds.
-  app.write({ "b.txt": "mine" });
+  app.write({ "b.txt": "mine\ntoo" });
   const restore = () => call("git_restore_file", { revision: "HEAD", file_path: "b.txt" });
   expect(await restore()).toMatch(/not seen, so nothing was written[^]*mine/);
-  expect(read("b.txt")).toBe("mine");
-  await restore();
+  expect(read("b.txt")).toBe("mine\ntoo");
+  expect(await restore()).toBe("Restored b.txt to HEAD. It had 2 lines, and now has 1.");
   expect(read("b.txt")).toBe("b");
 });
 

@@ -4,6 +4,7 @@ import { readContent } from "#host/apps/changes/contents.ts";
 import { isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -208,7 +209,13 @@ export const gitRestoreFileTool = defineTool({
         !(await wasCommitted(folder, relativePath, call.requestId)) &&
         (await describeUnseenText(call.knownFiles, folder, text));
       if (refusal) throw new ToolFailure(refusal);
+      const countLines = async () =>
+        (await findTextForPrompt(folder, relativePath))?.trimEnd().split("\n").length ?? 0;
+      const former = await countLines();
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
-      return { paths: [path], result: `Restored ${path} to ${revision}.` };
+      const left = await countLines();
+      // Weak models take the last commit for their last answer, and would tell the user that all is back.
+      const loss = left < former ? ` It had ${former} lines, and now has ${left}.` : "";
+      return { paths: [path], result: `Restored ${path} to ${revision}.${loss}` };
     }),
 });
