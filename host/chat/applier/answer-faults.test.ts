@@ -10,6 +10,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 writeFiles(folder, {
   "vite.config.ts": "",
   "public/settings.js": "",
+  "src/main.tsx": "",
   "src/App.tsx": 'import Index from "./pages/Index";',
   "src/pages/Index.tsx": 'import Chart from "./Chart";\nlocalStorage.getItem("guests")',
 });
@@ -113,6 +114,16 @@ test.each([
 ])("in %s, what %s loads is missing in the published app: %s", async (path, code, isMissing) => {
   expect((await faultsOf([path, "", code])) !== "").toBe(isMissing);
   expect(await faultsOf([path, code, `<b></b>${code}`])).toBe("");
+});
+
+test.each([
+  ["<h1>Shop</h1>", true],
+  ['<h1>Shop</h1><script src="https://maps.example/api.js"></script>', true],
+  ['<script type="module" src="/src/main.tsx"></script>', false],
+])("with %s as index.html, nobody sees a change of the app: %s", async (start, isHidden) => {
+  const change = (path: string) => faultsOf(["index.html", start, start], [path, "1", "2"]);
+  expect((await change("src/pages/Index.tsx")).includes("nobody sees")).toBe(isHidden);
+  expect(await change("server/index.ts")).toBe("");
 });
 
 test("where Vite builds nothing, a page may load any script", async () => {

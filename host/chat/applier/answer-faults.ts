@@ -1,9 +1,9 @@
 import { type ChangedText, isCode } from "./changed-texts.ts";
-import { describeHiddenPage } from "./hidden-pages.ts";
+import { describeHiddenPage, describeUnloadedApp } from "./hidden-pages.ts";
 import { describeLostEntries } from "./lost-entries.ts";
 import { describeUnbuilt } from "./unbuilt-files.ts";
 
-const checks = [describeLostEntries, describeHiddenPage, describeUnbuilt];
+const checks = [describeLostEntries, describeUnloadedApp, describeHiddenPage, describeUnbuilt];
 
 /**
  * What the user has and would miss, although each change is sound by itself. Only all that an answer has

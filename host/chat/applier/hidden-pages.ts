@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { type ChangedText, findOtherLines } from "./changed-texts.ts";
 
 const routes = "src/App.tsx";
@@ -32,4 +34,24 @@ export async function describeHiddenPage(
       return `${path}: Nothing shows this new page. Add its route to ${routes}, and a link to it.`;
   }
   return undefined;
+}
+
+const entry = "src/main.tsx";
+
+/**
+ * The first page of an app may stand in index.html itself, in place of what loads the others. Weak models then write
+ * these as in any other app.
+ */
+export async function describeUnloadedApp(
+  folder: string,
+  texts: readonly ChangedText[],
+): Promise<string | undefined> {
+  const isOfApp = ({ path, after }: ChangedText) => /^src\/.*\.[jt]sx$/.test(path) && after !== "";
+  if (!texts.some(isOfApp) || !findEntrySync(join(folder, entry))) return undefined;
+  const start =
+    texts.find(({ path }) => path === "index.html")?.after ??
+    (await findTextForPrompt(folder, "index.html"));
+  return start && !/\bsrc\//.test(start)
+    ? `index.html does not load ${entry}, so nobody sees what is in \`src\`. Move its page to src/pages/Index.tsx, and load the app there.`
+    : undefined;
 }
