@@ -1,4 +1,5 @@
 import { uptime } from "node:os";
+import { mcpServerEvents } from "#host/agent/mcp/server-rows.ts";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import type { BackgroundWork } from "#host/apps/services.ts";
@@ -11,7 +12,7 @@ import { registerSquadHandlers } from "./squads/handlers.ts";
 import { networkStartMs } from "./recurring-pass.ts";
 import { createPlanningScheduler, planningIntervalMs } from "./squads/planning.ts";
 import { registerTaskHandlers } from "./tasks/handlers.ts";
-import { releaseTasksOf } from "./tasks/records.ts";
+import { releaseTasksOf, releaseTasksOfServer } from "./tasks/records.ts";
 import { recordInterruptedRuns } from "./tasks/run-task.ts";
 import { createTaskScheduler, schedulerIntervalMs } from "./tasks/scheduler.ts";
 import { plannerTools } from "./tools/planner.ts";
@@ -46,6 +47,7 @@ export function createAutomationSubsystem(): Subsystem & {
     },
     start() {
       recordInterruptedRuns();
+      mcpServerEvents.on("deleted", releaseTasksOfServer);
       ensureDefaultChatProject();
     },
     resumeWork() {
@@ -54,6 +56,7 @@ export function createAutomationSubsystem(): Subsystem & {
       planning.start(planningIntervalMs);
       if (uptime() * 1000 > networkStartMs) void tasks.run();
     },
+    dispose: () => void mcpServerEvents.off("deleted", releaseTasksOfServer),
     cleanupSteps: [
       { name: "mission-runners", run: () => stopMissionRunners("all") },
       { name: "task-scheduler", run: () => tasks.stop() },

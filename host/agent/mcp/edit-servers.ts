@@ -21,7 +21,12 @@ import {
 import { encryptSecret } from "#host/core/settings/index.ts";
 import { mcpClientManager } from "./client-manager.ts";
 import { cancelMcpOAuthForServer } from "./oauth/flows.ts";
-import { type McpServerColumns, readServerSecrets, requireMcpServer } from "./server-rows.ts";
+import {
+  deleteServerRows,
+  type McpServerColumns,
+  readServerSecrets,
+  requireMcpServer,
+} from "./server-rows.ts";
 
 const signInFields = [
   "transport",
@@ -76,7 +81,7 @@ export function updateMcpServer({ id, ...input }: McpServerUpdateInput): McpServ
 
 export function deleteMcpServer(id: number): void {
   cancelMcpOAuthForServer(id, "OAuth flow cancelled because its server was deleted.");
-  db.delete(mcpServers).where(eq(mcpServers.id, id)).run();
+  deleteServerRows(eq(mcpServers.id, id));
   void mcpClientManager.dispose(id);
 }
 

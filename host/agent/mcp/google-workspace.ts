@@ -11,6 +11,7 @@ import {
 } from "./catalog/google-workspace-entries.ts";
 import { mcpClientManager } from "./client-manager.ts";
 import { encryptMcpOAuthState } from "./oauth/store.ts";
+import { deleteServerRows } from "./server-rows.ts";
 
 const logger = createLogger("google_workspace_mcp");
 
@@ -39,11 +40,7 @@ export async function provisionGoogleWorkspaceMcpServers(
 }
 
 export async function removeGoogleWorkspaceMcpServers(): Promise<void> {
-  const rows = db
-    .delete(mcpServers)
-    .where(inArray(mcpServers.catalogSlug, googleWorkspaceMcpSlugs))
-    .returning()
-    .all();
+  const rows = deleteServerRows(inArray(mcpServers.catalogSlug, googleWorkspaceMcpSlugs));
   await announceChange(rows);
   logger.info(`Removed ${rows.length} Google Workspace MCP servers`);
 }

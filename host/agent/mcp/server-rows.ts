@@ -1,4 +1,5 @@
-import { eq } from "drizzle-orm";
+import { EventEmitter } from "node:events";
+import { eq, type SQL } from "drizzle-orm";
 import { maskedMcpValue, type McpServer } from "#bridge/contracts/mcp.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
@@ -15,6 +16,15 @@ export function requireMcpServer(id: number): McpServerRow {
   const row = db.select().from(mcpServers).where(eq(mcpServers.id, id)).get();
   if (!row) throw new VelkrinStudioError(`MCP server not found: ${id}`, ErrorKind.NotFound);
   return row;
+}
+
+/** Emits each server that is gone. One that is added again in its place has another id. */
+export const mcpServerEvents = new EventEmitter<{ deleted: [McpServerRow] }>();
+
+export function deleteServerRows(which: SQL): McpServerRow[] {
+  const deleted = db.delete(mcpServers).where(which).returning().all();
+  for (const row of deleted) mcpServerEvents.emit("deleted", row);
+  return deleted;
 }
 
 export function readServerSecrets(row: McpServerRow) {

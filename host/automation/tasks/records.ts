@@ -1,10 +1,17 @@
 // Every writer of tasks goes through here, so that all windows learn of each change.
-import { and, count, desc, eq, isNotNull, isNull, sum } from "drizzle-orm";
+import { and, count, desc, eq, inArray, isNotNull, isNull, type SQL, sum } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
-import { db, messages, taskChats, type TaskRow, tasks } from "#host/core/database/index.ts";
+import {
+  db,
+  type McpServerRow,
+  messages,
+  taskChats,
+  type TaskRow,
+  tasks,
+} from "#host/core/database/index.ts";
 
 export type NewTask = Omit<typeof tasks.$inferInsert, "id">;
 
@@ -95,14 +102,25 @@ export function releaseTasksOf(appId: number): void {
   db.delete(tasks)
     .where(and(ofApp, isNotNull(tasks.missionSlug)))
     .run();
+  pauseTasks(ofApp, `its project "${findApp(appId)?.name}" was deleted`);
+}
+
+/** Without it they could only say that they can't work, and would read as done. */
+export function releaseTasksOfServer({ id, name }: Pick<McpServerRow, "id" | "name">): void {
+  const all = db.select({ taskId: tasks.id, ids: tasks.mcpServerIds }).from(tasks).all();
+  const itsTasks = all.filter(({ ids }) => ids?.includes(id)).map(({ taskId }) => taskId);
+  pauseTasks(inArray(tasks.id, itsTasks), `its plugin "${name}" was deleted`);
+}
+
+function pauseTasks(which: SQL, reason: string): void {
   db.update(tasks)
     .set({
       enabled: false,
       lastStatus: "needs_approval",
-      lastResultSummary: `Paused, because its project "${findApp(appId)?.name}" was deleted.`,
+      lastResultSummary: `Paused, because ${reason}.`,
       updatedAt: new Date(),
     })
-    .where(and(ofApp, eq(tasks.enabled, true), isNotNull(tasks.scheduleMinutes)))
+    .where(and(which, eq(tasks.enabled, true), isNotNull(tasks.scheduleMinutes)))
     .run();
   announce();
 }

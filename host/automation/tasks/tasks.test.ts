@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { mcpContracts } from "#bridge/contracts/mcp.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
@@ -374,4 +375,21 @@ test("with its app, a mission's tasks go, and what was scheduled waits for the u
       lastResultSummary: 'Paused, because its project "Shop" was deleted.',
     },
   ]);
+});
+
+test("a scheduled task waits for the user once a plugin of it is deleted", async () => {
+  const addServer = (name: string) =>
+    db.insert(mcpServers).values({ name, transport: "stdio", enabled: true }).returning().get().id;
+  const [sms, search] = [addServer("SMS"), addServer("Search")];
+  const fields = { title: "Reminders", prompt: "Remind", scheduleMinutes: 60 };
+  const { id } = createTask({ ...fields, mcpServerIds: [search, sms] });
+  const other = createTask({ ...fields, mcpServerIds: [search] });
+  await host.window.request(mcpContracts.deleteServer, sms);
+  expect(loadTask(id)).toMatchObject({
+    enabled: false,
+    lastStatus: "needs_approval",
+    lastResultSummary: 'Paused, because its plugin "SMS" was deleted.',
+  });
+  expect(loadTask(other.id).enabled).toBe(true);
+  updateTask(other.id, { enabled: false });
 });
