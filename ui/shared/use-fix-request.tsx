@@ -17,8 +17,8 @@ interface FixRequest {
 }
 
 /**
- * Asks the selected chat to change the app; without one it does nothing. A chat in Ask mode can't
- * change anything, so `dialog` first offers Agent mode.
+ * Asks the selected chat to change the app; without one it does nothing. A chat that only
+ * answers or plans can't change anything, so `dialog` first offers Agent mode.
  */
 export function useFixRequest() {
   const { t } = useTranslator("home");
@@ -38,13 +38,13 @@ export function useFixRequest() {
   }
 
   const ask = (request: FixRequest) => {
-    if (effectiveMode === "ask") setWaiting(request);
+    if (effectiveMode === "ask" || effectiveMode === "plan") setWaiting(request);
     else send(request);
   };
   const dialog = (
     <AgentSwitchDialog
       isOpen={waiting !== null}
-      explanation={t("shared.chatInAskMode")}
+      explanation={t("shared.chatChangesNoFiles")}
       onCancel={() => setWaiting(null)}
       onConfirm={() => {
         if (waiting) send(waiting, "local-agent");

@@ -239,9 +239,9 @@ test("a security review that has paused goes on as one", async () => {
   await expect.poll(() => chat.submitted()[0]?.prompt).toMatch(/^\/security-review Go on/);
 });
 
-test("in an Ask chat, a fix first offers Agent mode", async () => {
+test.each(["ask", "plan"] as const)("in %s mode, a fix first offers Agent mode", async (mode) => {
   const chat = new TestChat();
-  chat.host.settings.defaultChatMode = "ask";
+  chat.host.settings.defaultChatMode = mode;
   const { screen } = await show(samples.error, { chat });
   await screen.getByRole("button", { name: "Fix with AI" }).click();
   await screen.getByRole("button", { name: "Continue in Agent mode" }).click();

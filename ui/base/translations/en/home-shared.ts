@@ -265,5 +265,5 @@ export const shared = {
     low_other: "{{count}} low",
   },
   effortLevels: { minimal: "Minimal", low: "Low", medium: "Medium", high: "High" },
-  chatInAskMode: "This chat is in Ask mode, which changes no files.",
+  chatChangesNoFiles: "The mode of this chat changes no files.",
 } as const;

@@ -270,5 +270,5 @@ export const shared: Translation<typeof english> = {
     low_other: "{{count}} bajos",
   },
   effortLevels: { minimal: "Mínimo", low: "Bajo", medium: "Medio", high: "Alto" },
-  chatInAskMode: "Este chat está en el modo Preguntar, que no cambia ningún archivo.",
+  chatChangesNoFiles: "El modo de este chat no cambia ningún archivo.",
 };

@@ -255,5 +255,5 @@ export const shared: Translation<typeof english> = {
     low_other: "{{count}} 낮음",
   },
   effortLevels: { minimal: "최소", low: "낮음", medium: "보통", high: "높음" },
-  chatInAskMode: "이 채팅은 파일을 변경하지 않는 질문 모드입니다.",
+  chatChangesNoFiles: "이 채팅의 모드는 파일을 변경하지 않습니다.",
 };

@@ -263,5 +263,5 @@ export const shared: Translation<typeof english> = {
     low_other: "{{count}} baixos",
   },
   effortLevels: { minimal: "Mínimo", low: "Baixo", medium: "Médio", high: "Alto" },
-  chatInAskMode: "Este chat está no modo Perguntar, que não altera arquivos.",
+  chatChangesNoFiles: "O modo deste chat não altera arquivos.",
 };

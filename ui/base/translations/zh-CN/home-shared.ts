@@ -239,5 +239,5 @@ export const shared: Translation<typeof english> = {
     low_other: "{{count}} 低",
   },
   effortLevels: { minimal: "极低", low: "低", medium: "中", high: "高" },
-  chatInAskMode: "此聊天处于询问模式，不会更改任何文件。",
+  chatChangesNoFiles: "此聊天的模式不会更改任何文件。",
 };
