@@ -1,6 +1,6 @@
 import type { TaskRow } from "#host/core/database/index.ts";
 import { missionPersonas } from "../missions/personas.ts";
-import { verdictContract } from "../missions/verdict.ts";
+import { failureContract, verdictContract } from "../missions/verdict.ts";
 
 interface TaskRunFacts {
   /** The MCP servers that the task may use. */
@@ -31,6 +31,7 @@ export function composeTaskPrompt(task: TaskRow, { serverNames, hasBegun }: Task
     hasBegun &&
       !task.missionSlug &&
       "What has come due again since then, such as a new day's report, is not done yet.",
+    !task.missionSlug && failureContract,
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -1,5 +1,5 @@
 // Every writer of tasks goes through here, so that all windows learn of each change.
-import { and, count, desc, eq, inArray, isNotNull, isNull, type SQL, sum } from "drizzle-orm";
+import { and, count, desc, eq, isNotNull, isNull, type SQL, sum } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
@@ -105,11 +105,13 @@ export function releaseTasksOf(appId: number): void {
   pauseTasks(ofApp, `its project "${findApp(appId)?.name}" was deleted`);
 }
 
-/** Without it they could only say that they can't work, and would read as done. */
+/** Without it they could only say that they can't work. */
 export function releaseTasksOfServer({ id, name }: Pick<McpServerRow, "id" | "name">): void {
-  const all = db.select({ taskId: tasks.id, ids: tasks.mcpServerIds }).from(tasks).all();
-  const itsTasks = all.filter(({ ids }) => ids?.includes(id)).map(({ taskId }) => taskId);
-  pauseTasks(inArray(tasks.id, itsTasks), `its plugin "${name}" was deleted`);
+  for (const task of db.select().from(tasks).all()) {
+    if (!task.mcpServerIds?.includes(id)) continue;
+    updateTask(task.id, { mcpServerIds: task.mcpServerIds.filter((other) => other !== id) });
+    pauseTasks(eq(tasks.id, task.id), `its plugin "${name}" was deleted`);
+  }
 }
 
 function pauseTasks(which: SQL, reason: string): void {

@@ -18,6 +18,7 @@ import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, mcpServers, type TaskRow, tasks } from "#host/core/database/index.ts";
+import { findVerdict } from "../missions/verdict.ts";
 import { createRunChat, deleteUnusedRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt, objectiveHeading } from "./prompt.ts";
 import {
@@ -156,8 +157,9 @@ export const describeRefusals = (tools: string[]): string =>
 async function recordLateFailure(taskId: number, chatId: number): Promise<void> {
   const { refusedTools, stopListening } = followRefusals(chatId);
   try {
-    await waitForAnswer(chatId);
+    const verdict = findVerdict((await waitForAnswer(chatId)).text);
     if (refusedTools.length > 0) throw new Error(`${describeRefusals(refusedTools)}.`);
+    if (verdict?.passed === false) throw new Error(verdict.reason);
   } catch (error) {
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
   } finally {

@@ -198,6 +198,16 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
     });
 });
 
+test("a scheduled run that says it could not do its work reads as failed", async () => {
+  const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 60 });
+  model.reply("The server is down.\n\nVERDICT: failed, no mail was sent");
+  await createTaskScheduler().run();
+  await expect
+    .poll(() => loadTask(id))
+    .toMatchObject({ lastStatus: "failed", lastResultSummary: "no mail was sent" });
+  expect(JSON.stringify(model.requests[0]?.messages)).toContain("VERDICT: failed, <reason>");
+});
+
 test.each<[Record<string, object>, string[]]>([
   [{ web_fetch: { url: "http://a.example/?city=Rome" } }, []],
   [{ create_skill: { name: "sky", description: "", instructions: "Look up." } }, []],
@@ -386,6 +396,7 @@ test("a scheduled task waits for the user once a plugin of it is deleted", async
   const other = createTask({ ...fields, mcpServerIds: [search] });
   await host.window.request(mcpContracts.deleteServer, sms);
   expect(loadTask(id)).toMatchObject({
+    mcpServerIds: [search],
     enabled: false,
     lastStatus: "needs_approval",
     lastResultSummary: 'Paused, because its plugin "SMS" was deleted.',
