@@ -32,13 +32,12 @@ export async function startHost(args: string[]): Promise<void> {
     relaunchAfterExit(args.filter((argument) => argument !== leavesConsole));
     process.exit();
   }
-  const userData = openUserData();
-  recordUncaughtErrors();
-  loadEnvFile();
-  dropPlacesInProjects(process.env);
-
   let lock: InstanceLock | null | undefined;
   try {
+    const userData = openUserData();
+    recordUncaughtErrors();
+    loadEnvFile();
+    dropPlacesInProjects(process.env);
     if (buildMode() !== "test") lock = await lockInstance(userData, args);
     if (lock === null) return;
     if (isResetUnfinished(userData)) {
