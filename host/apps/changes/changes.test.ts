@@ -346,6 +346,17 @@ test("after a kill, what an operation has moved away is back, unless something h
   expect(read("c.txt")).toBeNull();
 });
 
+test("when one file can't be moved away, those before it come back", async () => {
+  write({ "a.txt": "a", "dir/b.txt": "b" });
+  const work = replaceFiles(folder, async ({ keepFiles, place }) => {
+    await keepFiles(["a.txt"], { move: true });
+    writeFileSync(join(place()!, "dir"), "in the way");
+    await keepFiles(["dir/b.txt"], { move: true });
+  });
+  await expect(work).rejects.toThrow(/dir'$/);
+  expect(["a.txt", "dir/b.txt"].map(read)).toEqual(["a", "b"]);
+});
+
 test("while many files are taken back, each is always there: a kill may come at any moment", async () => {
   const names = Array.from({ length: 300 }, (_, index) => `${index}.txt`);
   const texts = (text: string) => Object.fromEntries(names.map((name) => [name, text]));

@@ -3,6 +3,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { truncateFileName } from "#bridge/shared/app-names.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
@@ -10,7 +11,9 @@ import type { KeepFiles } from "#host/git/put-back.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
-import { carryOutMove, noteMoves, planMove } from "./unfinished-moves.ts";
+import { carryOutMove, type Move, noteMoves, planMove, putBack } from "./unfinished-moves.ts";
+
+const log = createLogger("changes");
 
 /** An answer may have changed thousands. */
 const filesAtOnce = 32;
@@ -29,6 +32,7 @@ export async function replaceFiles<T>(folder: string, replace: (kept: KeptFiles)
     const result = await replace(kept);
     return { result, warning: kept.note() };
   } catch (error) {
+    await kept.putBackMoved();
     await kept.dropIfUntouched();
     const note = kept.note();
     if (note && error instanceof Error)
@@ -45,7 +49,7 @@ function keepFilesOf(folder: string) {
   /** With the time of their last change. */
   const names = new Map<string, number>();
   const places: string[] = [];
-  const notes: string[] = [];
+  const moved: { note: string; moves: Move[] }[] = [];
   const addPlace = () => {
     const time = new Date().toLocaleString("sv").replaceAll(":", ".");
     // The user may have named a folder of his own as long as a name can be.
@@ -71,7 +75,7 @@ function keepFilesOf(folder: string) {
       file,
       ...planMove(join(folder, file), join(again.has(file) ? next : first, file)),
     }));
-    if (move) notes.push(await noteMoves(folder, moves));
+    if (move) moved.unshift({ note: await noteMoves(folder, moves), moves });
     await mapConcurrently(moves, move ? 1 : filesAtOnce, async ({ file, ...step }) => {
       const entry = await findEntry(step.source);
       if (!entry) return;
@@ -101,6 +105,22 @@ function keepFilesOf(folder: string) {
     for (const place of places) await rm(place, { recursive: true, force: true });
   };
   const place = () => places[0] ?? null;
-  const forgetMoves = () => Promise.all(notes.map((one) => rm(one, { force: true })));
-  return { keepFiles, keepUnversioned, forget, forgetMoves, note, dropIfUntouched, place };
+  const putBackMoved = async () => {
+    for (const { moves } of moved) await putBack(moves).catch(log.error);
+    for (const file of names.keys()) {
+      const copies = await Promise.all(places.map((one) => findEntry(join(one, file))));
+      if (!copies.some(Boolean)) names.delete(file);
+    }
+  };
+  const forgetMoves = () => Promise.all(moved.map((one) => rm(one.note, { force: true })));
+  return {
+    keepFiles,
+    keepUnversioned,
+    forget,
+    putBackMoved,
+    forgetMoves,
+    note,
+    dropIfUntouched,
+    place,
+  };
 }

@@ -13,7 +13,7 @@ const log = createLogger("changes");
 
 /** What lay at `source` goes to `target`, and to another disk by way of `aside`. */
 const moveSchema = z.object({ source: z.string(), aside: z.string(), target: z.string() });
-type Move = z.infer<typeof moveSchema>;
+export type Move = z.infer<typeof moveSchema>;
 
 const noteSchema = z.object({ folder: z.string(), moves: z.array(moveSchema) });
 
@@ -52,14 +52,13 @@ export async function carryOutMove({ source, aside, target }: Move): Promise<voi
   }
 }
 
-/** Brings back what a killed operation has moved away, unless something has taken its place. */
+/** Brings back what killed operations have moved away. Belongs into the start. */
 export async function putBackMoved(): Promise<void> {
   for (const name of await readdir(notesFolder()).catch(() => [])) {
     const note = join(notesFolder(), name);
     try {
       const { folder, moves } = noteSchema.parse(JSON.parse(await readFile(note, "utf8")));
-      // In the order of the moves: a folder comes back with what was in it.
-      for (const move of (await findEntry(folder)) ? moves : []) await putBack(move);
+      if (await findEntry(folder)) await putBack(moves);
     } catch (error) {
       log.error("Files that were moved out of a project could not be put back:", error);
     }
@@ -67,11 +66,15 @@ export async function putBackMoved(): Promise<void> {
   }
 }
 
-async function putBack({ source, aside, target }: Move): Promise<void> {
-  if (await findEntry(source)) return;
-  // A copy to another disk may be incomplete.
-  const place = (await findEntry(aside)) ? aside : target;
-  if (!(await findEntry(place))) return;
-  await mkdir(dirname(source), { recursive: true });
-  await carryOutMove(planMove(place, source));
+/** Of an operation that has not reached its end. What has taken the place of a file stays. */
+export async function putBack(moves: readonly Move[]): Promise<void> {
+  // In their order: a folder comes back with what was in it.
+  for (const { source, aside, target } of moves) {
+    if (await findEntry(source)) continue;
+    // A copy to another disk may be incomplete.
+    const place = (await findEntry(aside)) ? aside : target;
+    if (!(await findEntry(place))) continue;
+    await mkdir(dirname(source), { recursive: true });
+    await carryOutMove(planMove(place, source));
+  }
 }
