@@ -177,7 +177,7 @@ export class Page implements PageEndpoint {
           endProgramLinkLoops(frame);
           return Promise.all([
             prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
-            passwords.follow(frame),
+            passwords.follow(frame, frames),
           ]);
         },
         frames,

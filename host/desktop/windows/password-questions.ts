@@ -1,7 +1,10 @@
 import { createLogger } from "#host/base/logging.ts";
 import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
+import { findOwnWorld } from "./bridge-world.ts";
 
 const logger = createLogger("desktop");
+
+const patienceMs = 5_000;
 
 /**
  * For a server that wants a password the browser shows a dialog, which covers the whole window. An app
@@ -15,6 +18,9 @@ export class PasswordQuestions {
   readonly #browser: ProtocolClient;
   /** By the frame of each page that the user has opened: the request for which it has asked. */
   readonly #pages = new Map<string, string | undefined>();
+  /** The frames that ask no more. */
+  readonly #silent = new WeakMap<ProtocolSession, Promise<void>>();
+  readonly #refusedHosts = new Set<string>();
   #answering: Promise<void> | undefined;
 
   constructor(browser: ProtocolClient) {
@@ -26,29 +32,49 @@ export class PasswordQuestions {
   }
 
   /** Notices what is refused in a frame that has a process of its own, as each app has. */
-  async follow(frame: ProtocolSession): Promise<void> {
-    const end = frame.on("Log.entryAdded", ({ entry: { source, text, url = "" } }) => {
+  async follow(
+    frame: ProtocolSession,
+    /** All such frames of the window. */
+    frames: ReadonlyMap<string, ProtocolSession>,
+  ): Promise<void> {
+    frame.on("Log.entryAdded", ({ entry: { source, text, url = "" } }) => {
       if (source !== "network" || !text.includes("status of 401")) return;
-      this.#noteRefusal(frame, url)
-        .then((isAnswered) => isAnswered && end())
-        .catch((error: unknown) => logger.debug("A page may ask for a password again:", error));
+      if (this.#silent.has(frame) && this.#refusedHosts.has(new URL(url).host)) return;
+      this.#noteRefusal(frame, url, frames).catch((error: unknown) =>
+        logger.debug("A page may ask for a password again:", error),
+      );
     });
     await frame.send("Log.enable");
   }
 
-  /** Returns whether all later questions of the frame are answered. */
-  async #noteRefusal(frame: ProtocolSession, url: string): Promise<boolean> {
+  async #noteRefusal(
+    frame: ProtocolSession,
+    url: string,
+    frames: ReadonlyMap<string, ProtocolSession>,
+  ): Promise<void> {
     // The preview's proxy lets an app's own API not ask, and many apps find out by it who is signed in.
     const expression = `${JSON.stringify(url)}.startsWith(origin + "/") && location.href.split("#")[0]`;
-    const { result } = await frame.send("Runtime.evaluate", { expression });
-    if (typeof result.value === "string" && result.value !== url) return false;
+    const page = await evaluateUnseen(frame, expression);
+    if (typeof page === "string" && page !== url) return;
+    this.#refusedHosts.add(new URL(url).host);
     // Through the browser we see the requests of pages and workers that start from now on.
     this.#answering ??= this.#answer(this.#browser);
-    await Promise.all([this.#answering, this.#answer(frame)]);
+    await this.#answering;
+    // One that is going elsewhere answers late.
+    for (const one of frames.values()) this.#silence(one).catch(() => {});
+    await this.#silence(frame);
+    // While the user looked at the dialog, the pages may have gone on to ask, and each question waits for its turn.
+    if (await wantsPassword(url))
+      for (const one of frames.values()) evaluateUnseen(one, "stop()").catch(() => {});
     await frame.send("ServiceWorker.enable");
     await frame.send("ServiceWorker.stopAllWorkers");
     await frame.send("ServiceWorker.disable");
-    return true;
+  }
+
+  #silence(frame: ProtocolSession): Promise<void> {
+    const isSilent = this.#silent.get(frame) ?? this.#answer(frame);
+    this.#silent.set(frame, isSilent);
+    return isSilent;
   }
 
   async #answer(requests: ProtocolSession): Promise<void> {
@@ -73,4 +99,23 @@ export class PasswordQuestions {
     this.#pages.set(frameId, asked);
     return asked === requestId;
   }
+}
+
+/** Out of the page's reach, which may have functions of its own under these names. */
+async function evaluateUnseen(frame: ProtocolSession, expression: string): Promise<unknown> {
+  const { frameTree } = await frame.send("Page.getFrameTree");
+  const contextId = await findOwnWorld(frame, frameTree.frame.id);
+  const { result } = await frame.send("Runtime.evaluate", { expression, contextId });
+  return result.value;
+}
+
+/**
+ * Most servers refuse without a question, and the page's other requests go on. The browser doesn't tell which ones
+ * ask, and while some questions wait, it sends that server nothing more.
+ */
+async function wantsPassword(url: string): Promise<boolean> {
+  const signal = AbortSignal.timeout(patienceMs);
+  const response = await fetch(url, { redirect: "manual", signal }).catch(() => undefined);
+  await response?.body?.cancel();
+  return response?.headers.has("www-authenticate") ?? false;
 }

@@ -18,9 +18,13 @@ let app: Server;
 
 beforeAll(async () => {
   vi.stubEnv("LC_ALL", "ka_GE.UTF-8").stubEnv("LANGUAGE", "ka:en");
+  let refused = 0;
   app = createServer(({ url }, response) => {
-    if (url === "/refused") response.statusCode = 401;
-    if (url === "/password") response.writeHead(401, { "WWW-Authenticate": "Basic" });
+    // Nobody closes the dialog here. To the page, this is what it gets after the user has refused.
+    const isRefusal = url === "/refused" && refused++ === 0;
+    if (isRefusal) response.statusCode = 401;
+    else if (url === "/password" || url === "/refused")
+      response.writeHead(401, { "WWW-Authenticate": "Basic" });
     else response.setHeader("Content-Type", url === "/pdf" ? "application/pdf" : "text/html");
     response.end(`<!doctype html><title>App</title>
       <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
@@ -306,11 +310,16 @@ test("after a refusal, a previewed app can't cover the window with questions for
       frame.evaluate(`fetch("http://127.0.0.1:" + location.port + "${path}", {
         mode: "no-cors", credentials: "include", signal: AbortSignal.timeout(1000),
       }).then(({ type }) => type, () => "nothing")`);
+    const waiting = frame.evaluate(`fetch("http://127.0.0.1:" + location.port + "/password", {
+      mode: "no-cors", credentials: "include",
+    }).catch(() => {})`);
     await frame.evaluate(`{
       const script = document.createElement("script");
       script.src = "http://127.0.0.1:" + location.port + "/refused";
       document.body.append(script);
     }`);
+    // It must not have to wait until the user has closed a dialog for it, too.
+    await waiting;
     await eventually(async () => expect(await load("/password")).toBe("opaque"));
   });
 });
