@@ -1,12 +1,14 @@
 import { useMutation } from "@tanstack/react-query";
 import { MousePointer2, Pencil, Redo2, Trash2, Type, Undo2, X } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import type { PageScreenshot } from "#ui/shared/preview/state.ts";
 import { typeOn } from "#ui/base/main-content.ts";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { DrawingSurface, type Tool } from "./drawing-surface.tsx";
 import { type Mark, renderAnnotatedFile } from "./marks.ts";
 
@@ -47,6 +49,18 @@ export function PreviewAnnotationView({
     },
     meta: { showErrorToast: true },
   });
+  const hasMarks = marks.length > 0;
+  const chatStreams = useChatStreamManager();
+  // A prompt such as "make this bigger" would mean nothing to the model.
+  useEffect(
+    () =>
+      hasMarks
+        ? chatStreams.subscribeSubmit(() =>
+            showWarning(phrase("home:preview.annotator.drawingNotSent")),
+          )
+        : undefined,
+    [hasMarks, chatStreams],
+  );
   const without = (id: string | null) => marks.filter((mark) => mark.id !== id);
 
   return (

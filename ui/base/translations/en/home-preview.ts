@@ -241,6 +241,7 @@ export const preview = {
     undo: "Undo",
     redo: "Redo",
     addToChat: "Add to Chat",
+    drawingNotSent: 'Your drawing was not sent. Click "Add to Chat" to attach it to a message.',
     closeAnnotator: "Close Annotator",
     screenshot: "Screenshot",
     screenshotApp: "Screenshot of the app",

@@ -182,6 +182,8 @@ export const preview: Translation<typeof english> = {
     undo: "Deshacer",
     redo: "Rehacer",
     addToChat: "Añadir al chat",
+    drawingNotSent:
+      "El dibujo no se ha enviado. Haz clic en «Añadir al chat» para adjuntarlo a un mensaje.",
     closeAnnotator: "Cerrar anotador",
     screenshot: "Captura de pantalla",
     screenshotApp: "Captura de pantalla de la app",

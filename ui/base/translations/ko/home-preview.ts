@@ -158,6 +158,7 @@ export const preview: Translation<typeof english> = {
     undo: "실행 취소",
     redo: "다시 실행",
     addToChat: "채팅에 추가",
+    drawingNotSent: "그림은 전송되지 않았습니다. 메시지에 첨부하려면 ‘채팅에 추가’를 클릭하세요.",
     closeAnnotator: "주석 도구 닫기",
     screenshot: "스크린샷",
     screenshotApp: "앱 스크린샷",

@@ -182,6 +182,8 @@ export const preview: Translation<typeof english> = {
     undo: "Desfazer",
     redo: "Refazer",
     addToChat: "Adicionar ao chat",
+    drawingNotSent:
+      "O desenho não foi enviado. Clique em “Adicionar ao chat” para anexá-lo a uma mensagem.",
     closeAnnotator: "Fechar anotador",
     screenshot: "Captura de tela",
     screenshotApp: "Captura de tela do app",

@@ -152,6 +152,7 @@ export const preview: Translation<typeof english> = {
     undo: "撤销",
     redo: "重做",
     addToChat: "添加到聊天",
+    drawingNotSent: "您的绘图未发送。点击“添加到聊天”将其附加到消息中。",
     closeAnnotator: "关闭标注工具",
     screenshot: "截图",
     screenshotApp: "应用截图",
