@@ -1,6 +1,7 @@
 import {
   CirclePause,
   CircleQuestionMark,
+  CircleX,
   Clock,
   EllipsisVertical,
   Pencil,
@@ -95,16 +96,26 @@ interface TaskRowProps {
 
 function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
   const { t } = useTranslator("home");
-  // The host has paused it, and says why.
-  const reason = !task.enabled && /^Paused, /.exec(task.lastResultSummary ?? "")?.input;
   const isAsking = useIsWaitingForUser(task.lastChatId);
-  const icon = reason ? <CirclePause /> : <Clock />;
-  const schedule = t(scheduleLabel(task.scheduleMinutes));
+  const summary = task.lastResultSummary ?? "";
+  let icon = <Clock />;
+  let note: string = t(scheduleLabel(task.scheduleMinutes));
+  if (isAsking) {
+    icon = <CircleQuestionMark className="text-accent" />;
+    note = t("chat:waitingForYou");
+  } else if (task.lastStatus === "failed") {
+    icon = <CircleX className="text-danger" />;
+    note = summary;
+  } else if (!task.enabled && summary.startsWith("Paused, ")) {
+    // The host has paused it, and says why.
+    icon = <CirclePause />;
+    note = summary;
+  }
   return (
     <div className="group/task relative">
-      <Tooltip text={reason || (isAsking ? t("chat:waitingForYou") : schedule)} side="right">
+      <Tooltip text={note} side="right">
         <NavRow
-          icon={isAsking ? <CircleQuestionMark className="text-accent" /> : icon}
+          icon={icon}
           onClick={onEdit}
           className="group-focus-within/task:pr-8 group-hover/task:pr-8"
         >
