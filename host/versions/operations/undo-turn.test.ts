@@ -632,7 +632,7 @@ test("an undo during a merge leaves alone what the merge has staged", async () =
   expect(read("page.txt")).toContain("<<<<<<<");
 });
 
-test("an undo leaves the merge that an answer in build mode has concluded", async () => {
+test("an undo of the answer that has resolved a merge opens it again, and leaves any other merge", async () => {
   const { app, read, status, undo, redo, buildWrites } = await setUp({ "page.ts": "one\n" });
   app.git("checkout", "--quiet", "-b", "theirs");
   commit(app, { "page.ts": "theirs\n", "new.txt": "new\n" });
@@ -642,20 +642,26 @@ test("an undo leaves the merge that an answer in build mode has concluded", asyn
   const inHead = () => app.git("ls-tree", "--name-only", "HEAD").split("\n");
 
   merge();
+  const open = [status(), read("page.ts"), app.git("rev-parse", "HEAD", "MERGE_HEAD")];
+  const resolved = ["", "both\n", "Build: page.ts - wrote 1 file(s)"];
+  const state = () => [status(), read("page.ts"), app.git("log", "--merges", "--format=%s")];
   await buildWrites("page.ts", "both\n");
-  expect([status(), app.git("log", "--merges", "--format=%s")]).toEqual([
-    "",
-    "Build: page.ts - wrote 1 file(s)",
-  ]);
+  expect(state()).toEqual(resolved);
   await undo();
-  // It brings git's markers back, and no commit may take them for text.
-  expect([status(), inHead()]).toEqual(["UU page.ts", ["new.txt", "page.ts"]]);
+  expect([status(), read("page.ts"), app.git("rev-parse", "HEAD", "MERGE_HEAD")]).toEqual(open);
   const change = { appId: app.id, message: "Undone" };
   await expect(host.window.request(gitContracts.commitChanges, change)).rejects.toThrow("markers");
   await redo();
-  expect([status(), read("page.ts")]).toEqual(["", "both\n"]);
+  expect(state()).toEqual(resolved);
 
-  app.git("reset", "--quiet", "--hard", "HEAD~1");
+  await undo();
+  const ops = await openGitHubOps(host.window, app.id);
+  await ops.send({ type: "RECONCILE_REQUESTED" });
+  await ops.reaches({ type: "conflicted" });
+  const cancelled = { banner: { message: "Sync cancelled" } };
+  expect(await ops.run({ type: "merge-abort" })).toMatchObject(cancelled);
+  expect([...state(), inHead()]).toEqual(["", "ours\n", "", ["page.ts"]]);
+
   merge();
   app.write({ "page.ts": "both\n" });
   app.git("add", "page.ts");

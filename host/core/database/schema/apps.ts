@@ -217,7 +217,7 @@ export const undoneTurns = sqliteTable("undone_turns", {
   /** Commits of the files before and after a restore, which has no record. */
   filesBefore: text("files_before"),
   filesAfter: text("files_after"),
-  /** The commit that reverted the one of the answer, or that restored a version. */
+  /** The commit that reverted the one of the answer, or that restored a version; or the merge that was opened again. */
   revertCommit: text("revert_commit"),
   createdAt: createdAt(),
   /** Names the record of what the undo has changed. */
