@@ -81,14 +81,17 @@ export async function createNeonProject(
   });
 }
 
+/** Undos change the data of the branch with this name, so it must not be that of customers. */
+const developmentName = "development";
+
 const worksOnProduction =
-  'This project has no branch named "development", so the app and its chats work on production, and no undo takes back what they change there. To protect it, create such a branch in Neon and connect the project again.';
+  'This project has no branch named "development", so the app and its chats work on production, and no undo takes back what they change there. To protect it, create such a branch in Neon and choose it as the active one.';
 
 /** Returns the warnings. */
 export async function linkNeonProject(appId: number, projectId: string) {
   const app = requireUnlinkedApp(appId);
   const branches = await listNeonBranches(projectId);
-  const development = branches.find(({ name }) => name === "development");
+  const development = branches.find(({ name }) => name === developmentName);
   // Previewing a version overwrites this branch, so it must be one that was made for that.
   const preview = branches.find(
     ({ name, parent_id }) => name === "preview" && development && parent_id === development.id,
@@ -137,10 +140,14 @@ export async function setActiveNeonBranch(appId: number, branchId: string) {
       "Preview branches are used for historical rollback and cannot be selected as the active Neon branch.",
     );
   }
-  const branchType = branchTypeOfBranch(app, branchId);
+  // One that was made since the project was linked.
+  const isNewDevelopment = !app.neonDevelopmentBranchId && branch.name === developmentName;
+  const neonDevelopmentBranchId = isNewDevelopment ? branchId : app.neonDevelopmentBranchId;
+  const branchType = branchTypeOfBranch({ ...app, neonDevelopmentBranchId }, branchId);
   await keepCookieSecrets(app, branchType);
   const warning = await withRollback((rollback) =>
     connect(requireApp(appId), rollback, {
+      neonDevelopmentBranchId,
       neonActiveBranchId: branchId,
       ...(branchType === "production" && { selectedDatabaseBranchType: null }),
     }),

@@ -18,6 +18,7 @@ import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";
 import { found } from "#testing/services/routes.ts";
+import { sqlPlaceOf } from "../sql-place.ts";
 import { applyAnswer, sqlTag } from "../test-support/answers.ts";
 import { restoreNeonBranch } from "./branches.ts";
 import {
@@ -198,6 +199,11 @@ test("a linked project's own branch named preview is not taken for version previ
   const { warning } = await window.request(neonContracts.setAppProject, link);
   expect(warning).toContain("work on production");
   expect(loadApp(appId)).toMatchObject({ neonActiveBranchId: main.id, neonPreviewBranchId: null });
+
+  // As that warning asks for.
+  const { id: branchId } = await neon.addBranch(main, "development");
+  await window.request(neonContracts.setActiveBranch, { appId, branchId });
+  expect(sqlPlaceOf(loadApp(appId))).toMatchObject({ database: branchId, isProduction: false });
 });
 
 test("an answer's SQL runs after its version is marked, each tag all or nothing", async () => {

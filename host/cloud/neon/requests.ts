@@ -97,7 +97,7 @@ export function registerNeonHandlers({ returnToBranch }: Pick<AppServices, "retu
     const select = () => {
       if (!requireApp(appId).neonDevelopmentBranchId && branchType === "development") {
         throw preconditionError(
-          'This app has no development branch, so it can\'t be selected for deployment. Create one in Neon first. Name it "development", and connect the project again.',
+          'This app has no development branch, so it can\'t be selected for deployment. Create one in Neon first. Name it "development", and choose it as the active branch.',
         );
       }
       updateApp(appId, { selectedDatabaseBranchType: branchType });
