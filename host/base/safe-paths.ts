@@ -1,6 +1,6 @@
-import { lstatSync } from "node:fs";
+import { accessSync, closeSync, constants, lstatSync, openSync } from "node:fs";
 import { lstat } from "node:fs/promises";
-import { isAbsolute, join, relative, resolve, sep, win32 } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve, sep, win32 } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
 /** Joins parts that come from outside to a folder; refuses what would land outside of it. */
@@ -59,4 +59,25 @@ export function findEntrySync(fullPath: string) {
     if (isMissing(error)) return undefined;
     throw error;
   }
+}
+
+/**
+ * Whether a file can be replaced or deleted: its folder may belong to another user, as one that a container has
+ * made, and on Windows another program may have it open.
+ */
+export function canReplace(file: string, platform: NodeJS.Platform = process.platform): boolean {
+  const failureOf = (attempt: () => unknown) => {
+    try {
+      attempt();
+      return "";
+    } catch (error) {
+      return (error as NodeJS.ErrnoException).code ?? "";
+    }
+  };
+  const ofFolder = failureOf(() => accessSync(dirname(file), constants.W_OK));
+  if (["EACCES", "EPERM", "EROFS"].includes(ofFolder)) return false;
+  // One that is only protected from changes can be replaced.
+  return platform === "win32"
+    ? failureOf(() => closeSync(openSync(file, "r+"))) !== "EBUSY"
+    : failureOf(() => accessSync(file, constants.W_OK)) !== "EPERM";
 }

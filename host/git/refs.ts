@@ -8,6 +8,7 @@ import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
 import { assertRoomFor } from "./disk-room.ts";
+import { assertReplaceable } from "./replaceable.ts";
 import { GitErrorCode, GitStateError } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
@@ -142,6 +143,7 @@ export async function tryMove(
   if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
     throw conflictError(describeLock("HEAD.lock"));
   await assertRoomFor(path, version);
+  await assertReplaceable(path, version);
   await putBackBuildPolicy(path);
   const result = await withSubmodules(path, () => runGit(args, path, { withHooks }));
   if (result.exitCode === 0 || (await isDone?.())) return [];

@@ -1,0 +1,25 @@
+import { join } from "node:path";
+import { preconditionError } from "#bridge/shared/errors.ts";
+import { nameSome } from "#bridge/shared/name-some.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
+import { canReplace } from "#host/base/safe-paths.ts";
+import { safeRef } from "./arguments.ts";
+import { runGit } from "./run.ts";
+
+/**
+ * Refuses a version for which git would have to replace a file that it can't. It would replace the others, which
+ * leaves the app between two versions, and can even report a success.
+ */
+export async function assertReplaceable(path: string, version: string): Promise<void> {
+  const compare = ["diff-tree", "-r", "-z", "--name-only", "HEAD", safeRef(version), "--"];
+  const { stdout } = await runGit(compare, path);
+  const held: string[] = [];
+  for (const file of stdout.split("\0").filter(Boolean)) {
+    await pauseWhenBusy();
+    if (!canReplace(join(path, file))) held.push(file);
+  }
+  if (held.length > 0)
+    throw preconditionError(
+      `Nothing was changed, since ${nameSome(held)} can't be replaced. Another program may have it open, or it belongs to another user.`,
+    );
+}
