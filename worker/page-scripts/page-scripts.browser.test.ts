@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Frame, type Page } from "@playwright/test";
 import sharp from "sharp";
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type {
   MessageOfType,
   PageMessage,
@@ -414,7 +414,7 @@ async function enterAndChange(script: string, isNewCode = true): Promise<void> {
   await page.click("text=First");
 }
 
-const changeCode = () => page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
+const changeCode = (at = Date.now() + 1) => page.addScriptTag({ url: `/menu.js?t=${at}` });
 const isErrorTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
 const waitForQuestion = (isLacking: boolean) =>
   panel.waitForFunction(
@@ -422,30 +422,33 @@ const waitForQuestion = (isLacking: boolean) =>
   );
 
 test.each([
-  ["saves its first value before it reads them", "save([]); save(read())", "[]", people],
+  ["saves its first value before it reads them", "save([]); save(read())", "[]"],
   [
     "takes them for another form, and the user adds one",
     "read(); onclick = () => save([{ name: 'Emil' }])",
     '[{"name":"Emil"}]',
-    people.replace("]", ',{"name":"Emil"}]'),
+    "Emil",
   ],
-])("the user may have his entries back from code that %s", async (_, script, saved, later) => {
+])("the user may have his entries back from code that %s", async (_, script, saved, added = "") => {
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
   await waitForQuestion(true);
+  const code = await page.evaluate(
+    `performance.getEntriesByType("resource").map(({ name }) => /t=(\\d+)$/.exec(name)?.[1]).findLast(Boolean)`,
+  );
   const reloaded = page.waitForNavigation();
   await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: false });
   await reloaded;
-  expect(await readOrders()).toBe(later);
+  expect(await readOrders()).toBe(people);
   expect(await panel.evaluate(isErrorTold)).toBe(false);
-  await changeCode();
-  // As a changed module that runs.
-  const save = 'setTimeout(() => localStorage.setItem("orders", "[]"))';
-  await page.addScriptTag({ content: `${save} //# sourceURL=${page.url()}main.js?t=9` });
+  await panel.evaluate("received.splice(0)");
+  expect(await next("morvint-page-lacks-entries")).toMatchObject({ example: added });
+  await changeCode(Number(code));
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await panel.waitForFunction(isErrorTold);
   // Another "Yes" would be in vain.
-  const lastQuestion = `received.findLast(({ type }) => type === "morvint-page-lacks-entries")`;
-  expect(await panel.evaluate(lastQuestion)).toMatchObject({ isLacking: false });
+  const isAsked = "received.some(({ isLacking, isOtherForm }) => isLacking && !isOtherForm)";
+  expect(await panel.evaluate(isAsked)).toBe(false);
 });
 
 test.each([
@@ -474,12 +477,6 @@ test("what React's second run of the effects reads is what the page began with",
   expect(await readOrders()).toBe(people);
 });
 
-test("a page that fails to show the user's entries has not replaced them", async () => {
-  await enterAndChange("save([]); setTimeout(() => { throw new Error() })", false);
-  await panel.waitForFunction(isErrorTold);
-  await expect.poll(readOrders).toBe(people);
-});
-
 test.each([
   ["brought into another form", "save(read().map(({ name }) => ({ person: name })))"],
   ["deleted", "localStorage.removeItem('orders'); save([])"],
@@ -487,6 +484,7 @@ test.each([
   const since = Date.now();
   await enterAndChange(`localStorage.setItem("hasDoneIt", "true"); ${script}`);
   await changeCode();
+  await page.waitForFunction(`sessionStorage["morvint-replaced"] === "[]"`);
   await page.evaluate("sessionStorage.clear()");
   await page.goto(page.url());
   const ofLaterAnswer = { since: Date.now(), isRedo: false, at: Date.now() };
@@ -560,45 +558,22 @@ test("the code to which a look at another version returns finds the entries in i
   await expect.poll(readOrders).toBe(people);
 });
 
-test("the user is asked about the entries that code has replaced which Next brings into the page", async () => {
+test("a page of Next loads its entries anew with changed code, once the user has no draft there", async () => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,
   );
   await page.click("text=First");
-  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]')`);
-  await page.evaluate(`$RefreshHelpers$.scheduleUpdate(); localStorage.setItem("orders", "[]")`);
-  await waitForQuestion(true);
-});
-
-test("two windows of the app keep the entries of both, and the page shows them once the user is done", async () => {
-  const opened = panel.waitForEvent("popup");
-  await page.evaluate("void open(location.href)");
-  const other = await opened;
-  onTestFinished(() => other.close());
-  const save = (names: string[]) => `localStorage.setItem("orders", '${JSON.stringify(names)}')`;
-  const stored = async () => JSON.parse(await page.evaluate("localStorage.orders")) as string[];
-  await page.evaluate(save(["Anna"]));
-  await other.evaluate("localStorage.getItem('orders')");
-  await page.evaluate(save(["Anna", "Emil"]));
-  // Much code reads its list each time that it draws, and shows the first one all the same.
-  await other.evaluate(
-    "localStorage.getItem('orders'); new Promise((end) => setTimeout(end, 200))",
-  );
-  await other.click("text=First");
-  await other.evaluate(save(["Anna", "Ben"]));
-  await expect.poll(stored).toEqual(["Anna", "Emil", "Ben"]);
-  await page.click("text=First");
-  await page.evaluate("isFormer = true; document.body.append(document.createElement('textarea'))");
+  await page.evaluate(`localStorage.setItem("orders", '["Anna","Ben"]'); isFormer = true;
+    document.body.append(document.createElement("textarea"))`);
   await page.locator("textarea").fill("A draft");
-  await page.evaluate(save(["Emil"]));
-  await new Promise((resolve) => setTimeout(resolve, 1_500));
-  expect(await stored()).toEqual(["Emil", "Ben"]);
+  await page.evaluate("$RefreshHelpers$.scheduleUpdate()");
+  await new Promise((resolve) => setTimeout(resolve, 500));
   expect(await page.evaluate("isFormer")).toBe(true);
   await page.locator("textarea").fill("");
   await page.click("text=First");
-  await page.evaluate(save(["Emil", "Dora"]));
-  await page.waitForFunction("!window.isFormer", null, { timeout: 20_000 });
-  expect(await stored()).toEqual(["Emil", "Ben", "Dora"]);
+  await page.waitForFunction("!window.isFormer");
+  await page.evaluate(`localStorage.setItem("orders", "[]")`);
+  await waitForQuestion(true);
 });
 
 test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {

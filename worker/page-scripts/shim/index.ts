@@ -8,7 +8,6 @@ import { reportFailedModules } from "./failed-modules.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
-import { keepThoseElsewhere } from "./other-windows.ts";
 import { keepStoredLists } from "./stored-lists.ts";
 import { keepTypedFields } from "./typed-fields.ts";
 
@@ -28,4 +27,4 @@ if (window.parent !== window) {
   onPanelMessages({
     "morvint-does-page-respond": () => postToPanel({ type: "morvint-page-responds" }),
   });
-} else keepThoseElsewhere();
+}

@@ -2,226 +2,53 @@ import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/fram
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { changeKept, isMissing, type KeptEntries, noteReplaced, takeBack } from "./kept-entries.ts";
-import { beginsAnew, describeLost, followChanges, hasFormOf, losesEntries } from "./list-loss.ts";
-import { noteRead, withThoseElsewhere } from "./other-windows.ts";
+import { changeKept, type KeptEntries, noteReplaced } from "./kept-entries.ts";
+import {
+  beginsAnew,
+  describeLost,
+  hasEntries,
+  hasOtherForm,
+  hasOthers,
+  losesEntries,
+} from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
-import { noteSaving } from "./typed-fields.ts";
+import { hasDraft, keepFieldsOfUpdate, noteSaving } from "./typed-fields.ts";
 
-/** An app draws what it has loaded a moment later, and fails then. Some pretend to load for a second. */
-const drawMs = 3000;
-
-/** Code that changes the entries later than this after its own change does so by the day, and not by that change. */
-const hourMs = 3_600_000;
+/** An app saves what it begins with, and then what it has loaded. Some pretend to load for a second. */
+const beginMs = 3_000;
 
 /** In the storage of the session: the change of the code for which the page was loaded anew. */
 const followedName = "morvint-followed";
 
-/** In the storage of the session, before the name of what the user has told to bring back. */
-const wantedPrefix = "morvint-wanted:";
-
-/** Stands in the browser's storage for a moment, to tell the app's other windows. */
+/** Stands in the browser's storage for a moment, to tell the app's other pages. */
 const returnedName = "morvint-returned";
 
+const { getItem, setItem, removeItem, clear } = Storage.prototype;
+const read = (key: string) => getItem.call(localStorage, key);
+
+/** The page saves nothing any more: it would replace what it does not know yet. */
+let isLeaving = false;
+
+function loadAnew(): void {
+  isLeaving = true;
+  location.reload();
+  // The app may ask the user first, who stays.
+  setTimeout(() => (isLeaving = false), beginMs);
+}
+
+function loadAnewAfterDraft(): void {
+  if (hasDraft()) setTimeout(loadAnewAfterDraft, beginMs);
+  else loadAnew();
+}
+
 /**
- * A model's new code may save what stands in it, such as an empty list or examples, before it has loaded what the
- * user has entered, or take that for another form than it has. Nobody can tell this from what the user wants. So the
- * page saves what it wants, and what stood there is kept beside it: an undo brings that back, and where the user may
- * miss entries, the panel asks him.
+ * A published app may do with the browser's storage what it wants, and so may this one. Only where its code was changed,
+ * what the user has entered may be gone by that: the new code may begin with an empty list, or an undo may bring back
+ * code that does not know the form of his entries. So what changed code replaces is kept, and goes with an undo or a
+ * redo. Where that would leave out what the user has done, and where new code has lost entries, the panel asks him.
  */
 export function keepStoredLists(): void {
-  const { getItem, setItem, removeItem, clear } = Storage.prototype;
-  const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-  /** What the page has replaced as it began. */
-  const replaced = new Map<string, string>();
-  /** What the page has saved as it was, or the user has changed there: from then on, he sees what he replaces. */
-  const knownAt = new Map<string, number>();
-  /** What the user has told to bring back, and the page has replaced again. */
-  const lostAgain = new Map<string, Error>();
-  let usedAt = 0;
-  let isLeaving = false;
-
-  // Next brings changed code into the page without an address that tells so.
-  window.addEventListener("load", () => {
-    const { $RefreshHelpers$: helpers } = window as {
-      $RefreshHelpers$?: { scheduleUpdate(): void };
-    };
-    if (!helpers) return;
-    const { scheduleUpdate } = helpers;
-    helpers.scheduleUpdate = () => {
-      window.name = frameNameOf(Date.now());
-      scheduleUpdate();
-    };
-  });
-
-  /** When the code was last changed; 0 if it was not. */
-  const changedAt = () =>
-    Math.max(changeInFrameName(window.name), ...changedModules().map(changeOf), 0);
-  /** When the page has last got changed code. */
-  const updatedAt = () =>
-    Math.max(
-      0,
-      changeInFrameName(window.name) - performance.timeOrigin,
-      ...changedModules().map(({ responseEnd }) => responseEnd),
-    );
-  /** The page has just been loaded or updated, and the user has done nothing in it since. */
-  const isBeginning = () =>
-    usedAt <= updatedAt() &&
-    performance.now() - Math.max(load?.loadEventEnd || performance.now(), updatedAt()) < drawMs;
-
-  const leave = () => {
-    isLeaving = true;
-    location.reload();
-    // The app may ask the user first, who stays.
-    setTimeout(() => (isLeaving = false), drawMs);
-  };
-  // Another window has brought entries back: this one would save over them what it still shows.
-  window.addEventListener("storage", ({ key, newValue }) => {
-    if (key === returnedName && newValue !== null) leave();
-    else askLater();
-  });
-
-  /** Puts back what the page has replaced, and shows it. */
-  const giveBack = async (find: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
-    await changeKept((all) =>
-      find(all, (key, value) => {
-        if (value === (getItem.call(localStorage, key) ?? "")) return;
-        isLeaving = true;
-        // An undone answer may have noted that it has done something once. The next one may do it again.
-        if (value) setItem.call(localStorage, key, value);
-        else removeItem.call(localStorage, key);
-      }),
-    );
-    if (isLeaving) {
-      setItem.call(localStorage, returnedName, "");
-      removeItem.call(localStorage, returnedName);
-      leave();
-    } else askLater();
-  };
-
-  const findMissing = (all: KeptEntries[]) =>
-    all.filter((kept) => isMissing(kept, getItem.call(localStorage, kept.key)));
-
-  let question: ReturnType<typeof setTimeout>;
-  /** Once the page has had the time to load what it begins with. */
-  const askLater = () => {
-    clearTimeout(question);
-    question = setTimeout(() => {
-      void changeKept((all) => {
-        const missing = findMissing(all);
-        // Code that has just replaced again what came back would do so after each "Yes".
-        const returnable = missing.filter(({ key }) => !lostAgain.has(key));
-        const [asked] = [...returnable, ...all.filter(({ isOffered }) => isOffered)];
-        postToPanel({
-          type: "morvint-page-lacks-entries",
-          isLacking: asked !== undefined,
-          isOtherForm: asked?.isOffered ?? false,
-          example: asked
-            ? describeLost(asked.value, getItem.call(localStorage, asked.key) ?? "")
-            : "",
-        });
-        for (const [key, error] of lostAgain)
-          if (missing.some((kept) => kept.key === key)) reportError(error);
-        lostAgain.clear();
-        // What is there again the user may delete later.
-        return all.filter((kept) => missing.includes(kept) || !isMissing(kept, null));
-      });
-    }, drawMs);
-  };
-  askLater();
-
-  const answer = (isWanted: boolean) =>
-    giveBack((all, give) => {
-      const missing = findMissing(all);
-      const answered = Map.groupBy(missing, ({ key }) => key);
-      const settled = Array.from(answered, ([key, lost]): KeptEntries => {
-        const current = getItem.call(localStorage, key) ?? "";
-        const last = lost.at(-1)!;
-        if (!isWanted) return { ...last, isSettled: true };
-        const returned = lost.reduceRight(
-          (now, { value, by = null }) => followChanges(value, by, now).value,
-          current,
-        );
-        give(key, returned);
-        setItem.call(sessionStorage, wantedPrefix + key, "");
-        return { key, value: lost[0]!.value, at: last.at, isSettled: true };
-      });
-      return [...all.filter((kept) => !missing.includes(kept)), ...settled];
-    });
-
-  /** Those that the app had until then are offered from now on. */
-  const exchange = (isWanted: boolean) =>
-    giveBack((all, give) => {
-      const first = all.find(({ isOffered }) => isOffered);
-      const isAnswered = ({ isOffered, at }: KeptEntries) => isOffered && at === first?.at;
-      const rest = all.filter((kept) => !isAnswered(kept));
-      if (!isWanted) return rest;
-      const at = Date.now();
-      const former = all.filter(isAnswered).map(({ key, value }): KeptEntries => {
-        const current = getItem.call(localStorage, key) ?? "";
-        give(key, value);
-        return { key, value: current, at, isOffered: true };
-      });
-      return [...rest, ...former];
-    });
-
-  /**
-   * Gives code that is there again the entries as it has left them, with what the user has done since. If it may not
-   * understand that, he chooses between the two.
-   */
-  const followCode = ({ since, isRedo, isLook, at: returnedAt }: CodeReturn) =>
-    giveBack((all, give) => {
-      let rest = [...all];
-      for (const key of new Set(all.map((kept) => kept.key))) {
-        const current = getItem.call(localStorage, key) ?? "";
-        const kept = all.filter((one) => one.key === key && !one.isOffered);
-        // Until now, the code had what the other one has left, and may have replaced that.
-        const own = kept.filter(({ at }) => at >= returnedAt);
-        const present = own[0]?.value ?? current;
-        const undoneAt = kept.find((one) => one.undoneSince === since)?.at ?? Infinity;
-        const former = kept.filter(
-          (one) =>
-            one.at < returnedAt &&
-            (isRedo ? one.at >= undoneAt : !one.undoneSince && one.at >= since) &&
-            // What the user has done since, both can read.
-            (one.by !== undefined || !hasFormOf(one.value, present)),
-        );
-        if (!former[0]) continue;
-        const last = former.at(-1)!;
-        // What the undone code has lost a redo would lose again.
-        const isLost = !own[0] && last.by === current && isMissing(last, current);
-        const left = isLost ? last.value : present;
-        const { value, isUnclear } = takeBack(former, left);
-        // What returns need not be offered.
-        const isBack = (one: KeptEntries) =>
-          one.isOffered && former.some((had) => had.key === one.key && had.value === one.value);
-        rest = rest.filter((one) => !former.includes(one) && !own.includes(one) && !isBack(one));
-        const wasUnclear = former.some((one) => one.isUnclear);
-        const notes = { isSettled: true, isUnclear: isUnclear || wasUnclear };
-        const record = { key, value: left, by: value, ...notes };
-        if (isRedo) rest.push({ ...record, at: since });
-        else if (!isLook) rest.push({ ...record, at: returnedAt - 1, undoneSince: since });
-        // What a redo has returned is left out again by the next undo.
-        if ((isUnclear || (wasUnclear && !isRedo)) && left !== value)
-          rest.push({ key, value: left, at: returnedAt, isOffered: true });
-        give(key, value);
-      }
-      return rest;
-    });
-
-  onPanelMessages({
-    "morvint-code-went-back": (codeReturn) => void followCode(codeReturn),
-    "morvint-bring-entries-back": ({ isWanted, isOtherForm }) =>
-      void (isOtherForm ? exchange : answer)(isWanted),
-  });
-
-  // React draws an update after the code that reloads the page, and would save over what that has put there.
-  window.navigation.addEventListener("navigate", ({ navigationType }) => {
-    if (navigationType !== "reload" || !isBeginning()) return;
-    isLeaving = true;
-    setTimeout(() => (isLeaving = false), drawMs);
-  });
-
+  let usedAt = -1;
   // A chosen file, which may be a list of customers, comes long after the click.
   for (const type of ["pointerdown", "keydown", "drop", "change"])
     window.addEventListener(
@@ -232,60 +59,36 @@ export function keepStoredLists(): void {
       true,
     );
 
-  /**
-   * A module that comes into the running page may change the list once, as the user has asked. The page would then save
-   * over it what it still shows.
-   */
-  const followModule = () => {
-    if (isLeaving || !isBeginning() || !isModuleRun()) return;
-    // Some do it at each start.
-    const change = `${changedAt()}`;
-    if (getItem.call(sessionStorage, followedName) === change) return;
-    setItem.call(sessionStorage, followedName, change);
-    queueMicrotask(leave);
-  };
+  /** The last change of the code for which the page has saved something, by its name. */
+  const noted = new Map<string, number>();
 
   const noteChange = (key: string, value: string | null) => {
-    const former = getItem.call(localStorage, key) ?? "";
-    const isOfUse = !isBeginning();
-    const isKnown = (knownAt.get(key) ?? -1) >= updatedAt();
-    if (isOfUse || former === value) knownAt.set(key, performance.now());
-    if (former === value || isLeaving) return;
-    noteSaving(value ?? undefined);
-    const change = changedAt();
-    if (isOfUse && isKnown) return;
-    const next = value ?? "";
-    // New code may read the former entries, and save them in its own form only with what the user does next.
-    const isNewForm = isOfUse && change > 0 && !hasFormOf(former, next);
-    // Either the user begins a new list, or the page has shown him none of the entries that there are.
-    const isLost = (!isOfUse || beginsAnew(former, next)) && losesEntries(former, next);
-    if (isOfUse && !isLost && !isNewForm) return;
-    const isLostAgain =
-      isLost && value !== null && getItem.call(sessionStorage, wantedPrefix + key) !== null;
-    // Loaded anew, the page would no longer know that it has to tell why the entries stay away.
-    if (former && !isLostAgain) followModule();
-    if (isLost && value !== null) {
-      askLater();
-      replaced.set(key, former);
-      if (isLostAgain) lostAgain.set(key, describeLoss(key));
-    }
-    const kept: KeptEntries = { key, value: former, at: Date.now() };
-    if (!isOfUse && (isLost || Date.now() - change < hourMs)) kept.by = value;
-    if (value === null || (kept.by === undefined && !isLost)) kept.isSettled = true;
-    if (change > 0) void noteReplaced(kept, change);
+    const former = read(key);
+    if (former !== value) noteSaving(value ?? undefined);
+    const at = changedAt();
+    const isFirst = noted.get(key) !== at;
+    noted.set(key, at);
+    if (at === 0 || former === value) return;
+    const isOfCode = usedAt <= updatedAt();
+    if (!isFirst && !isOfCode) return;
+    // New code that shows none of the entries saves that only with the first one that the user adds.
+    const isLosing = isOfCode ? isBeginning() && losesEntries : beginsAnew;
+    const isLost = Boolean(former && value !== null && isLosing && isLosing(former, value));
+    noteReplaced({ key, at, value: former, ...(isOfCode && { made: value }), isLost });
+    askLater();
+    // The open page would save over it what it still shows. Some code does it at each start.
+    if (!isModuleRun() || getItem.call(sessionStorage, followedName) === `${at}`) return;
+    setItem.call(sessionStorage, followedName, `${at}`);
+    queueMicrotask(loadAnew);
   };
 
-  Storage.prototype.setItem = function (this: Storage, key: string, given: unknown) {
-    let value = String(given);
+  Storage.prototype.setItem = function (this: Storage, key: string, value: unknown) {
     if (this === localStorage) {
       if (isLeaving) return;
-      const stored = getItem.call(this, key);
-      const isOfNewCode = isBeginning();
-      value = withThoseElsewhere({ key, value, stored, isOfNewCode, showAll: leave });
-      noteChange(key, value);
+      noteChange(key, String(value));
     }
     try {
-      setItem.call(this, key, value);
+      setItem.call(this, key, String(value));
     } catch (error) {
       // The storage is full: the error tells the app's place, and not this one.
       Error.captureStackTrace(error as Error, Storage.prototype.setItem);
@@ -293,36 +96,175 @@ export function keepStoredLists(): void {
     }
   };
   Storage.prototype.removeItem = function (this: Storage, key: string) {
-    if (this === localStorage) noteChange(key, null);
+    if (this === localStorage) {
+      if (isLeaving) return;
+      noteChange(key, null);
+    }
     removeItem.call(this, key);
   };
   Storage.prototype.clear = function (this: Storage) {
-    if (this === localStorage) for (const key of Object.keys(localStorage)) noteChange(key, null);
-    clear.call(this);
+    if (this === localStorage) for (const key of Object.keys(localStorage)) this.removeItem(key);
+    else clear.call(this);
   };
-  // If the app fails to show the entries, such as by a date that is a text now, they would be gone for good.
-  window.addEventListener("error", ({ error }) => {
-    if (!(error instanceof Error) || !isBeginning()) return;
-    for (const [key, list] of replaced)
-      if (losesEntries(list, getItem.call(localStorage, key) ?? ""))
-        setItem.call(localStorage, key, list);
-  });
 
   /** What the page has read in its present task. */
-  const read = new Map<string, string | null>();
+  const known = new Map<string, string | null>();
   Storage.prototype.getItem = function (this: Storage, key: string) {
     const value = getItem.call(this, key);
     if (this !== localStorage) return value;
-    noteRead(key, value);
-    const first = read.get(key);
+    const first = known.get(key);
     if (first && first !== value && isSecondRun()) return first;
-    if (read.size === 0) queueMicrotask(() => read.clear());
-    read.set(key, value);
+    if (known.size === 0) queueMicrotask(() => known.clear());
+    known.set(key, value);
     return value;
   };
+
+  // Next brings changed code into the page without an address that tells so.
+  window.addEventListener("load", () => {
+    const { $RefreshHelpers$: helpers } = window as {
+      $RefreshHelpers$?: { scheduleUpdate(): void };
+    };
+    if (!helpers) return;
+    const { scheduleUpdate } = helpers;
+    helpers.scheduleUpdate = () => {
+      window.name = frameNameOf(Date.now());
+      keepFieldsOfUpdate();
+      scheduleUpdate();
+      // What the page has loaded before, the new code may know only in the form that it makes of it.
+      if (Object.values(localStorage).some(hasEntries)) loadAnewAfterDraft();
+    };
+  });
+
+  window.addEventListener("storage", ({ key, newValue }) => {
+    if (key === returnedName && newValue !== null) loadAnewAfterDraft();
+    else askLater();
+  });
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const askLater = () => (timer ??= setTimeout(() => void ask(), beginMs));
+  askLater();
+
+  const findMissing = (all: KeptEntries[]) => all.filter((kept) => isMissing(kept, read(kept.key)));
+  let isLossTold = false;
+  /** An app may save something each second, and the question would come anew. */
+  let told = "";
+
+  const ask = () =>
+    changeKept((all) => {
+      timer = undefined;
+      const at = changedAt();
+      const missing = findMissing(all);
+      const asked = missing.find(({ wantedAt }) => wantedAt !== at);
+      const question = {
+        isLacking: asked !== undefined,
+        isOtherForm: asked?.isOffered ?? false,
+        example: asked ? describeLost(asked.value ?? "", read(asked.key) ?? "") : "",
+      };
+      if (told !== JSON.stringify(question))
+        postToPanel({ type: "morvint-page-lacks-entries", ...question });
+      told = JSON.stringify(question);
+      // Another "Yes" would be in vain.
+      const lostAgain = missing.find(({ wantedAt }) => wantedAt === at);
+      if (lostAgain && !isLossTold) reportError(describeLoss(lostAgain.key));
+      isLossTold ||= lostAgain !== undefined;
+      return all;
+    });
+
+  /** Puts back what the page has replaced, and shows it. */
+  const giveBack = async (change: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
+    await changeKept((all) =>
+      change(all, (key, value) => {
+        if (value === read(key)) return;
+        isLeaving = true;
+        if (value === null) removeItem.call(localStorage, key);
+        else setItem.call(localStorage, key, value);
+      }),
+    );
+    if (isLeaving) {
+      setItem.call(localStorage, returnedName, "");
+      removeItem.call(localStorage, returnedName);
+      loadAnew();
+    } else askLater();
+  };
+
+  onPanelMessages({
+    "morvint-code-went-back": (codeReturn) =>
+      void giveBack((all, give) => followCode(all, codeReturn, give)),
+    "morvint-bring-entries-back": ({ isWanted, isOtherForm }) =>
+      void giveBack((all, give) => {
+        const now = Date.now();
+        const change = changedAt();
+        const missing = findMissing(all).filter(
+          (kept) => kept.wantedAt !== change && Boolean(kept.isOffered) === isOtherForm,
+        );
+        return all.flatMap((kept) => {
+          if (!missing.includes(kept) || kept.at !== missing[0]?.at) return kept;
+          if (!isWanted) return isOtherForm ? [] : { ...kept, isLost: false };
+          return exchange(kept, now, give);
+        });
+      }),
+  });
 }
 
-type Give = (key: string, value: string) => void;
+type Give = (key: string, value: string | null) => void;
+
+/** Whether the user may miss them. */
+const isMissing = (
+  { value, isLost, undoneSince, isOffered }: KeptEntries,
+  current: string | null,
+) => isOffered || (isLost && !undoneSince && losesEntries(value ?? "", current ?? ""));
+
+/** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
+function exchange(kept: KeptEntries, now: number, give: Give): KeptEntries[] {
+  const { key, value, made, isOffered } = kept;
+  const current = read(key);
+  give(key, value);
+  const other: KeptEntries = { key, at: now, value: current, isOffered: true };
+  if (isOffered) return [other];
+  const returned = { ...kept, made: value, wantedAt: changedAt() };
+  const isOfCode = current === made || !hasOthers(current ?? "", value ?? "");
+  return isOfCode ? [returned] : [returned, other];
+}
+
+/** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
+function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
+  const { since, isRedo, isLook, at } = codeReturn;
+  const undoneAt = all.find(({ undoneSince }) => undoneSince === since)?.at ?? Infinity;
+  const isOfReturn = (one: KeptEntries) =>
+    !one.isOffered && (isRedo ? one.at >= undoneAt : !one.undoneSince && one.at >= since);
+  let rest = all;
+  for (const [key, kept] of Map.groupBy(all.filter(isOfReturn), (one) => one.key)) {
+    const changes = kept.filter((one) => one.at < at);
+    const [first] = changes;
+    if (!first) continue;
+    // The code that is there again may have begun with what the other one has left, and replaced that.
+    const own = kept.find((one) => one.at >= at);
+    const left = own ? own.value : read(key);
+    const later = [...changes.slice(1).map(({ value }) => value), left];
+    const isOfCode = changes.every(({ made }, n) => made === later[n]);
+    const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
+    const isKnown = isOfUser && (left === null || !hasOtherForm(first.value, left));
+    const value = isKnown ? left : first.value;
+    give(key, value);
+    rest = rest.filter(
+      (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
+    );
+    if (value === left) continue;
+    const isMixed = !isOfCode || first.isMixed === true;
+    const isOffered = isMixed && !(isOfCode && isRedo) && hasOthers(left ?? "", value ?? "");
+    const record: KeptEntries = {
+      key,
+      at: isRedo ? since : at - 1,
+      value: left,
+      made: value,
+      isLost: !isOffered && first.isLost === true,
+      isMixed,
+    };
+    if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since });
+    if (isOffered) rest.push({ key, at, value: left, isOffered });
+  }
+  return rest;
+}
 
 const changedModules = () => moduleLoads().filter(changeOf);
 
@@ -331,6 +273,25 @@ const changeOf = ({ name, startTime }: PerformanceResourceTiming): number =>
   name.includes(".hot-update.")
     ? performance.timeOrigin + startTime
     : Number(/\?t=(\d+)$/.exec(name)?.[1] ?? 0);
+
+/** When the code was last changed; 0 if it was not. */
+const changedAt = () =>
+  Math.max(changeInFrameName(window.name), ...changedModules().map(changeOf), 0);
+
+/** When the page has last got changed code. */
+const updatedAt = () =>
+  Math.max(
+    0,
+    changeInFrameName(window.name) - performance.timeOrigin,
+    ...changedModules().map(({ responseEnd }) => responseEnd),
+  );
+
+/** Later, an app that nobody uses does its own work, such as to take away old orders. */
+function isBeginning(): boolean {
+  const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+  const loadedAt = load?.loadEventEnd || performance.now();
+  return performance.now() - Math.max(loadedAt, updatedAt()) < beginMs;
+}
 
 /** Begins with what the user understands, and goes on for the model. */
 function describeLoss(key: string): Error {
