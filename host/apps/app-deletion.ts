@@ -4,6 +4,7 @@ import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db, drafts } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { queueErrorToast } from "#host/core/settings/error-toasts.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { findApp, listChatIds, loadApp } from "./app-records.ts";
 import { withLeftoverNote } from "./folders/leftovers.ts";
@@ -170,5 +171,6 @@ async function deleteFiles(appId: number, folder: string): Promise<void> {
       `App ${appId} was deleted, but its files require manual cleanup. Please delete app files from ${folder} manually.`,
       error,
     );
+    queueErrorToast({ message: `The app was deleted, but files of it are still in ${folder}` });
   }
 }
