@@ -129,6 +129,7 @@ const everydaySigns: Record<string, string> = {
   USD: "US$",
   VND: "đ",
   YER: "ريال",
+  ZWG: "ZiG ZIG",
 };
 
 /**

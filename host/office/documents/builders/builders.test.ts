@@ -434,6 +434,7 @@ describe("workbooks", () => {
   test.each([
     ["Price, €", "#,##0.00"],
     ["Price in euros", "#,##0.00"],
+    ["ZiG", "#,##0.00"],
     ["Price (USD)", "$#,##0.00"],
     ["Price", "$#,##0.00"],
     ["Price per Ft", "$#,##0.00"],
