@@ -1,11 +1,12 @@
 // A table of Excel has its own name and rows, which formulas such as SUM(Costs[Price]) read.
 import { isTotalLabel } from "../total-label.ts";
-import { parseCellAddress } from "./addresses.ts";
-import { constantOf, isFormula } from "./cell-values.ts";
+import { type CellRange, parseCellAddress, positionsIn, rangeBetween } from "./addresses.ts";
+import { constantOf, isFormula, shiftCell } from "./cell-values.ts";
+import { isOfColumn } from "./column-formulas.ts";
 import { moveWorkbook } from "./move-workbook.ts";
 import { isTotalAt, moveOwnCell, type SheetMove } from "./moves.ts";
-import type { ComputedWorkbook } from "./recalculate.ts";
-import { formulaIn, type Grid, type SheetCell } from "./sheet.ts";
+import { type ComputedWorkbook, computeWorkbook } from "./recalculate.ts";
+import { cellAt, formulaIn, type Grid, placeCells, type SheetCell } from "./sheet.ts";
 
 /** Whether a row of cells holds an amount or a date, no total, and nothing that the file had in this row. */
 const isNewEntry = (cells: readonly SheetCell[], row: number, moves: readonly SheetMove[]) =>
@@ -19,6 +20,25 @@ const isNewEntry = (cells: readonly SheetCell[], row: number, moves: readonly Sh
       isTotalAt(formulaIn(cell), "row", row)
     );
   });
+
+/** The new entries get the formulas of the table's columns, where they have nothing. */
+function withColumnFormulas(
+  computed: ComputedWorkbook,
+  index: number,
+  entries: CellRange,
+): ComputedWorkbook {
+  const { workbook } = computed;
+  const sheet = workbook[index]!;
+  const last = entries.minRow - 1;
+  const added = positionsIn(entries).flatMap(({ row, col }) => {
+    const isOpen = cellAt(sheet.grid, { row, col }).text === "";
+    if (!isOpen || !isOfColumn(sheet.grid, { row: last, col })) return [];
+    return { row, col, cell: shiftCell(cellAt(sheet.grid, { row: last, col }), row - last, 0) };
+  });
+  if (added.length === 0) return computed;
+  const filled = { ...sheet, grid: placeCells(sheet.grid, added) };
+  return computeWorkbook(workbook.with(index, filled), computed);
+}
 
 /**
  * People add an entry to a table by writing it right below. Spreadsheet programs then take the row into the
@@ -48,6 +68,10 @@ export function growTables(
     if (rows === 0) return current;
     const grown = { rows, cols: [from.col, to.col] as const };
     const move = { axis: "row", at, count: 0, joins: "before", grown } as const;
-    return moveWorkbook(current, index, move, to.row);
+    return withColumnFormulas(moveWorkbook(current, index, move, to.row), index, {
+      ...rangeBetween(from, to),
+      minRow: at,
+      maxRow: end - 1,
+    });
   }, computed);
 }

@@ -9,8 +9,15 @@ import {
 } from "./recalculate.ts";
 import { findInputs } from "./references.ts";
 import { maxSheetColumns, maxSheetRows } from "../cell-references.ts";
-import { type CellPosition, type CellRange, parseCellAddress } from "./addresses.ts";
-import { changeReferences, isFormula } from "./cell-values.ts";
+import {
+  type CellPosition,
+  type CellRange,
+  isInRange,
+  parseCellAddress,
+  rangeBetween,
+} from "./addresses.ts";
+import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
+import { isOfColumn } from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
@@ -57,14 +64,19 @@ const sizesOf = (formula: string) =>
     .references.map(({ range }) => [range.maxRow - range.minRow, range.maxCol - range.minCol])
     .join(" ");
 
+/** What stands between the header and the totals of each table. */
+const entriesOfTables = ({ names, loadedName }: Pick<SheetModel, "names" | "loadedName">) =>
+  (names?.tables ?? []).flatMap(({ sheet, ref, headerRows, totalsRows }) => {
+    const [from, to = from] = ref.split(":").map(parseCellAddress);
+    if (sheet !== loadedName || !from || !to) return [];
+    const range = rangeBetween(from, to);
+    const [minRow, maxRow] = [from.row + headerRows, to.row - totalsRows];
+    return { ...range, minRow, maxRow, hasHeader: headerRows > 0 };
+  });
+
 /** Whether the row comes right after the header of a table, whatever it and the header's row hold. */
-export const isFirstOfTable = ({ names, loadedName }: SheetModel, row: number): boolean =>
-  names?.tables.some(
-    ({ sheet, ref, headerRows }) =>
-      sheet === loadedName &&
-      headerRows > 0 &&
-      row === (parseCellAddress(ref.split(":")[0] ?? "")?.row ?? 0) + headerRows,
-  ) ?? false;
+export const isFirstOfTable = (sheet: SheetModel, row: number): boolean =>
+  entriesOfTables(sheet).some(({ minRow, hasHeader }) => hasHeader && row === minRow);
 
 /**
  * Which list the inserted lines belong to: that of the total after them, that of the header before, or
@@ -107,14 +119,8 @@ function emptyLastRow(
   { axis, at, count }: SheetMove,
 ): ComputedWorkbook | undefined {
   const sheet = computed.workbook[index];
-  const isLast = sheet?.names?.tables.some(({ sheet: own, ref, headerRows, totalsRows }) => {
-    const [from, to] = ref.split(":").map(parseCellAddress);
-    return (
-      own === sheet.loadedName &&
-      at === (from?.row ?? 0) + headerRows &&
-      at + totalsRows === to?.row
-    );
-  });
+  const isLast =
+    sheet && entriesOfTables(sheet).some(({ minRow, maxRow }) => at === minRow && at === maxRow);
   if (!sheet || !isLast || axis !== "row" || count !== -1) return undefined;
   const emptied = sheet.grid.map((cells, row) =>
     row === at ? cells.map((cell) => (isFormula(cell) ? cell : { ...cell, text: "" })) : cells,
@@ -166,14 +172,27 @@ export function moveWorkbook(
       return newCell;
     });
     if (!isOwn) return { ...sheet, names, grid };
-    const looksOf = (row: number, col: number) => {
-      const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
+    const fillerAt = (row: number, col: number) => {
+      const source = { row, col, [move.axis]: model };
+      const { text, ...look } = cellAt(grid, source);
       if (text === "" && !look.loaded) return blankCell;
+      // Where a column of a table has a formula, each new entry gets it, as in other spreadsheet programs: else the
+      // totals would leave it out.
+      if (
+        move.axis === "row" &&
+        move.count === 1 &&
+        entriesOfTables({ ...sheet, names }).some((range) => isInRange(range, { row, col })) &&
+        isOfColumn(sheet.grid, source)
+      ) {
+        const formula = shiftCell({ text, ...look }, model < row ? 1 : -1, 0);
+        resized.add(formula);
+        return formula;
+      }
       // A new order below one that was cancelled is not cancelled.
       return { ...look, text: "", style: look.style && { ...look.style, strike: undefined } };
     };
     const moves = [...(sheet.moves ?? []), move];
-    return { ...sheet, names, moves, grid: moveItems(grid, move, looksOf) };
+    return { ...sheet, names, moves, grid: moveItems(grid, move, fillerAt) };
   });
   const positions = moved.flatMap(({ grid }, sheet) =>
     grid.flatMap((cells, row) =>

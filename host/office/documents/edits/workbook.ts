@@ -5,6 +5,7 @@ import {
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { isOfColumn } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -20,7 +21,6 @@ import {
   openWorkbook,
 } from "#bridge/shared/office/formula/recalculate.ts";
 import {
-  findInputs,
   type Reference,
   rewriteReferences,
   sheetOfPrefix,
@@ -313,17 +313,6 @@ const changeCell = (
         at.row,
       )
     : withValue(cell, value, sheet, at.col);
-
-/** Whether the formula is one of a column, which each row of the list has, and no total. */
-function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
-  const { text } = cellAt(grid, { row, col });
-  const readsOwnRow = findInputs(text).references.some(
-    ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
-  );
-  const isLike = (distance: number) =>
-    shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
-  return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
-}
 
 /** A cell that is left out goes on with the formula above it, or below a header with the one that stood there. */
 function insertRow(

@@ -53,6 +53,18 @@ function openCosts(filePath = "costs.xlsx") {
   });
 }
 
+test("an entry inserted into a table, or written below it, has the formulas of its columns", () => {
+  const session = openCosts();
+  insertRow(session, 2, 1);
+  session.setText({ row: 2, col: 0 }, "100");
+  insertRow(session, 1, 1);
+  session.setText({ row: 1, col: 0 }, "50");
+  session.setText({ row: 5, col: 0 }, "7");
+  session.setText({ row: 7, col: 0 }, "=SUM(Costs[Twice])");
+  expect(session.values.slice(1, 6).map((cells) => cells[1])).toEqual([100, 10, 200, 6, 14]);
+  expect(session.values[7]?.[0]).toBe(330);
+});
+
 test("a formula with a table's own row, typed into an inserted row, takes the values of that row", () => {
   const session = openCosts();
   insertRow(session, 2, 1);
