@@ -145,6 +145,7 @@ test.each([
   ["bun test", { "bunfig.toml": '[test]\npathIgnorePatterns = ["e2e-tests/**"]' }, null],
   ["vitest", { "vitest.config.ts": 'test: { exclude: ["e2e-tests/**"] }' }, null],
   ["vitest", { "vite.config.ts": 'test: { include: ["src/**/*.test.ts"] }' }, null],
+  ["vitest", { "vitest.config.ts": "test: { include: ['**/*.spec.ts'] }" }, "Vitest"],
   ["vitest --dir src", {}, null],
   ["react-scripts test", {}, null],
 ])("the unit tests of %j beside %j take the specs for theirs: %j", async (unit, files, runner) => {

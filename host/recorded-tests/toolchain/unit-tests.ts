@@ -8,7 +8,8 @@ const runners = { vitest: "Vitest", jest: "Jest", "bun test": "Bun" };
 const settingsFile =
   /^(?:vite|vitest|jest)\.(?:config|workspace)\.\w+$|^package\.json$|^bunfig\.toml$/;
 const namesFolders = new RegExp(
-  String.raw`${specFolder}|\b(?:dir|include|roots|testMatch|testRegex)\b`,
+  // Some include the specs of all folders.
+  String.raw`${specFolder}|\b(?:dir|include(?!:\s*\[\s*["']\*\*/[^"']*spec)|roots|testMatch|testRegex)\b`,
 );
 
 /** Returns a warning if the project's unit tests fail now that it has specs. */
