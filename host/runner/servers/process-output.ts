@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from "node:fs";
-import { join, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
@@ -127,6 +127,19 @@ async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
   return servers.some(({ folder }) => isSidePart(relative(realpathSync(appPath), folder)));
 }
 
+/**
+ * Of two apps side by side in a workspace, the same one is shown at each start, whichever is ready first: by the
+ * alphabet, `web` or `site` rather than `admin`.
+ */
+async function isOfLesserPart(port: number, shown: string): Promise<boolean> {
+  const ports = [port, Number(URL.parse(shown)?.port)];
+  const [own, other] = (await Promise.all(ports.map(listServers))).map(
+    ([server]) => server?.folder,
+  );
+  if (!own || !other || dirname(own) !== dirname(other)) return false;
+  return own < other;
+}
+
 /** A server may have a second page for its own settings, as Browsersync does, and names that last. */
 async function isOfSameServer(port: number, shown: string): Promise<boolean> {
   const listeners = await listListeners();
@@ -194,7 +207,9 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
       if (advantage > 0) return;
       if (
         advantage === 0 &&
-        ((await isOfSidePart(port, appPath)) || (await isOfSameServer(port, shown)))
+        ((await isOfSidePart(port, appPath)) ||
+          (await isOfSameServer(port, shown)) ||
+          (await isOfLesserPart(port, shown)))
       )
         return;
     }

@@ -16,6 +16,7 @@ import {
   claimsOfUnknownWork,
 } from "#host/apps/operation-coordinator.ts";
 import { writeFiles } from "#testing/files.ts";
+import { freePort } from "#testing/ports.ts";
 import { isAlive } from "#testing/processes.ts";
 import { appRunController } from "../app-run/controller.ts";
 import { noteReplacedFiles } from "../app-run/stale-server.ts";
@@ -61,6 +62,25 @@ test("an app is installed with npm in the user's environment, and served through
   expect(env).not.toHaveProperty("NODE_ENV");
   expect(env.BROWSER).toBe("none");
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
+});
+
+test.each([
+  ["admin", "web"],
+  ["web", "admin"],
+])("of a workspace's two apps, %s and then %s, the same one is shown", async (first, second) => {
+  const serve = (part: string) => `(cd ${part} && exec node server.cjs $(cat port))`;
+  const startCommand = `${serve(first)} & sleep 1; ${serve(second)}`;
+  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  for (const part of ["web", "admin"])
+    app.write({
+      [`${part}/server.cjs`]: smallServer(part),
+      [`${part}/port`]: `${await freePort()}`,
+    });
+  await app.start();
+  await expect.poll(app.printed).toMatch(/Local: .*Local: /s);
+  await expect.poll(() => app.get()).toContain("web");
+  await delay(500);
+  expect(await app.get()).toContain("web");
 });
 
 const npmManifest = (fields: object) => JSON.stringify({ packageManager: "npm@10.2.0", ...fields });
