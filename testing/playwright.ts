@@ -2,10 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { findBrowser } from "#host/desktop/browser-path.ts";
-import {
-  browserMarkerFile,
-  playwrightManifest,
-} from "#host/recorded-tests/toolchain/browser-marker.ts";
+import { browserMarkerFile } from "#host/recorded-tests/toolchain/browser-marker.ts";
 
 const packages = join(import.meta.dirname, "..", "node_modules");
 
@@ -27,7 +24,9 @@ function link(target: string, path: string): void {
 export function givePlaywright(appFolder: string): void {
   link(join(packages, "@playwright/test"), join(appFolder, "node_modules/@playwright/test"));
   link(join(packages, "@playwright/test/cli.js"), join(appFolder, "node_modules/.bin/playwright"));
-  const { version } = JSON.parse(readFileSync(join(appFolder, playwrightManifest), "utf8")) as {
+  const { version } = JSON.parse(
+    readFileSync(join(appFolder, "node_modules/@playwright/test/package.json"), "utf8"),
+  ) as {
     version: string;
   };
   const manifestFile = join(appFolder, "package.json");

@@ -1,17 +1,17 @@
 // A file in the app's packages notes for which version of Playwright the browser was downloaded.
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { findLockFolder } from "#host/runner/pnpm/lock-folder.ts";
 import { inProject } from "#host/runner/processes/in-project.ts";
 
 const log = createLogger("playwright_bootstrap");
 
-export const playwrightManifest = "node_modules/@playwright/test/package.json";
 export const browserMarkerFile = "node_modules/.velkrin-studio-playwright-chromium-installed";
 
 export async function isBrowserDownloaded(appPath: string): Promise<boolean> {
@@ -40,10 +40,20 @@ export async function writeBrowserMarker(appPath: string): Promise<void> {
   }
 }
 
-/** Package managers also link a package from a folder that several projects share. */
+/**
+ * The folder of the package, if it is installed. A workspace keeps those of its parts among its own, and package
+ * managers also link a package from a folder that several projects share.
+ */
+export async function findPlaywright(appPath: string): Promise<string | undefined> {
+  const places = [appPath, await findLockFolder(appPath)];
+  const folders = places.map((place) => join(place, "node_modules/@playwright/test"));
+  const found = folders.find((folder) => existsSync(join(folder, "package.json")));
+  return found && realpath(found);
+}
+
 async function readPlaywrightVersion(appPath: string): Promise<string | null> {
-  const folder = await realpath(join(appPath, dirname(playwrightManifest))).catch(() => appPath);
-  return readTextField(folder, basename(playwrightManifest), "version");
+  const folder = await findPlaywright(appPath);
+  return folder ? readTextField(folder, "package.json", "version") : null;
 }
 
 async function readTextField(appPath: string, file: string, name: string): Promise<string | null> {

@@ -14,7 +14,7 @@ import {
 import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
-import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
+import { findPlaywright, isBrowserDownloaded, writeBrowserMarker } from "./browser-marker.ts";
 import { ensurePlaywrightConfig, type KnownServer, standardConfigFiles } from "./config-file.ts";
 import { buildConfigs, keepTestsFromBuild } from "./own-build.ts";
 import {
@@ -61,7 +61,7 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
   // After an undo the package is still there, and the project no longer asks for it.
   const manifest = await readProjectText(appPath, "package.json");
   const isWanted = manifest === null || manifest.includes('"@playwright/test"');
-  const needsPackage = !isWanted || !has(appPath, playwrightManifest);
+  const needsPackage = !isWanted || !(await findPlaywright(appPath));
   if (needsPackage) {
     onOutput("Installing @playwright/test...\n");
     const signal = await readPackageManagerSignals(appPath);

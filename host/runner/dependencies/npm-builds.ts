@@ -5,6 +5,7 @@ import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { listedPackages } from "../pnpm/allow-builds-list.ts";
 import { isPackageName, packageNameFromSpec } from "../pnpm/ignored-builds.ts";
+import { findLockFolder } from "../pnpm/lock-folder.ts";
 import { findNpmVersion } from "../pnpm/probes.ts";
 
 /** The arguments with which npm builds the packages that follow. */
@@ -28,7 +29,7 @@ const rangesOf = (declared: z.infer<typeof declaredSchema> | undefined) => ({
 });
 
 const readJson = async (appPath: string, file: string) =>
-  parseJson((await readProjectText(appPath, file).catch(() => null)) ?? "");
+  parseJson((await readProjectText(await findLockFolder(appPath), file).catch(() => null)) ?? "");
 
 /** By their paths; those that are installed, unless another lock file is named. */
 export async function readNpmPackages(appPath: string, lock = "node_modules/.package-lock.json") {

@@ -1,8 +1,8 @@
 import { posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { z } from "zod";
 import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { findLockFolder, workspaceTest } from "../pnpm/lock-folder.ts";
 
 type Manifest = Partial<Record<string, unknown>>;
 type Manifests = Record<string, Manifest>;
@@ -10,21 +10,14 @@ type Manifests = Record<string, Manifest>;
 const installedTables = ["dependencies", "devDependencies", "optionalDependencies"];
 const dependencyTables = [...installedTables, "peerDependencies"];
 
-const folderList = z.array(z.string());
-const workspacesSchema = z.union([
-  folderList,
-  z.object({ packages: folderList }).transform(({ packages }) => packages),
-]);
-
 /** Whether npm's lock file was written for package.json as it is now. False when in doubt. */
 export async function fitsNpmLock(appPath: string): Promise<boolean> {
   try {
-    const lock = JSON.parse(
-      (await readProjectText(appPath, "package-lock.json")) ?? "",
-    ) as Manifest;
+    const folder = await findLockFolder(appPath);
+    const lock = JSON.parse((await readProjectText(folder, "package-lock.json")) ?? "") as Manifest;
     if (lock.lockfileVersion === 1)
-      return hasNames(await readManifest(appPath, ""), lock.dependencies as Manifest);
-    return await hasTables(appPath, lock.packages as Manifests);
+      return hasNames(await readManifest(folder, ""), lock.dependencies as Manifest);
+    return await hasTables(folder, lock.packages as Manifests);
   } catch {
     return false;
   }
@@ -33,10 +26,11 @@ export async function fitsNpmLock(appPath: string): Promise<boolean> {
 /** The same of Bun's. One that only Bun can read is taken to fit. */
 export async function fitsBunLock(appPath: string): Promise<boolean> {
   try {
-    const text = await readProjectText(appPath, "bun.lock");
+    const folder = await findLockFolder(appPath);
+    const text = await readProjectText(folder, "bun.lock");
     if (text === null) return true;
     const lock = JSON.parse(text.replaceAll(/,(?=\s*[}\]])/g, "")) as Manifest;
-    return await hasTables(appPath, lock.workspaces as Manifests);
+    return await hasTables(folder, lock.workspaces as Manifests);
   } catch {
     return false;
   }
@@ -45,13 +39,14 @@ export async function fitsBunLock(appPath: string): Promise<boolean> {
 /** The same of the one of Yarn 1, which names each range that it was written for. */
 export async function fitsClassicYarnLock(appPath: string): Promise<boolean> {
   try {
-    const text = await readProjectText(appPath, "yarn.lock");
+    const folder = await findLockFolder(appPath);
+    const text = await readProjectText(folder, "yarn.lock");
     if (text === null) return true;
     const heads = text.split(/\r?\n/).filter((line) => /^[^\s#].*:$/.test(line));
     const locked = new Set(
       heads.flatMap((head) => head.slice(0, -1).replaceAll('"', "").split(", ")),
     );
-    const manifests = Object.values(await readParts(appPath));
+    const manifests = Object.values(await readParts(folder));
     const parts = new Set(manifests.map(({ name }) => name));
     return manifests
       .flatMap((manifest) =>
@@ -75,12 +70,9 @@ async function hasTables(appPath: string, locked: Manifests): Promise<boolean> {
 /** The package.json of the project and of each workspace, by their folders. */
 async function readParts(appPath: string): Promise<Manifests> {
   const manifest = await readManifest(appPath, "");
-  const patterns = workspacesSchema.default([]).parse(manifest.workspaces);
-  const isWorkspace = (folder: string) =>
-    patterns.some((pattern) => posix.matchesGlob(folder, posix.join(pattern)));
-  const folders = patterns.length > 0 ? await listPackageFolders(appPath) : [];
+  const folders = manifest.workspaces ? await listPackageFolders(appPath) : [];
   const parts = folders
-    .filter(isWorkspace)
+    .filter(workspaceTest(manifest.workspaces))
     .map(async (folder) => [folder, await readManifest(appPath, folder)] as const);
   return { "": manifest, ...Object.fromEntries(await Promise.all(parts)) };
 }

@@ -186,6 +186,20 @@ test.each<[Record<string, string>, string, boolean]>([
   expect([manager, await needsPnpmMigration(folder)]).toEqual(expected);
 });
 
+test.each<[Record<string, string>, string]>([
+  [{ "package.json": '{"workspaces":["apps/*"]}', "package-lock.json": "" }, "npm"],
+  [{ "package.json": '{"workspaces":{"packages":["./apps/*"]}}', "yarn.lock": "" }, "yarn@1.22.22"],
+  [{ ...pin("pnpm@8.15.0"), "pnpm-workspace.yaml": "", ...lock("6.0") }, "pnpm@8"],
+  [{ "package.json": '{"workspaces":["libs/*"]}', "package-lock.json": "" }, "pnpm"],
+  [{ "package-lock.json": "" }, "pnpm"],
+])("an app inside of a folder with %j uses %s, and needs no migration", async (files, expected) => {
+  const around = host.addApp({ ...files, "apps/web/package.json": "{}" });
+  const folder = join(around.folder, "apps/web");
+  const signal = await readPackageManagerSignals(folder);
+  expect(choosePackageManager({ signal, pnpmAvailable: true })).toBe(expected);
+  expect(await needsPnpmMigration(folder)).toBe(false);
+});
+
 test("a project of Bun runs with the user's Bun; without one, npx fetches the version that it names", async () => {
   const pinned = host.addApp({ ...pin("bun@1.2.3"), "yarn.lock": "" });
   const other = host.addApp({ "bun.lockb": "", "node_modules/.pnpm/a": "" });

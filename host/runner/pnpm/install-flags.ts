@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { runGit } from "#host/git/run.ts";
+import { findLockFolder } from "./lock-folder.ts";
 import { isPnpm, type PackageManagerId } from "./package-manager.ts";
 
 const locks = {
@@ -18,21 +19,11 @@ export async function installFlags(appPath: string, manager: PackageManagerId): 
   const lock = isPnpm(manager) ? locks.pnpm : manager === "npm" && locks.npm;
   if (!lock) return [];
   const hasLock = (folder: string) => lock.files.some((file) => existsSync(join(folder, file)));
-  if (hasLock(appPath)) return [];
-  // A part of a workspace has its lock file in a folder above. Any other there, as in the user's home,
-  // is of another project.
-  for (let folder = dirname(appPath); dirname(folder) !== folder; folder = dirname(folder))
-    if (hasLock(folder) && (await isWorkspace(folder))) return [];
+  if (hasLock(await findLockFolder(appPath))) return [];
   // One that was only deleted to be written anew still counts.
   const { stdout } = await runGit(["ls-files", "--", ...lock.files], appPath);
   if (stdout) return [];
   const manifest = await readProjectText(appPath, "package.json").catch(() => null);
   const isGuest = lock === locks.pnpm && !manifest?.includes("pnpm");
   return [lock.noLock, ...(isGuest ? ["--config.node-linker=hoisted"] : [])];
-}
-
-async function isWorkspace(folder: string): Promise<boolean> {
-  if (existsSync(join(folder, "pnpm-workspace.yaml"))) return true;
-  const manifest = await readProjectText(folder, "package.json").catch(() => null);
-  return manifest?.includes('"workspaces"') ?? false;
 }

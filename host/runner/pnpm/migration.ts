@@ -6,6 +6,7 @@ import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts"
 import { commitFiles, recordIgnoredBuilds } from "./build-policy.ts";
 import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
+import { findLockFolder } from "./lock-folder.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 import { inProject } from "../processes/in-project.ts";
 import {
@@ -25,7 +26,8 @@ const oldestCompatibleMajor = 9;
 
 export async function needsPnpmMigration(appPath: string): Promise<boolean> {
   const signals = await readPackageManagerSignals(appPath);
-  if (!appUsesPnpm(signals)) return false;
+  // A part of a workspace has no lock file of its own that could be migrated.
+  if (!appUsesPnpm(signals) || (await findLockFolder(appPath)) !== appPath) return false;
   // By a migration such an app would lose its overrides and patches.
   if (managedPnpmMajor() > 10 && (await hasSettingsOfPnpm10(appPath))) return false;
   const [, pinnedMajor] = /^pnpm@(\d+)/.exec(signals.packageManagerField ?? "") ?? [];

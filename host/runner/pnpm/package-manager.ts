@@ -5,6 +5,7 @@ import { parseJson } from "#bridge/shared/json.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { searchPathEntries } from "#host/base/search-path.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { findLockFolder } from "./lock-folder.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 
 /** Of Yarn the version, since each rewrites the lock files of the others. */
@@ -38,7 +39,7 @@ export function npxOptionsFor(manager: string): string[] {
   ];
 }
 
-/** What an app's own files say about its package manager. */
+/** What the files of an app, or of the workspace around it, say about its package manager. */
 export interface PackageManagerSignals {
   packageManagerField: string | null;
   hasPnpmLockfile: boolean;
@@ -55,19 +56,20 @@ const withPnpmSettings = z.object({ pnpm: z.record(z.string(), z.unknown()) });
 type OtherSignals = Omit<PackageManagerSignals, "yarnOrBun" | "olderPnpm">;
 
 export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
-  const has = (path: string) => existsSync(join(appPath, path));
+  const folder = await findLockFolder(appPath);
+  const has = (path: string) => existsSync(join(folder, path));
   const others = {
-    packageManagerField: await readManifestText(appPath, "packageManager"),
+    packageManagerField: await readManifestText(folder, "packageManager"),
     hasPnpmLockfile: has("pnpm-lock.yaml"),
     hasNpmLockfile: has("package-lock.json") || has("npm-shrinkwrap.json"),
     hasPnpmNodeModules: has("node_modules/.pnpm"),
     hasNpmNodeModules: has("node_modules/.package-lock.json"),
     hasNpmWorkspaces:
-      !has("pnpm-workspace.yaml") && withWorkspaces.safeParse(await readManifest(appPath)).success,
+      !has("pnpm-workspace.yaml") && withWorkspaces.safeParse(await readManifest(folder)).success,
   };
   const [yarnOrBun, olderPnpm] = await Promise.all([
-    readYarnOrBun(appPath, others),
-    readOlderPnpm(appPath, others),
+    readYarnOrBun(folder, others),
+    readOlderPnpm(folder, others),
   ]);
   return { ...others, yarnOrBun, olderPnpm };
 }

@@ -1,0 +1,45 @@
+import { existsSync } from "node:fs";
+import { dirname, join, posix, relative, sep } from "node:path";
+import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
+
+const lockFiles = [
+  "pnpm-lock.yaml",
+  "package-lock.json",
+  "npm-shrinkwrap.json",
+  "yarn.lock",
+  "bun.lock",
+  "bun.lockb",
+];
+
+const folderList = z.array(z.string());
+const workspacesSchema = z.union([
+  folderList,
+  z.object({ packages: folderList }).transform(({ packages }) => packages),
+]);
+
+/**
+ * The folder whose lock file holds for an app: one above it where the app is a part of a workspace. Any other
+ * lock file there, as in the user's home, is of another project.
+ */
+export async function findLockFolder(appPath: string): Promise<string> {
+  const hasLock = (folder: string) => lockFiles.some((file) => existsSync(join(folder, file)));
+  if (hasLock(appPath)) return appPath;
+  for (let folder = dirname(appPath); dirname(folder) !== folder; folder = dirname(folder))
+    if (hasLock(folder) && (await isPart(folder, appPath))) return folder;
+  return appPath;
+}
+
+async function isPart(workspace: string, appPath: string): Promise<boolean> {
+  if (existsSync(join(workspace, "pnpm-workspace.yaml"))) return true;
+  const text = await readProjectText(workspace, "package.json").catch(() => null);
+  const { data } = z.object({ workspaces: z.unknown() }).safeParse(parseJson(text ?? ""));
+  return workspaceTest(data?.workspaces)(relative(workspace, appPath).replaceAll(sep, "/"));
+}
+
+/** For the `workspaces` of a package.json: tells of each folder below whether it is one of them. */
+export function workspaceTest(workspaces: unknown): (folder: string) => boolean {
+  const patterns = workspacesSchema.safeParse(workspaces).data ?? [];
+  return (folder) => patterns.some((pattern) => posix.matchesGlob(folder, posix.join(pattern)));
+}
