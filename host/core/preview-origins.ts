@@ -1,13 +1,15 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { db } from "./database/index.ts";
 import { getUserDataPath } from "./user-data.ts";
 
 const log = createLogger("preview-origins");
 
+const notesFolder = () => join(getUserDataPath(), "previews");
+
 /** The servers of an app read it through `assets/admit-preview.cjs`. */
-export const previewOriginsFile = (appId: number): string =>
-  join(getUserDataPath(), "previews", `${appId}`);
+export const previewOriginsFile = (appId: number): string => join(notesFolder(), `${appId}`);
 
 /** `usual` is where the page would be without us, and where the app's APIs expect it; `others`, where it is. */
 export function notePreviewOrigins(appId: number, usual: string, others: string[]): void {
@@ -18,4 +20,18 @@ export function notePreviewOrigins(appId: number, usual: string, others: string[
   } catch (error) {
     log.warn(`APIs of app ${appId} may refuse its preview:`, error);
   }
+}
+
+/**
+ * Where an app's page is, and so what it has stored in the browser, depends on the app's number. A new database, or an
+ * earlier copy in its place, would give new apps the numbers of others, and with them their entries.
+ */
+export function skipPreviewedNumbers(): void {
+  if (!existsSync(notesFolder())) return;
+  const last = Math.max(0, ...readdirSync(notesFolder()).map(Number).filter(Number.isInteger));
+  const sequence = db.$client.prepare(
+    "UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = 'apps'",
+  );
+  if (sequence.run(last).changes > 0) return;
+  db.$client.prepare("INSERT INTO sqlite_sequence (name, seq) VALUES ('apps', ?)").run(last);
 }

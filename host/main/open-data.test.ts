@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { copyLiveDatabase } from "#host/core/database/copy.ts";
 import { apps, closeDatabase, db } from "#host/core/database/index.ts";
 import { setShellUserData } from "#host/core/folders.ts";
+import { notePreviewOrigins } from "#host/core/preview-origins.ts";
 import { openData } from "./open-data.ts";
 
 let userData: string;
@@ -43,6 +44,19 @@ test("a database that was emptied or lost is replaced, and the user is told", as
     expect.stringMatching(/^The database was empty: .*no earlier copy.*apps are untouched/s),
     expect.stringMatching(/^The database was missing: /),
   ]);
+});
+
+test("a new app finds no entries of one that only a lost database, or a newer copy of it, has known", async () => {
+  const addApp = () => db.insert(apps).values({ name: "Shop", path: "" }).returning().get().id;
+  await openData(dialogs);
+  addApp();
+  notePreviewOrigins(7, "http://localhost:1", []);
+  for (const lose of [() => {}, () => rmSync(file)]) {
+    closeDatabase();
+    lose();
+    await openData(dialogs);
+    expect(addApp()).toBe(8);
+  }
 });
 
 test.each([

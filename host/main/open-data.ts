@@ -9,6 +9,7 @@ import { removeForeignLog } from "#host/core/database/foreign-log.ts";
 import { getDatabasePath, initializeDatabase } from "#host/core/database/index.ts";
 import { isTooShortForDatabase } from "#host/core/database/open.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
+import { skipPreviewedNumbers } from "#host/core/preview-origins.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
 import { getSettingsPath, readStoredRecord } from "#host/core/settings/index.ts";
 import type { Dialogs } from "#host/desktop/types.ts";
@@ -51,6 +52,7 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
     );
     return false;
   }
+  skipPreviewedNumbers();
   if (loss !== null)
     await dialogs.error(
       `The database was ${loss}`,
