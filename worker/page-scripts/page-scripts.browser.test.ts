@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Frame, type Page } from "@playwright/test";
 import sharp from "sharp";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import type {
   MessageOfType,
   PageMessage,
@@ -574,6 +574,27 @@ test("a page of Next loads its entries anew with changed code, once the user has
   await page.waitForFunction("!window.isFormer");
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await waitForQuestion(true);
+});
+
+test("an update of a window saves nothing over what the user has entered in another one", async () => {
+  const opened = panel.waitForEvent("popup");
+  await page.evaluate("void open(location.href)");
+  const other = await opened;
+  onTestFinished(() => other.close());
+  const save = (names: string[]) => `localStorage.setItem("orders", '${JSON.stringify(names)}')`;
+  await other.click("text=First");
+  await other.evaluate(`isFormer = true; ${save(["Anna"])}`);
+  await page.click("text=First");
+  await page.evaluate(save(["Anna", "Emil"]));
+  await other.waitForFunction("localStorage.orders.includes('Emil')");
+  await other.addScriptTag({ url: `/menu.js?t=${Date.now()}` });
+  await other.evaluate(save(["Anna"]));
+  await other.waitForFunction("!window.isFormer");
+  expect(await readOrders()).toBe('["Anna","Emil"]');
+  // What the user does there counts, as in the published app.
+  await other.click("text=First");
+  await other.evaluate(save(["Dora"]));
+  await expect.poll(readOrders).toBe('["Dora"]');
 });
 
 test("code that an undo brings back opens the database of the newer one, and the next adds its own", async () => {

@@ -11,13 +11,13 @@ import { reportNavigation } from "./navigation.ts";
 import { keepStoredLists } from "./stored-lists.ts";
 import { keepTypedFields } from "./typed-fields.ts";
 
-// Windows that the app opens have the same databases.
+// Windows that the app opens have the same databases and entries.
 openNewerDatabases();
+keepStoredLists();
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();
   keepTypedFields();
-  keepStoredLists();
   reportNavigation();
   reportMessageBoxes();
   reportErrors();

@@ -82,9 +82,25 @@ export function keepStoredLists(): void {
     queueMicrotask(loadAnew);
   };
 
+  /** When another page has saved something that this one may not show. */
+  const savedElsewhere = new Map<string | null, number>();
+  /**
+   * An update runs the effects of a page again, also of one that the user has left for another window. That would save
+   * over what he has entered there.
+   */
+  const isOutdated = (key: string, value: string) => {
+    const isOfUpdate = Math.max(savedElsewhere.get(key) ?? Infinity, usedAt) < updatedAt();
+    if (!isOfUpdate) savedElsewhere.delete(key);
+    return isOfUpdate && value !== read(key);
+  };
+
   Storage.prototype.setItem = function (this: Storage, key: string, value: unknown) {
     if (this === localStorage) {
       if (isLeaving) return;
+      if (isOutdated(key, String(value))) {
+        loadAnewAfterDraft();
+        return;
+      }
       noteChange(key, String(value));
     }
     try {
@@ -136,6 +152,7 @@ export function keepStoredLists(): void {
   });
 
   window.addEventListener("storage", ({ key, newValue }) => {
+    savedElsewhere.set(key, performance.now());
     if (key === returnedName && newValue !== null) loadAnewAfterDraft();
     else askLater();
   });
@@ -160,7 +177,8 @@ export function keepStoredLists(): void {
         isOtherForm: asked?.isOffered ?? false,
         example: asked ? describeLost(asked.value ?? "", read(asked.key) ?? "") : "",
       };
-      if (told !== JSON.stringify(question))
+      // A window that the app has opened has no panel.
+      if (told !== JSON.stringify(question) && window.parent !== window)
         postToPanel({ type: "morvint-page-lacks-entries", ...question });
       told = JSON.stringify(question);
       // Another "Yes" would be in vain.
