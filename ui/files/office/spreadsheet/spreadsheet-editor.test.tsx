@@ -325,6 +325,8 @@ test("a dropdown list is made and used; sheets are added and renamed", async () 
   await expect.element(button("Apply")).toBeDisabled();
   await field("Dropdown options").fill("Open, Done,, Open");
   await userEvent.keyboard("{Enter}");
+  // As it fades out, it gives the focus back to the cells.
+  await expect.element(field("Dropdown options")).not.toBeInTheDocument();
   await page.getByText("Select…").click();
   await expect.element(page.getByRole("menu")).toHaveFocus();
   await userEvent.keyboard("Done{Enter}");
