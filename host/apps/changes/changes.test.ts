@@ -11,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -206,6 +207,17 @@ test("a folder that was closed to other users comes back closed", async () => {
   await takeBack();
   expect(read("private/pay.txt")).toBe("3200");
   expect(statSync(join(folder, "private")).mode & 0o777).toBe(0o700);
+});
+
+test("photos that were moved or deleted come back with their dates", async () => {
+  write({ "moved.jpg": "a", "deleted.jpg": "b" });
+  const taken = new Date("2001-02-03");
+  const photos = ["moved.jpg", "deleted.jpg"].map((name) => join(folder, name));
+  for (const photo of photos) utimesSync(photo, taken, taken);
+  await change(["moved.jpg", "2001.jpg"], () => renameSync(photos[0]!, join(folder, "2001.jpg")));
+  await change(["deleted.jpg"], () => remove("deleted.jpg"));
+  await takeBack();
+  expect(photos.map((photo) => statSync(photo).mtime)).toEqual([taken, taken]);
 });
 
 const lines = "a\nb\nc\nd\ne\n";

@@ -17,6 +17,8 @@ export interface EntryState {
   mode: number;
   /** The name of the content; that of a link is the path that it leads to. A folder has none. */
   id: string;
+  /** When a file or link was saved. Older records lack it. */
+  savedAt?: number | undefined;
 }
 
 /** By path, with forward slashes. */
@@ -93,11 +95,12 @@ export async function keepEntries(
     const place = locate(folder, path);
     room -= status.size;
     const { mode } = status;
+    const savedAt = savedAtOf(status);
     try {
       if (room < 0) throw new Error(`${path} is too large.`);
       // Packages are many, and can be had again after a power cut.
       const flush = mustKeepAll && !path.split("/").some((name) => packagesAndCaches.has(name));
-      const state = { mode, id: await keepContent(place, status, { flush }) };
+      const state = { mode, id: await keepContent(place, status, { flush }), savedAt };
       states.set(path, state);
       // One that is being written may change again without a new time.
       if (status.isFile() && Date.now() - status.ctimeMs > timeStepMs)
@@ -110,6 +113,8 @@ export async function keepEntries(
   });
   return states;
 }
+
+const savedAtOf = ({ mtimeMs }: Stats) => Math.round(mtimeMs);
 
 /** The copies must not fill the disk: then no program could save anything any more. */
 async function findRoom(): Promise<number> {
@@ -238,7 +243,7 @@ async function listEntries(
     const held = unchanged?.get(path);
     // One of another size has other line ends than git holds.
     if (!status.isFile() || held?.size !== status.size) return false;
-    const state = { mode: status.mode, id: held.blob };
+    const state = { mode: status.mode, id: held.blob, savedAt: savedAtOf(status) };
     stamps.set(path, stampOf(status, state));
     states.set(path, state);
     return true;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync, rmSync } from "node:fs";
-import { chmod, link, lstat, mkdir, readlink, rm, rmdir, symlink } from "node:fs/promises";
+import { chmod, link, lstat, lutimes, mkdir, readlink, rm, rmdir, symlink } from "node:fs/promises";
 import { posix } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mergeTexts } from "#bridge/shared/merge-texts.ts";
@@ -104,7 +104,7 @@ export async function planReversal(
     if (merged === null) overlapping.add(path);
     // Rights that somebody has changed since stay.
     const { mode } = (before?.mode === after?.mode && current) || before || {};
-    targets.set(path, before && { mode: mode ?? before.mode, id: merged ?? before.id });
+    targets.set(path, before && { ...before, mode: mode ?? before.mode, id: merged ?? before.id });
   }
   const plan = Array.from(targets, ([path, target]) => ({ path, target, present: present(path) }));
   return {
@@ -174,6 +174,9 @@ async function replaceFile(folder: string, { path, present, target }: Step): Pro
     if (hasContent(target)) {
       await mkdir(locate(folder, posix.dirname(path)), { recursive: true });
       await writeKept(next, target);
+      // People find their photos and letters by these dates. What takes the place of other contents is new to builds.
+      if (!hasContent(present) && target.savedAt !== undefined)
+        await lutimes(next, new Date(), new Date(target.savedAt));
     }
     if (!hasContent(present)) return await putInFreePlace(next, place);
     const read = await lstat(place);
