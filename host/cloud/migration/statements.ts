@@ -57,6 +57,7 @@ export async function computeMigrationStatements(
       guards: [],
       leftOut: [],
       tables: [],
+      migrated: [],
     };
   try {
     return await planSchemaMigration({ ...databases, ...settings });

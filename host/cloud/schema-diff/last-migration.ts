@@ -26,11 +26,17 @@ const tableNamesSchema = z.object({
 });
 export type TableNames = z.infer<typeof tableNamesSchema>;
 
+/** A noted change of rows of which production has had the migration. */
+const migratedChangeSchema = z.object({ at: z.string(), change: z.string() });
+export type MigratedChange = z.infer<typeof migratedChangeSchema>;
+
 const lastMigrationSchema = z.object({
   /** The names of the tables in production after the last migration. */
   current: z.array(tableNamesSchema),
   /** The names of the same tables in the database that holds the list. */
   desired: z.array(tableNamesSchema),
+  /** By those that only production lists, one knows what an undo in development goes back to. */
+  migrated: z.array(migratedChangeSchema).default([]),
 });
 type LastMigration = z.infer<typeof lastMigrationSchema>;
 
@@ -58,7 +64,9 @@ export async function readLastMigration(client: ClientBase): Promise<LastMigrati
       throw error;
     });
   const names = storedNamesSchema.safeParse(rows[0]?.names).data;
-  return names && names.transaction === rows[0]?.transaction ? names : { current: [], desired: [] };
+  return names && names.transaction === rows[0]?.transaction
+    ? names
+    : { current: [], desired: [], migrated: [] };
 }
 
 /** Also forgets what happened to the rows until then, without what is still to be said. */

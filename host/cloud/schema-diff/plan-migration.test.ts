@@ -750,6 +750,34 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toEqual([]);
     });
 
+    test("names no change of a former migration again after an undo in development, or a redo", async () => {
+      await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      const [before, newest] = [await postgres.createDatabase(desired), desired];
+      const statements = [
+        "UPDATE products SET price = price * 2",
+        "ALTER TABLE products ALTER price TYPE numeric(10,2) USING price * 100",
+      ];
+      const raise = (await withNotedChanges(statements)).join("; ");
+      await postgres.query(desired, raise);
+      const raised = await postgres.createDatabase(desired);
+      await postgres.query(desired, "ALTER TABLE products ADD note text");
+      const planned = await expectExactMigration();
+      expect(planned.notes).toHaveLength(2);
+      await rememberMigration(databases(), planned);
+
+      desired = raised;
+      expect((await plan()).notes).toEqual([]);
+      desired = before;
+      await postgres.query(desired, raise);
+      expect((await plan()).notes).toEqual([]);
+      await postgres.query(desired, raise);
+      expect((await plan()).notes).toHaveLength(2);
+      desired = newest;
+      await postgres.query(desired, raise);
+      expect((await plan()).notes).toHaveLength(2);
+    });
+
     test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
       await setUp(currentSql, desiredSql);
       const error = await plan().catch((thrown: unknown) => thrown);

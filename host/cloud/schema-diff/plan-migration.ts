@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { ClientBase } from "pg";
 import type { RowEffect } from "#bridge/contracts/migration.ts";
 import { askProduction } from "./ask-production.ts";
@@ -12,6 +13,7 @@ import { PgSchemaDiffError } from "./errors.ts";
 import type { Kind } from "./model.ts";
 import {
   type KnownNames,
+  type MigratedChange,
   readLastMigration,
   readTableNames,
   type TableNames,
@@ -45,6 +47,8 @@ export interface SchemaMigrationPlan {
   leftOut: LeftOutChange[];
   /** The tables that will be the same afterwards, for `rememberMigration`. */
   tables: TableNames[];
+  /** Likewise, the changes of rows that production has had a migration for. */
+  migrated: MigratedChange[];
 }
 
 /**
@@ -71,7 +75,10 @@ export async function planSchemaMigration(
   const names = { ...desired.last, latest: current.last.desired };
   // A copy of production also has what was done there.
   const known = new Set(current.noted.map(({ at }) => at));
-  const noted = desired.noted.filter(({ at }) => !known.has(at));
+  const noted = withoutMigrated(
+    desired.noted.filter(({ at }) => !known.has(at)),
+    [current.last.migrated, desired.last.migrated],
+  );
   const copied = new Set(desired.noted.map(({ at }) => at));
   const notedInProduction = current.noted.filter(({ at }) => !copied.has(at));
   const { DatabaseError } = await import("pg");
@@ -114,7 +121,45 @@ export async function planSchemaMigration(
     guards: rows.guards,
     leftOut: rows.leftOut,
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
+    migrated: [
+      ...current.last.migrated,
+      ...(statements.length > 0 ? desired.noted.map(toMigrated) : []),
+    ].slice(-maxMigrated),
   };
+}
+
+/** So far back hardly any undo goes. */
+const maxMigrated = 500;
+
+const toMigrated = ({ at, change: { table, sql } }: NotedChange): MigratedChange => ({
+  at,
+  change: sql && createHash("sha256").update(`${table}\0${sql}`).digest("base64url"),
+});
+
+/**
+ * Once an undo has taken development back to before a migration, its notes are there again, and a redo makes new ones.
+ * Production has had those changes: to make them there once more would multiply an amount twice.
+ */
+function withoutMigrated(
+  noted: NotedChange[],
+  [inProduction, inDevelopment]: [MigratedChange[], MigratedChange[]],
+): NotedChange[] {
+  const known = new Set(inDevelopment.map(({ at }) => at));
+  const missed = inProduction.filter(({ at }) => !known.has(at));
+  const times = new Set(missed.map(({ at }) => at));
+  const present = new Set(noted.map(({ at }) => at));
+  const redone = missed.flatMap(({ at, change }) => (present.has(at) ? [] : change || []));
+  let isRedone = false;
+  return noted.filter((one) => {
+    if (times.has(one.at)) return false;
+    const { change } = toMigrated(one);
+    // What a statement has left is noted right after it.
+    if (change === "") return !isRedone;
+    const index = redone.indexOf(change);
+    isRedone = index >= 0;
+    if (isRedone) redone.splice(index, 1);
+    return !isRedone;
+  });
 }
 
 /**
@@ -124,7 +169,7 @@ export async function planSchemaMigration(
  */
 export async function rememberMigration(
   { connection = {}, currentDatabaseUrl, desiredDatabaseUrl }: SchemaMigrationRequest,
-  { tables, statements, leftOut }: Pick<SchemaMigrationPlan, "tables" | "statements" | "leftOut">,
+  { tables, statements, leftOut, migrated }: SchemaMigrationPlan,
 ): Promise<void> {
   const readNames = async (client: ClientBase) => readTableNames(await readCatalogRows(client));
   const current = await withPostgresClient(currentDatabaseUrl, connection, readNames);
@@ -132,12 +177,12 @@ export async function rememberMigration(
     const desired = unchangedTables(tables, await readNames(client));
     // The user has read it before he applied a plan.
     const kept = statements.length > 0 ? [] : leftOut.flatMap(({ at }) => at);
-    await writeLastMigration(client, { current, desired }, kept);
+    await writeLastMigration(client, { current, desired, migrated }, kept);
   });
   if (statements.length === 0) return;
   // Last, since the role of production may lack the right to create a schema.
   await withPostgresClient(currentDatabaseUrl, connection, (client) =>
-    writeLastMigration(client, { current, desired: current }, []),
+    writeLastMigration(client, { current, desired: current, migrated }, []),
   );
 }
 
