@@ -27,6 +27,8 @@ test.each([
   [".dev.vars", "TOKEN=abc", "TOKEN=[redacted]"],
   [".npmrc", "//npm.example.com/:_authToken=abc", "[redacted]"],
   [".env_old", "TOKEN=abc", "TOKEN=[redacted]"],
+  [".npmrc.bak", "_authToken=abc", "_authToken=[redacted]"],
+  [".aws/credentials~", "key = abc", "key = [redacted]"],
   [".pgpass", "db.example.com:5432:shop:ann:abc", "[redacted]"],
   ["config/secrets.yml", "web:\n  key: abc", "[redacted]\n  key: [redacted]"],
   [".git/config", "\turl = https://ann:abc@example.com/a.git", "\turl = [redacted]"],

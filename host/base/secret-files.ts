@@ -62,8 +62,14 @@ export const secretKeyPattern = `(^|[^A-Za-z0-9_-])(${[
   "SG[.][A-Za-z0-9_-]{16,}[.][A-Za-z0-9_-]{16}",
 ].join("|")})`;
 
+/** What people and editors add to the name of a copy. */
+const copyEnding = /(?:~|[._-](?:backup|bak|copy|old|orig|save))$/i;
+
 const findMask = (path: string) => {
-  const segments = path.replace(/^attachments:/, "").split(/[\\/]/);
+  const segments = path
+    .replace(/^attachments:/, "")
+    .replace(copyEnding, "")
+    .split(/[\\/]/);
   if (exampleName.test(segments.at(-1) ?? "")) return undefined;
   const names = [1, 2].map((count) => segments.slice(-count).join("/"));
   return secretFiles.find(([pattern]) => names.some((name) => pattern.test(name)))?.[1];
