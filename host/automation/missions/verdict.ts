@@ -5,10 +5,6 @@ export type Verdict = { passed: true } | { passed: false; reason: string };
 export const verdictContract =
   "End your answer with a line of its own: 'VERDICT: passed', or 'VERDICT: failed, <reason>' when a check did not pass or your part is not done. A failure stops the mission and shows the reason to the user.";
 
-/** For a task of the user's own, which is done unless its run says otherwise. */
-export const failureContract =
-  "The user does not watch this run. If you could not do all of it, end your answer with a line of its own: 'VERDICT: failed, <reason>'. The reason is shown beside the task.";
-
 const verdictRequest =
   "Your answer has no verdict. Reply with one line: 'VERDICT: passed', or 'VERDICT: failed, <reason>' when a check did not pass or your part is not done.";
 

@@ -1,6 +1,7 @@
 import type { TaskRow } from "#host/core/database/index.ts";
 import { missionPersonas } from "../missions/personas.ts";
-import { failureContract, verdictContract } from "../missions/verdict.ts";
+import { verdictContract } from "../missions/verdict.ts";
+import { failureContract } from "./reported-failure.ts";
 
 interface TaskRunFacts {
   /** The MCP servers that the task may use. */

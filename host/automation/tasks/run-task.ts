@@ -18,7 +18,6 @@ import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, mcpServers, type TaskRow, tasks } from "#host/core/database/index.ts";
-import { findVerdict } from "../missions/verdict.ts";
 import { createRunChat, deleteUnusedRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt, objectiveHeading } from "./prompt.ts";
 import {
@@ -29,6 +28,7 @@ import {
   updateTask,
   updateTaskIfExists,
 } from "./records.ts";
+import { findReportedFailure } from "./reported-failure.ts";
 
 const log = createLogger("task_scheduler");
 
@@ -157,9 +157,10 @@ export const describeRefusals = (tools: string[]): string =>
 async function recordLateFailure(taskId: number, chatId: number): Promise<void> {
   const { refusedTools, stopListening } = followRefusals(chatId);
   try {
-    const verdict = findVerdict((await waitForAnswer(chatId)).text);
+    await waitForAnswer(chatId);
     if (refusedTools.length > 0) throw new Error(`${describeRefusals(refusedTools)}.`);
-    if (verdict?.passed === false) throw new Error(verdict.reason);
+    const failure = findReportedFailure(findLastAnswer(chatId)?.content ?? "");
+    if (failure !== undefined) throw new Error(failure);
   } catch (error) {
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
   } finally {

@@ -16,7 +16,7 @@ import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
 import { createTask, listNewestTasks, loadTask, updateTask } from "./records.ts";
-import { recordInterruptedRuns, runTask } from "./run-task.ts";
+import { openRuns, recordInterruptedRuns, runTask } from "./run-task.ts";
 import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
 
 const model = scriptModel();
@@ -200,12 +200,25 @@ test("a scheduled run that was not allowed what it needs reads as failed", async
 
 test("a scheduled run that says it could not do its work reads as failed", async () => {
   const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 60 });
-  model.reply("The server is down.\n\nVERDICT: failed, no mail was sent");
+  model.reply("The server is down.\n\n**This task failed:** no mail was sent\n\nShall I retry?");
   await createTaskScheduler().run();
   await expect
     .poll(() => loadTask(id))
     .toMatchObject({ lastStatus: "failed", lastResultSummary: "no mail was sent" });
-  expect(JSON.stringify(model.requests[0]?.messages)).toContain("VERDICT: failed, <reason>");
+  expect(JSON.stringify(model.requests[0]?.messages)).toContain("THIS TASK FAILED: <reason>");
+});
+
+test("a run that has mended its failure, or reports those of others, is done", async () => {
+  const { id } = createTask({ title: "Build", prompt: "Report on the last build" });
+  const isMended = "THIS TASK FAILED: there is no report. I look elsewhere.";
+  model.reply(
+    { text: isMended, tools: { list_files: {} } },
+    "Verdict: failed\n- Task failed: lint",
+  );
+  const { chatId } = await runTask(id);
+  await waitForChatActorIdle(chatId);
+  await expect.poll(() => openRuns.has(chatId)).toBe(false);
+  expect(loadTask(id).lastStatus).toBe("completed");
 });
 
 test.each<[Record<string, object>, string[]]>([
