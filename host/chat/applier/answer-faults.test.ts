@@ -10,7 +10,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 writeFiles(folder, {
   "vite.config.ts": "",
   "public/settings.js": "",
-  "src/main.tsx": "",
+  "src/main.tsx": "// src/main.tsx",
   "src/App.tsx": 'import Index from "./pages/Index";',
   "src/pages/Index.tsx": 'import Chart from "./Chart";\nlocalStorage.getItem("guests")',
 });
@@ -124,6 +124,17 @@ test.each([
   const change = (path: string) => faultsOf(["index.html", start, start], [path, "1", "2"]);
   expect((await change("src/pages/Index.tsx")).includes("nobody sees")).toBe(isHidden);
   expect(await change("server/index.ts")).toBe("");
+});
+
+test("an app that another page loads is no hidden one", async () => {
+  const load = '<script type="module" src="/src/main.tsx"></script>';
+  const texts = [
+    ["index.html", "<h1>Shop</h1>"],
+    ["app.html", load],
+    ["src/pages/Index.tsx", "1"],
+  ];
+  const files = texts.map(([path, text]) => [path, "0", text] as [string, string, string]);
+  expect(await faultsOf(...files)).toBe("");
 });
 
 test("where Vite builds nothing, a page may load any script", async () => {

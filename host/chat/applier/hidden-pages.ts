@@ -36,7 +36,9 @@ export async function describeHiddenPage(
   return undefined;
 }
 
-const entry = "src/main.tsx";
+const entry = "src/main";
+/** Models also name a file in its first line. */
+const loadsEntry = /["'`./]src\/main/;
 
 /**
  * The first page of an app may stand in index.html itself, in place of what loads the others. Weak models then write
@@ -47,11 +49,14 @@ export async function describeUnloadedApp(
   texts: readonly ChangedText[],
 ): Promise<string | undefined> {
   const isOfApp = ({ path, after }: ChangedText) => /^src\/.*\.[jt]sx$/.test(path) && after !== "";
-  if (!texts.some(isOfApp) || !findEntrySync(join(folder, entry))) return undefined;
+  if (!texts.some(isOfApp) || !findEntrySync(join(folder, `${entry}.tsx`))) return undefined;
   const start =
     texts.find(({ path }) => path === "index.html")?.after ??
     (await findTextForPrompt(folder, "index.html"));
-  return start && !/\bsrc\//.test(start)
-    ? `index.html does not load ${entry}, so nobody sees what is in \`src\`. Move its page to src/pages/Index.tsx, and load the app there.`
-    : undefined;
+  if (!start || /\bsrc\//.test(start)) return undefined;
+  // Another page may load it, or a plugin of Vite.
+  const others = await findOtherLines(folder, entry, texts);
+  return [...texts.map(({ after }) => after), ...others].some((text) => loadsEntry.test(text))
+    ? undefined
+    : `Nothing loads ${entry}.tsx, so nobody sees what is in \`src\`. Move the page that stands in index.html to src/pages/Index.tsx. The body of index.html then only holds \`<div id="root"></div>\` and \`<script type="module" src="/${entry}.tsx"></script>\`.`;
 }
