@@ -18,6 +18,7 @@ test.each([
   '<|python_tag|>{"name": "read_file", "parameters": {"file_path": "a.ts"}}',
   '[TOOL_CALLS]read_file[ARGS]{"file_path": "a.ts"}',
   '<|channel|>commentary to=functions.read_file <|constrain|>json<|message|>{"file_path": "a.ts"}',
+  '<|start|>assistant to=functions.read_file<|channel|>commentary json<|message|>{"file_path": "a.ts"}',
   'Action: read_file\nAction Input: {"file_path": "a.ts"}',
 ])("%s is a call in text", (call) => {
   expect(hasWrittenCall(`I read the file.\n\n${call}`)).toBe(true);
