@@ -27,8 +27,9 @@ export function withoutWrapping(text: string, path: string): string {
 function withLineBreaks(text: string, isProse: boolean): string {
   if (text.trim().includes("\n")) return text;
   const code = text.replace(/(?<!\\)(["'`])(?:\\.|(?!\1)[^\\])*\1/g, "");
+  // Prose may hold "C:\\new" and formulas, but the line break of a paragraph, list or table is neither.
   const isEscaped = isProse
-    ? /\\n\\n/.test(text.replaceAll(/`[^`]*`/g, ""))
+    ? /\\n(?:\\n|[-*#|])/.test(text.replaceAll(/`[^`]*`/g, ""))
     : (code.match(/[;{}>,)]\\n/g) ?? []).length > 1;
   if (!isEscaped) return text;
   const signs: Record<string, string> = { n: "\n", t: "\t", r: "" };

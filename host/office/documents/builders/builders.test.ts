@@ -97,6 +97,8 @@ describe("documents", () => {
     expect(wanted.map(texts)).toEqual(["Reminder", "You owe |12| trays."]);
     expect(blocksOf({ markdown: `\`\`\`markdown\n${markdown}\`\`\`` })).toEqual(wanted);
     expect(blocksOf({ markdown: markdown.replaceAll("\n", String.raw`\n`) })).toEqual(wanted);
+    const escapedList = String.raw`- Bread\n- Milk`;
+    expect(blocksOf({ markdown: escapedList })).toEqual(blocksOf({ markdown: "- Bread\n- Milk" }));
   });
 
   test("numbered items are counted, and each list begins anew", async () => {
