@@ -95,7 +95,8 @@ describe("documents", () => {
     const markdown = "# Reminder\n\nYou owe **12** trays.\n";
     const wanted = blocksOf({ markdown });
     expect(wanted.map(texts)).toEqual(["Reminder", "You owe |12| trays."]);
-    expect(blocksOf({ markdown: `\`\`\`markdown\n${markdown}\`\`\`` })).toEqual(wanted);
+    for (const fence of ["```", "```markdown"])
+      expect(blocksOf({ markdown: `${fence}\n${markdown}\`\`\`` })).toEqual(wanted);
     expect(blocksOf({ markdown: markdown.replaceAll("\n", String.raw`\n`) })).toEqual(wanted);
     const escapedList = String.raw`- Bread\n- Milk`;
     expect(blocksOf({ markdown: escapedList })).toEqual(blocksOf({ markdown: "- Bread\n- Milk" }));

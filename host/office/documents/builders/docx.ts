@@ -46,9 +46,15 @@ export function hasDocumentContent(input: DocumentInput): boolean {
   return hasText || directContent(input) !== undefined;
 }
 
+/** Whoever wants a letter gets no code, although its model has put all of it into a code block. */
+const wrappedText = /^\s*```(?:te?xt)?[^\S\n]*\n((?:(?!```)[^])*)```\s*$/;
+
 /** Markdown or blocks, from the first field that has any. */
 function directContent({ markdown, content, blocks }: DocumentInput) {
-  return [markdown, content].find(isFilledText) ?? [blocks, content].find(isFilledList);
+  return (
+    [markdown, content].find(isFilledText)?.replace(wrappedText, "$1") ??
+    [blocks, content].find(isFilledList)
+  );
 }
 
 export function buildDocxFromToolInput(input: DocumentInput): DocumentTree {
