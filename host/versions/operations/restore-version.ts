@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
@@ -22,6 +23,9 @@ import {
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
+
+/** Development servers miss the second of two changes that a file has within 50 ms. */
+const watchMs = 200;
 
 interface Restore {
   app: AppRecord;
@@ -112,6 +116,7 @@ async function restoreFiles(
     warnings.push(warning ?? null);
     const work = { path, message: savedMessage, savedMessage };
     if (savedWork) await gitRestoreVersion({ ...work, version: savedWork });
+    await wait(watchMs);
   }
   await markCurrentVersion();
 
