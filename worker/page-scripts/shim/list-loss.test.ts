@@ -38,6 +38,7 @@ test.each([
   [store(items), store(items.slice(0, 1)), "Ben Ott"],
   [[{ id: "a-few", day: "2027-01-05T10:00:00.000Z", kg: 80 }], [], "2027-01-05T10:00:00.000Z"],
   ["Call Anna on Monday", "", "Call Anna on Monday"],
+  [["Anna", "Ben"].map((name) => ({ state: "open", name })), [], "Anna"],
   [
     { 3: [{ id: 9, day: "2027-01-05", eggs: 77 }] },
     [{ id: 1, day: "2027-01-05", eggs: 412 }],

@@ -63,7 +63,13 @@ export const hasOthers = (stored: string, present: string): boolean =>
 
 /** One of the entries that are gone, by its first words. */
 export function describeLost(former: string, value: string): string {
-  const text = String(findLost(former, value)[0] ?? findOthers(former, value)[0] ?? former);
+  const lost = findLost(former, value);
+  const all = entriesIn(former);
+  // What several entries have is a state or a group.
+  const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry));
+  const text = String(
+    own ?? lost[0] ?? findOthers(former, value)[0] ?? textsIn(former)[0] ?? former,
+  );
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
 
