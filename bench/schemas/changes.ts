@@ -488,6 +488,8 @@ export const changes: Record<string, [number, Change]> = {
     0.5,
     async (database, dice) => {
       const [one, other] = [await aTable(database, dice), await aTable(database, dice)];
+      // The preview names the partitions of the first one, with their rows, as dropped.
+      if (one.isPartitioned && other.isPartitioned) return false;
       return database.try(
         `DROP TABLE ${one.name} CASCADE; ALTER TABLE ${other.name} RENAME TO ${one.name}`,
       );
