@@ -163,6 +163,15 @@ test("a mission without workers, as in a copied project, says so instead of stay
   );
 });
 
+test("a word without end in a ledger, as in a stranger's project, does not reach the window whole", async () => {
+  const { id: projectId, folder } = host.addApp();
+  const objective = "w".repeat(1_000_000);
+  createMissionLedger(folder, { title: "Go", objective, milestones: [], teamRoster: [] });
+  const mission = await host.window.request(missionContracts.getMission, { projectId, slug: "go" });
+  const [listed] = await host.window.request(missionContracts.listMissions, { projectId });
+  for (const shown of [mission, listed]) expect(shown?.objective.length).toBeLessThan(100_000);
+});
+
 test("a mission names the chat where a consent waits, and is not done when that is declined", async () => {
   model.reply({ tools: { execute_command: { command: "touch", args: ["ran"] } } }, passed);
   const mission = await launch(host.addApp().id);

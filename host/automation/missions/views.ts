@@ -15,6 +15,16 @@ import { type MissionProject, resolveMissionProject } from "../projects.ts";
 import { listMissionArtifacts } from "./artifacts.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
 
+/** In characters. The folder may be by somebody else, and no page can lay out a word of a million letters. */
+const longestText = 10_000;
+
+const shortenTexts = (mission: Mission): Mission =>
+  JSON.parse(
+    JSON.stringify(mission, (_name, value: unknown) =>
+      typeof value === "string" ? value.slice(0, longestText) : value,
+    ),
+  ) as Mission;
+
 /** The folder decides where a mission belongs, whatever a copied or edited ledger says. */
 export function locateMission(project: MissionProject, slug: string) {
   return { ...project, slug, missionDirPath: join(project.projectPath, missionFolder(slug)) };
@@ -42,8 +52,9 @@ export async function listMissions(
 export async function describeMission(
   project: MissionProject,
   slug: string,
-  mission: Mission,
+  ledger: Mission,
 ): Promise<MissionView> {
+  const mission = shortenTexts(ledger);
   const tasks = loadMissionTasks(project.projectId, slug);
   const chatRuns = [...tasks].flatMap(([milestoneId, task]) =>
     listRuns(task).map((run): MissionChatRun => ({
@@ -77,7 +88,7 @@ async function listMissionSummaries(project: MissionProject): Promise<MissionSum
 }
 
 async function summarize(project: MissionProject, slug: string): Promise<MissionSummaryView> {
-  const mission = readMissionLedger(project.projectPath, slug);
+  const mission = shortenTexts(readMissionLedger(project.projectPath, slug));
   const { title, status, manager, createdAt, updatedAt, objective, milestones, lastError } =
     mission;
   const runs = [...loadMissionTasks(project.projectId, slug).values()].flatMap(listRuns);

@@ -34,6 +34,13 @@ test("lists versions with what the user noted, and changes one field at a time",
   );
 });
 
+test("a word without end in a message, as in a stranger's project, does not reach the window whole", async () => {
+  const app = host.addApp();
+  commit(app, { "a.txt": "a" }, "w".repeat(100_000));
+  const [version] = await window.request(contracts.listVersions, { appId: app.id });
+  expect(version?.message.length).toBeLessThan(10_000);
+});
+
 test("an app without a repository has no versions and no branch", async () => {
   const { id: appId, folder } = host.addApp();
   rmSync(join(folder, ".git"), { recursive: true });

@@ -15,6 +15,9 @@ import { gitCommitExists } from "#host/git/refs.ts";
 import { remoteOfApp } from "#host/github/repository/link.ts";
 import { hasRepository, requireRepository } from "../repository.ts";
 
+/** In characters. A row shows three lines of it, and the page would lay out megabytes for them. */
+const longestMessage = 2_000;
+
 /** Handles the requests on the list of an app's versions, and on the user's marks in it. */
 export function registerListVersions(): void {
   registerContractHandler(versionContracts.listVersions, (_event, { appId, ref }) =>
@@ -45,7 +48,7 @@ async function listVersions(appId: number, ref?: string): Promise<VersionRecord[
     const row = rowsByCommit.get(oid);
     return {
       oid,
-      message: commit.message,
+      message: commit.message.slice(0, longestMessage),
       timestamp: commit.author.timestamp,
       isFavorite: row?.isFavorite ?? false,
       note: row?.note ?? null,
