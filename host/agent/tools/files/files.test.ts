@@ -263,7 +263,7 @@ test("a file can be shown, and put back, as it was before an answer", async () =
   const restore = () => call("git_restore_file", { revision: "HEAD", file_path: "b.txt" });
   expect(await restore()).toMatch(/not seen, so nothing was written[^]*mine/);
   expect(read("b.txt")).toBe("mine\ntoo");
-  expect(await restore()).toBe("Restored b.txt to HEAD. It had 2 lines, and now has 1.");
+  expect(await restore()).toBe("Restored b.txt to HEAD. Of the 2 lines that it had, 2 are gone.");
   expect(read("b.txt")).toBe("b");
 });
 

@@ -209,13 +209,16 @@ export const gitRestoreFileTool = defineTool({
         !(await wasCommitted(folder, relativePath, call.requestId)) &&
         (await describeUnseenText(call.knownFiles, folder, text));
       if (refusal) throw new ToolFailure(refusal);
-      const countLines = async () =>
-        (await findTextForPrompt(folder, relativePath))?.trimEnd().split("\n").length ?? 0;
-      const former = await countLines();
+      const readLines = async () =>
+        ((await findTextForPrompt(folder, relativePath)) ?? "")
+          .split("\n")
+          .filter((line) => line.trim());
+      const former = await readLines();
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
-      const left = await countLines();
+      const left = new Set(await readLines());
+      const gone = former.filter((line) => !left.has(line)).length;
       // Weak models take the last commit for their last answer, and would tell the user that all is back.
-      const loss = left < former ? ` It had ${former} lines, and now has ${left}.` : "";
+      const loss = gone > 0 ? ` Of the ${former.length} lines that it had, ${gone} are gone.` : "";
       return { paths: [path], result: `Restored ${path} to ${revision}.${loss}` };
     }),
 });
