@@ -31,7 +31,7 @@ export function composeTaskPrompt(task: TaskRow, { serverNames, hasBegun }: Task
       "YOU HAVE BEGUN WITH THIS BEFORE, as you see above. Find out what is done by now, and do only what is left. Never do anything twice that changes or sends something.",
     hasBegun &&
       !task.missionSlug &&
-      "What has come due again since then, such as a new day's report, is not done yet.",
+      "What has come due again since then, such as a new day's report, is not done yet. What has failed may work now: try it again.",
     !task.missionSlug && failureContract,
   ]
     .filter(Boolean)

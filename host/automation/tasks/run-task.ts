@@ -1,5 +1,6 @@
 import { eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { readInterruption } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -159,7 +160,7 @@ async function recordLateFailure(taskId: number, chatId: number): Promise<void> 
   try {
     await waitForAnswer(chatId);
     if (refusedTools.length > 0) throw new Error(`${describeRefusals(refusedTools)}.`);
-    const failure = findReportedFailure(findLastAnswer(chatId)?.content ?? "");
+    const failure = findReportedFailure(findRunAnswer(chatId) ?? "");
     if (failure !== undefined) throw new Error(failure);
   } catch (error) {
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
@@ -179,15 +180,17 @@ export function recordInterruptedRuns(): void {
 }
 
 function wasInterrupted({ lastChatId }: TaskRow): boolean {
-  if (lastChatId === null) return false;
-  // The chat may hold earlier runs, and what the user has said since.
-  const said = messagesOf(lastChatId);
-  const run = said.findLastIndex(
-    ({ role, content }) => role === "user" && content.includes(objectiveHeading),
-  );
-  const next = said.findIndex(({ role }, index) => index > run && role === "user");
-  const answer = said.slice(run + 1, next === -1 ? undefined : next).at(-1);
-  return answer !== undefined && readInterruption(answer.content) !== undefined;
+  const answer = lastChatId === null ? undefined : findRunAnswer(lastChatId);
+  return answer !== undefined && readInterruption(answer) !== undefined;
+}
+
+/** Of the newest run in the chat, which may hold earlier ones, and what the user has said since. */
+function findRunAnswer(chatId: number): string | undefined {
+  const said = messagesOf(chatId);
+  const isPrompt = ({ role, content }: ChatMessage) =>
+    role === "user" && content.includes(objectiveHeading);
+  const next = said[said.findLastIndex(isPrompt) + 1];
+  return next?.role === "assistant" ? next.content : undefined;
 }
 
 function recordFailure(taskId: number, error: unknown): void {
@@ -195,20 +198,22 @@ function recordFailure(taskId: number, error: unknown): void {
 }
 
 /**
- * The chat of a run that broke off, where the next one goes on. In a new chat it would not know what
- * that one has sent or changed, and do it again.
+ * The chat of a run that has not done all of its work, where the next one goes on. In a new chat it
+ * would not know what that one has sent or changed, and do it again.
  */
 export function findBrokenRun({ lastChatId, lastStatus }: TaskRow) {
   if (lastChatId === null || lastStatus !== "failed") return undefined;
-  const answer = findLastAnswer(lastChatId, amongAllTries)?.content;
+  const answer = findRunAnswer(lastChatId);
   const isWhole =
     answer !== undefined &&
     readInterruption(answer) === undefined &&
-    !endsWithCancellationMarker(answer);
+    !endsWithCancellationMarker(answer) &&
+    findReportedFailure(answer) === undefined;
   if (isWhole) return undefined;
   const tries = messagesOf(lastChatId).filter(({ role }) => role === "user").length;
   if (tries === 0 || tries >= maxTries) return undefined;
-  return { chatId: lastChatId, isAnswered: answer !== undefined };
+  const isAnswered = findLastAnswer(lastChatId, amongAllTries) !== undefined;
+  return { chatId: lastChatId, isAnswered };
 }
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {

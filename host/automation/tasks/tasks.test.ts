@@ -12,6 +12,7 @@ import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/d
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
@@ -206,6 +207,11 @@ test("a scheduled run that says it could not do its work reads as failed", async
     .poll(() => loadTask(id))
     .toMatchObject({ lastStatus: "failed", lastResultSummary: "no mail was sent" });
   expect(JSON.stringify(model.requests[0]?.messages)).toContain("THIS TASK FAILED: <reason>");
+
+  // It may have sent a part.
+  const { lastChatId } = loadTask(id);
+  model.reply("All is sent.");
+  expect((await runTask(id, { waitForCompletion: true })).chatId).toBe(lastChatId);
 });
 
 test("a run that has mended its failure, or reports those of others, is done", async () => {
@@ -302,10 +308,11 @@ test("what a run was told to stop goes on in its chat, and a new run begins afte
   await waitForChatActorIdle(chatId, { cancelActive: true });
   await expect.poll(() => loadTask(id).lastStatus).toBe("failed");
 
-  model.reply("All are sent.");
+  model.reply("Only the first.", "All are sent.");
+  await (await TestChat.open(host.window, chatId)).send("What is sent?");
   expect((await runTask(id)).chatId).toBe(chatId);
   await waitForChatActorIdle(chatId);
-  expect(JSON.stringify(model.requests[1]?.messages)).toMatch(
+  expect(JSON.stringify(model.requests[2]?.messages)).toMatch(
     /cancelled by user[^]*come due again/,
   );
   model.reply("Sent");
