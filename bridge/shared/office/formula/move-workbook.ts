@@ -16,8 +16,8 @@ import {
   parseCellAddress,
   rangeBetween,
 } from "./addresses.ts";
-import { changeReferences, isFormula, shiftCell } from "./cell-values.ts";
-import { isOfColumn } from "./column-formulas.ts";
+import { changeReferences, isFormula } from "./cell-values.ts";
+import { continueColumn } from "./column-formulas.ts";
 import {
   blankCell,
   cellAt,
@@ -172,24 +172,26 @@ export function moveWorkbook(
       return newCell;
     });
     if (!isOwn) return { ...sheet, names, grid };
+    const isRow = move.axis === "row" && move.count === 1;
+    const tables = isRow ? entriesOfTables({ ...sheet, names }) : [];
     const fillerAt = (row: number, col: number) => {
-      const source = { row, col, [move.axis]: model };
-      const { text, ...look } = cellAt(grid, source);
-      if (text === "" && !look.loaded) return blankCell;
+      const { text, ...look } = cellAt(grid, { row, col, [move.axis]: model });
+      // A new order below one that was cancelled is not cancelled.
+      const style = look.style && { ...look.style, strike: undefined };
       // Where a column of a table has a formula, each new entry gets it, as in other spreadsheet programs: else the
       // totals would leave it out.
-      if (
-        move.axis === "row" &&
-        move.count === 1 &&
-        entriesOfTables({ ...sheet, names }).some((range) => isInRange(range, { row, col })) &&
-        isOfColumn(sheet.grid, source)
-      ) {
-        const formula = shiftCell({ text, ...look }, model < row ? 1 : -1, 0);
-        resized.add(formula);
-        return formula;
+      for (const beside of [row - 1, row + 1]) {
+        const isInTable = tables.some((entries) =>
+          [row, beside].every((each) => isInRange(entries, { row: each, col })),
+        );
+        const entry = { row: Math.min(beside, row), col };
+        const formula = isInTable && continueColumn(sheet, move, entry);
+        if (!formula) continue;
+        const cell = { ...formula, style };
+        resized.add(cell);
+        return cell;
       }
-      // A new order below one that was cancelled is not cancelled.
-      return { ...look, text: "", style: look.style && { ...look.style, strike: undefined } };
+      return text === "" && !look.loaded ? blankCell : { ...look, text: "", style };
     };
     const moves = [...(sheet.moves ?? []), move];
     return { ...sheet, names, moves, grid: moveItems(grid, move, fillerAt) };

@@ -1,15 +1,8 @@
-import {
-  type CellPosition,
-  cellAddress,
-  parseCellAddress,
-} from "#bridge/shared/office/formula/addresses.ts";
+import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { isFirstEntry } from "#bridge/shared/office/formula/column-formulas.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
-import {
-  findInputs,
-  readsCell,
-  rewriteReferences,
-} from "#bridge/shared/office/formula/references.ts";
+import { findInputs, rewriteReferences } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   type Grid,
@@ -52,21 +45,6 @@ interface Follower {
   /** The row from which it goes on, and the new one that is next to it now. */
   read: number;
   next: number;
-}
-
-const inputsOf = (formula: string) =>
-  findInputs(formula).references.map((reference) => JSON.stringify(reference));
-
-/**
- * Whether a formula goes on from no other row, as =B2 above =C2+B3. The other one is that of a further row, as it would
- * be in its place: it reads the same cells, and the one before.
- */
-export function isFirstEntry(formula: string, other: string, before: CellPosition): boolean {
-  const [inputs, others] = [formula, other].map(inputsOf) as [string[], string[]];
-  const readsSame = inputs.length > 0 && inputs.every((input) => others.includes(input));
-  return (
-    isFormulaText(formula) && readsSame && readsCell(other, before) && !readsCell(formula, before)
-  );
 }
 
 /** Returns the formulas that the others of their column would have with the new row. */

@@ -4,8 +4,8 @@ import {
   isInRange,
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
-import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
-import { isOfColumn } from "#bridge/shared/office/formula/column-formulas.ts";
+import { constantOf } from "#bridge/shared/office/formula/cell-values.ts";
+import { continueColumn } from "#bridge/shared/office/formula/column-formulas.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import { isFirstOfTable, moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { namesOf, withNewFormula, withoutNames } from "#bridge/shared/office/formula/names.ts";
@@ -27,7 +27,6 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
-  type Grid,
   isFormulaText,
   type PlacedCell,
   placeCells,
@@ -48,7 +47,7 @@ import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
 import { followCurrency, inCurrency } from "./currency.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
-import { describePassedRows, isFirstEntry } from "./passed-rows.ts";
+import { describePassedRows } from "./passed-rows.ts";
 
 export interface WorkbookChange {
   /** As the builder takes one. */
@@ -340,7 +339,8 @@ function insertRow(
   const model = isFirst ? row : above;
   const start = cells.findIndex((value) => value !== null);
   const list = regionAround(sheet.grid, { row: model, col: Math.max(0, start) });
-  const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins }, like);
+  const move = { axis: "row", at: row, count: 1, joins } as const;
+  const moved = moveWorkbook(computed, index, move, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
@@ -358,16 +358,9 @@ function insertRow(
       );
     const value = cells[col] ?? null;
     if (value !== null) return [{ ...at, cell: write(value) }];
-    const isOfList =
-      isInRange(list, { row: model, col }) && isOfColumn(sheet.grid, { row: model, col });
-    if (!isOfList) return [];
-    const copyFrom = (from: Grid) => shiftCell(cellAt(from, { row: above, col }), 1, 0);
-    // Below the first entry of a cash book, the second one shows how balances go on.
-    const { text } = cellAt(sheet.grid, at);
-    const takesPlace =
-      isFirst || isFirstEntry(copyFrom(sheet.grid).text, text, { row: above, col });
-    const next = takesPlace ? write(text) : copyFrom(grid);
-    return [{ ...at, cell: { ...next, style: cell.style } }];
+    const next =
+      isInRange(list, { row: model, col }) && continueColumn(sheet, move, { row: model, col });
+    return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   return place(moved, index, placed);
 }
