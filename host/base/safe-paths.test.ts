@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
-import { safeJoin } from "./safe-paths.ts";
+import { accessSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import { canReplace, safeJoin } from "./safe-paths.ts";
+
+vi.mock("node:fs", { spy: true });
 
 test.each(["../x", "a/../../x", "/etc/passwd", "~/x", "C:/x", "C:\\x", "\\\\server\\x", "..\\x"])(
   "%s does not lead out of a folder",
@@ -17,4 +20,16 @@ test.each([
   ["", "/base"],
 ])("%j stays in the folder", (part, path) => {
   expect(safeJoin("/base", part)).toBe(path);
+});
+
+test("nothing can be written below a folder of another user, nor in a new one there", () => {
+  vi.mocked(accessSync).mockImplementation((path) => {
+    if (path === import.meta.dirname) throw Object.assign(new Error(), { code: "EACCES" });
+  });
+  const places = ["safe-paths.ts", "new/a.txt", "../a.txt"];
+  expect(places.map((place) => canReplace(`${import.meta.dirname}/${place}`))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });

@@ -1,4 +1,4 @@
-import { accessSync, closeSync, constants, lstatSync, openSync } from "node:fs";
+import { accessSync, closeSync, constants, existsSync, lstatSync, openSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, resolve, sep, win32 } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -62,8 +62,8 @@ export function findEntrySync(fullPath: string) {
 }
 
 /**
- * Whether a file can be replaced or deleted: its folder may belong to another user, as one that a container has
- * made, and on Windows another program may have it open.
+ * Whether a file can be written anew, replaced or deleted: its folder, or the one in which that has to be made, may
+ * belong to another user, as one that a container has made, and on Windows another program may have the file open.
  */
 export function canReplace(file: string, platform: NodeJS.Platform = process.platform): boolean {
   const failureOf = (attempt: () => unknown) => {
@@ -74,8 +74,9 @@ export function canReplace(file: string, platform: NodeJS.Platform = process.pla
       return (error as NodeJS.ErrnoException).code ?? "";
     }
   };
-  const ofFolder = failureOf(() => accessSync(dirname(file), constants.W_OK));
-  if (["EACCES", "EPERM", "EROFS"].includes(ofFolder)) return false;
+  let folder = dirname(file);
+  while (!existsSync(folder)) folder = dirname(folder);
+  if (failureOf(() => accessSync(folder, constants.W_OK))) return false;
   // One that is only protected from changes can be replaced.
   return platform === "win32"
     ? failureOf(() => closeSync(openSync(file, "r+"))) !== "EBUSY"

@@ -16,12 +16,13 @@ const log = createLogger("app_folders");
 
 /** Ends what a killed host has left undone among the projects. Belongs into the start. */
 export async function recoverProjectFolders(): Promise<void> {
+  const rows = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
+  // Before the user discards anything: that is no unfinished one.
+  await putBackMoved();
   const leftovers = await listLeftovers().catch((error: unknown) => {
     log.warn("Could not read which removals are unfinished:", error);
     return [];
   });
-  await putBackMoved();
-  const rows = db.select({ path: apps.path }).from(apps).where(eq(apps.type, "app")).all();
   const ofApps = await Promise.all(rows.map(({ path }) => parentsOf(resolveAppPath(path))));
   const ofLeftovers = leftovers.map(({ folder }) => dirname(folder));
   for (const parent of new Set([
