@@ -27,8 +27,8 @@ export function notePreviewOrigins(appId: number, usual: string, others: string[
  * earlier copy in its place, would give new apps the numbers of others, and with them their entries.
  */
 export function skipPreviewedNumbers(): void {
-  if (!existsSync(notesFolder())) return;
-  const last = Math.max(0, ...readdirSync(notesFolder()).map(Number).filter(Number.isInteger));
+  const notes = existsSync(notesFolder()) ? readdirSync(notesFolder()) : [];
+  const last = Math.max(0, ...notes.map(Number).filter(Number.isInteger));
   const sequence = db.$client.prepare(
     "UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = 'apps'",
   );

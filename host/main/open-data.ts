@@ -41,7 +41,12 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
   const whereBackupsAre = existsSync(backups.backupBasePath)
     ? `Earlier copies are in ${backups.backupBasePath}`
     : "There is no earlier copy.";
-  const failure = foreignLog ?? findFailure(initializeDatabase);
+  const open = () => {
+    initializeDatabase();
+    // Writes, so that a file which belongs to another user is no surprise later.
+    skipPreviewedNumbers();
+  };
+  const failure = foreignLog ?? findFailure(open);
   endNotice();
   // An earlier copy would not help, and whoever puts it in place loses what he has done since.
   if (failure !== null && (await findsNoRoom(dialogs))) return false;
@@ -52,7 +57,6 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
     );
     return false;
   }
-  skipPreviewedNumbers();
   if (loss !== null)
     await dialogs.error(
       `The database was ${loss}`,
