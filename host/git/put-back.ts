@@ -8,6 +8,7 @@ import { assertRoomFor } from "./disk-room.ts";
 import { announceLateTexts } from "./late-texts.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCommitExists, moveSubmodule } from "./refs.ts";
+import { assertCanReplace } from "./replaceable.ts";
 import { gitFailure, readGit, runGit } from "./run.ts";
 import { gitListSubmodules, listMovedSubmodules } from "./submodules.ts";
 
@@ -39,6 +40,7 @@ export async function gitPutBack({
   await assertRoomFor(path, "HEAD");
   // Git lists a repository that is not in the index with a slash at its end.
   const files = listed.map((file) => file.replace(/\/$/, ""));
+  await assertCanReplace(path, files);
   const putBack = async () => {
     // What is staged would hide that a submodule has moved.
     const repositories = new Set(files.filter((file) => existsSync(join(path, file, ".git"))));

@@ -13,8 +13,12 @@ import { runGit } from "./run.ts";
 export async function assertReplaceable(path: string, version: string): Promise<void> {
   const compare = ["diff-tree", "-r", "-z", "--name-only", "HEAD", safeRef(version), "--"];
   const { stdout } = await runGit(compare, path);
+  await assertCanReplace(path, stdout.split("\0").filter(Boolean));
+}
+
+export async function assertCanReplace(path: string, files: readonly string[]): Promise<void> {
   const held: string[] = [];
-  for (const file of stdout.split("\0").filter(Boolean)) {
+  for (const file of files) {
     await pauseWhenBusy();
     if (!canReplace(join(path, file))) held.push(file);
   }
