@@ -19,7 +19,12 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
         ? ipcClient.task.updateTask({ taskId: task.id, ...changedFields(task, fields) })
         : ipcClient.task.createTask(fields),
     {
-      success: task ? t("automation.tasks.taskUpdated") : t("automation.tasks.taskCreated"),
+      success({ scheduleMinutes }) {
+        if (!task) return t("automation.tasks.taskCreated");
+        // The user may have given it another plugin for the deleted one, and wait for its runs.
+        const isPaused = !task.enabled && scheduleMinutes !== null;
+        return isPaused ? t("automation.tasks.stillPaused") : t("automation.tasks.taskUpdated");
+      },
       failure: t("automation.tasks.failedSaveTask2"),
     },
   );

@@ -234,6 +234,8 @@ export const automation = {
     project2: "Project: {{project}}",
     tools: "Tools: {{tools}}",
     taskUpdated: "Task updated",
+    stillPaused:
+      'Task updated, but still paused. Resume it in "Coworkers", under "Scheduled Tasks".',
     taskCreated: "Task created",
     failedSaveTask: "Failed to save task: {{message}}",
     failedSaveTask2: "Failed to save task",

@@ -247,6 +247,8 @@ export const automation: Translation<typeof english> = {
     project2: "Proyecto: {{project}}",
     tools: "Herramientas: {{tools}}",
     taskUpdated: "Tarea actualizada",
+    stillPaused:
+      "Tarea actualizada, pero sigue en pausa. Reanúdala en «Colaboradores», en «Tareas programadas».",
     taskCreated: "Tarea creada",
     failedSaveTask: "No se pudo guardar la tarea: {{message}}",
     failedSaveTask2: "No se pudo guardar la tarea",

@@ -231,6 +231,8 @@ export const automation: Translation<typeof english> = {
     project2: "프로젝트: {{project}}",
     tools: "도구: {{tools}}",
     taskUpdated: "작업을 업데이트했습니다",
+    stillPaused:
+      "작업을 업데이트했지만 아직 일시 중지되어 있습니다. ‘협업 봇’의 ‘예약 작업’에서 다시 시작하세요.",
     taskCreated: "작업을 만들었습니다",
     failedSaveTask: "작업을 저장하지 못했습니다: {{message}}",
     failedSaveTask2: "작업을 저장하지 못했습니다",

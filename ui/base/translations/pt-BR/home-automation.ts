@@ -240,6 +240,8 @@ export const automation: Translation<typeof english> = {
     project2: "Projeto: {{project}}",
     tools: "Ferramentas: {{tools}}",
     taskUpdated: "Tarefa atualizada",
+    stillPaused:
+      "Tarefa atualizada, mas ainda em pausa. Retome-a em “Colaboradores”, em “Tarefas agendadas”.",
     taskCreated: "Tarefa criada",
     failedSaveTask: "Falha ao salvar a tarefa: {{message}}",
     failedSaveTask2: "Falha ao salvar a tarefa",

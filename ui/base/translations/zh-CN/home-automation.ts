@@ -231,6 +231,7 @@ export const automation: Translation<typeof english> = {
     project2: "项目：{{project}}",
     tools: "工具：{{tools}}",
     taskUpdated: "任务已更新",
+    stillPaused: "任务已更新，但仍处于暂停状态。请在“协作者”的“计划任务”中恢复。",
     taskCreated: "任务已创建",
     failedSaveTask: "无法保存任务：{{message}}",
     failedSaveTask2: "无法保存任务",
