@@ -3,13 +3,10 @@ import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
-import { gitFolderOf } from "./git-folder.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 import { gitConflictedFiles, isMergeOrRebaseInProgress } from "./merges.ts";
-import { gitParentCommits, gitResolveRef } from "./refs.ts";
-import { readGit, runGit, runGitChecked } from "./run.ts";
+import { readGit, runGit } from "./run.ts";
 import { listOutdatedSubmodules } from "./submodules.ts";
-import { type TreeEntry, writeTree } from "./temporary-index.ts";
 import { gitReadIndexEntries, gitRestoreIndexEntries } from "./working-tree.ts";
 
 const ourStage = 2;
@@ -101,66 +98,32 @@ export async function assertNoConflicts(path: string): Promise<string[]> {
 
 /**
  * To be called after an undo, which may have brought back git's markers when their conflict was committed long
- * ago. Git learns of these conflicts again, so that no commit takes the markers for text. Returns the merge that
- * waits for them again, if there is one. `source` is the version upon which the undone answer was given.
+ * ago. Git learns of these conflicts again, so that no commit takes the markers for text.
  */
-export async function gitReopenConflicts(
-  path: string,
-  files: readonly string[],
-  source?: string | null,
-): Promise<string | null> {
-  if (isMergeOrRebaseInProgress({ path })) return null;
+export async function gitReopenConflicts(path: string, files: readonly string[]): Promise<void> {
+  if (isMergeOrRebaseInProgress({ path })) return;
   const marked = await mapConcurrently(files, 8, async (filepath) => {
     const bytes = await readProjectFile(path, filepath).catch(() => null);
     // Whatever its encoding, each byte is a letter here.
     const text = bytes?.toString("latin1") ?? "";
     return isMarked(text) ? [{ filepath, text }] : [];
   });
-  const open: TreeEntry[] = [];
   for (const { filepath, text } of marked.flat()) {
     const [known] = await gitReadIndexEntries({ path, filepath });
     if (known?.stage !== 0) continue;
     const committed = await runGit(["cat-file", "blob", known.oid], path);
     // The project's own text, as in a lesson on git.
     if (isMarked(committed.stdout)) continue;
-    const [whole = "", ...sides] = await Promise.all(
-      [text, ...["|", "<", "="].map((side) => takeSide(text, side))].map(async (content) => {
-        const stdin = Buffer.from(content, "latin1");
+    const entries = await Promise.all(
+      ["|", "<", "="].map(async (side, index) => {
+        const stdin = Buffer.from(takeSide(text, side), "latin1");
         const args = ["hash-object", "-w", `--path=${filepath}`, "--stdin"];
-        return (await readGit(args, path, failure, { stdin })).trim();
+        const oid = (await readGit(args, path, failure, { stdin })).trim();
+        return { mode: known.mode, oid, stage: index + 1 };
       }),
     );
-    const entries = sides.map((oid, index) => ({ mode: known.mode, oid, stage: index + 1 }));
     await gitRestoreIndexEntries({ path, filepath, entries });
-    open.push({ file: filepath, state: `${known.mode} blob ${whole}` });
   }
-  return open.length > 0 && source ? reopenMerge(path, source, open) : null;
-}
-
-/**
- * Takes back the commit that has concluded a merge into this version, unless others may have it. Else the next
- * sync would publish the conflicts as they were resolved before, and nothing could cancel the merge.
- */
-async function reopenMerge(
-  path: string,
-  source: string,
-  conflicts: TreeEntry[],
-): Promise<string | null> {
-  const merge = await gitResolveRef({ path });
-  const [ours, theirs, another] = await gitParentCommits({ path, commitHash: merge });
-  if (ours !== source || !theirs || another) return null;
-  const places = ["for-each-ref", `--contains=${merge}`, "refs/heads/", "refs/remotes/"];
-  if ((await readGit(places, path, failure)).trim().includes("\n")) return null;
-
-  const folder = gitFolderOf(path);
-  const message = await readGit(["log", "-1", "--format=%B", merge], path, failure);
-  // As git has left the files then: by it, an abort knows what somebody has changed since.
-  const merged = await writeTree(path, merge, { removed: [], added: conflicts });
-  await writeProjectFile(folder, "MERGE_MSG", message);
-  await writeProjectFile(folder, "AUTO_MERGE", `${merged}\n`);
-  await writeProjectFile(folder, "MERGE_HEAD", `${theirs}\n`);
-  await runGitChecked(["update-ref", "-m", "undo", "HEAD", ours, merge], path, failure);
-  return merge;
 }
 
 const isMarked = (text: string) => /^<{7} /m.test(text) && /^>{7} /m.test(text);

@@ -121,7 +121,8 @@ function isPlaceTaken(path: string, file: string): boolean {
   });
 }
 
-async function compareWithDisk(path: string, commit: string, files: string[]) {
+/** Those of the files that the disk holds otherwise than a commit. */
+export async function compareWithDisk(path: string, commit: string, files: string[]) {
   if (files.length === 0) return new Map<string, never>();
   return gitCompare({ path, from: commit, to: await takeFiles(path, commit, files) });
 }

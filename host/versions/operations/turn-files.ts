@@ -13,17 +13,12 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
 import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
-import {
-  gitCurrentBranch,
-  gitParentCommit,
-  gitParentCommits,
-  gitResolveRef,
-} from "#host/git/refs.ts";
+import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
+import { gitCloseMerge, gitReopenMerge } from "#host/git/reopened-merges.ts";
 import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { gitIsBackAt, gitIsClean } from "#host/git/working-tree.ts";
-import { acceptResolvedConflicts } from "#host/github/repository/conflicts.ts";
 import { describeStaying } from "./records.ts";
 import { recordOf, type UndoneTurn } from "./undone-turns.ts";
 
@@ -190,11 +185,11 @@ export async function takeBackFiles(
       const toUnstage = [...(reverted?.files ?? []), ...files.filter(isToUnstage)];
       await gitUnstagePaths({ path, files: [...new Set(toUnstage)] });
       await gitUnstageMissing({ path, files });
-      // The undo had opened a merge again.
-      if (!record && commit && (await gitParentCommits({ path, commitHash: commit })).length > 1)
-        await acceptResolvedConflicts(path);
+      if (!record && commit) await gitCloseMerge({ path, merge: commit });
     }
-    const reopened = isVersioned ? await gitReopenConflicts(path, files, record && source) : null;
+    const reopened =
+      isVersioned && record && source ? await gitReopenMerge({ path, source, files }) : null;
+    if (isVersioned && !reopened) await gitReopenConflicts(path, files);
     return { files, revertCommit: reverted?.commit ?? reopened };
   });
   const { files, revertCommit } = result;

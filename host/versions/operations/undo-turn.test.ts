@@ -64,8 +64,8 @@ async function setUp(files: Record<string, string> = { "page.txt": "one\n" }) {
       );
       return send(`Agent: ${path}`, "local-agent");
     },
-    buildWrites: (path: string, content: string) => {
-      model.reply(formatResponseTag("write", { path }, content));
+    buildWrites: (path: string, content: string, more = "") => {
+      model.reply(formatResponseTag("write", { path }, content) + more);
       return send(`Build: ${path}`, "build");
     },
     async undo({ overwrite = false } = {}) {
@@ -643,9 +643,12 @@ test("an undo of the answer that has resolved a merge opens it again, and leaves
 
   merge();
   const open = [status(), read("page.ts"), app.git("rev-parse", "HEAD", "MERGE_HEAD")];
-  const resolved = ["", "both\n", "Build: page.ts - wrote 1 file(s)"];
-  const state = () => [status(), read("page.ts"), app.git("log", "--merges", "--format=%s")];
-  await buildWrites("page.ts", "both\n");
+  const state = () => [status(), read("page.ts"), app.git("log", "--merges", "--format=%H")];
+  // It also changes a file that came with the merge, and adds one.
+  const others = [{ path: "new.txt" }, { path: "more.txt" }];
+  const more = others.map((file) => formatResponseTag("write", file, "more\n")).join("");
+  await buildWrites("page.ts", "both\n", more);
+  const resolved = ["", "both\n", app.git("rev-parse", "HEAD")];
   expect(state()).toEqual(resolved);
   await undo();
   expect([status(), read("page.ts"), app.git("rev-parse", "HEAD", "MERGE_HEAD")]).toEqual(open);
@@ -669,6 +672,32 @@ test("an undo of the answer that has resolved a merge opens it again, and leaves
   expect(app.git("log", "--merges", "--format=%s")).toBe("Merge branch 'theirs'");
   await undo();
   expect([status(), read("more.txt"), inHead()]).toEqual(["", null, ["new.txt", "page.ts"]]);
+});
+
+test("a merge that is opened again holds nothing of the user's own, so its end leaves that alone", async () => {
+  const { app, read, status, undo, agentWrites } = await setUp({
+    "old.txt": "old\n",
+    "mine.txt": "",
+  });
+  app.git("checkout", "--quiet", "-b", "theirs");
+  commit(app, { "old.txt": "theirs\n" });
+  app.git("checkout", "--quiet", "main");
+  // There git writes no markers.
+  app.git("rm", "--quiet", "old.txt");
+  commit(app, {});
+  expect(() => app.git("merge", "theirs")).toThrow();
+  await agentWrites("old.txt", "both\n");
+  app.write({ "mine.txt": "mine\n", "draft.txt": "draft\n" });
+  const change = { appId: app.id, message: "All" };
+  await host.window.request(gitContracts.commitChanges, change);
+  await undo();
+  expect([status(), read("old.txt")]).toEqual(["M mine.txt\nDU old.txt\n?? draft.txt", "theirs\n"]);
+  const ops = await openGitHubOps(host.window, app.id);
+  await ops.send({ type: "RECONCILE_REQUESTED" });
+  await ops.reaches({ type: "conflicted" });
+  await ops.run({ type: "merge-abort" });
+  expect([status(), read("old.txt")]).toEqual(["M mine.txt\n?? draft.txt", null]);
+  expect([read("mine.txt"), read("draft.txt")]).toEqual(["mine\n", "draft\n"]);
 });
 
 test.each(["cherry-pick theirs", "stash pop"])(
