@@ -68,6 +68,9 @@ export function isTypedBySvelteKit({ file, code }: Diagnostic): boolean {
   return implicitAny.includes(code) && svelteKitFile.test(file);
 }
 
+/** In characters, of a message and of a line. Both may hold a name without end, which no page can lay out. */
+const longestText = 10_000;
+
 export async function attachProblemSnippets(
   diagnostics: Diagnostic[],
   appPath: string,
@@ -80,6 +83,7 @@ export async function attachProblemSnippets(
       linesByPath.set(absolutePath, await readLines(appPath, absolutePath));
     problems.push({
       ...problem,
+      message: problem.message.slice(0, longestText),
       snippet: snippetAt(linesByPath.get(absolutePath) ?? [], problem.line),
     });
   }
@@ -97,7 +101,7 @@ async function isDisguised(path: string): Promise<boolean> {
 /** None for a link that leads out of the app. */
 function readLines(rootPath: string, filePath: string): Promise<string[]> {
   return readTextForModel({ rootPath, filePath, displayPath: filePath }).then(
-    (text) => text.split(/\r?\n/),
+    (text) => text.split(/\r?\n/).map((line) => line.slice(0, longestText)),
     () => [],
   );
 }

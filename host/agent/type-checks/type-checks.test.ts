@@ -280,6 +280,15 @@ test("the compiler's messages quote no private key that is linked as code", asyn
   expect(result).not.toContain("b3B");
 });
 
+test("a name without end, as in a stranger's project, does not reach the window whole", async () => {
+  const code = `undefined_${"w".repeat(100_000)};`;
+  const app = host.addApp({ "tsconfig.json": tsconfig, "src/a.ts": code });
+  installTypeScript(app.folder, 6);
+  const { problems } = await check(app.id);
+  expect(problems[0]).toMatchObject({ file: "src/a.ts", code: 2304 });
+  expect(JSON.stringify(problems).length).toBeLessThan(50_000);
+});
+
 test("the compiler that a folder of documents brings along never runs", async () => {
   const app = host.addApp({
     "tsconfig.json": tsconfig,
