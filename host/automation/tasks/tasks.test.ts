@@ -219,7 +219,7 @@ test("a run that has mended its failure, or reports those of others, is done", a
   const isMended = "THIS TASK FAILED: there is no report. I look elsewhere.";
   model.reply(
     { text: isMended, tools: { list_files: {} } },
-    "Verdict: failed\n- Task failed: lint",
+    "This task failed before. Now:\n- Task failed: lint",
   );
   const { chatId } = await runTask(id);
   await waitForChatActorIdle(chatId);
