@@ -113,11 +113,11 @@ export const formsOfTable = (columns: string[][], expected: CountryForms): Count
     ? formsWith(".")
     : expected;
 
-/** Those of a text that can only be a number, such as 12.5 and 12,5. */
+/** Those of a text that can only be a number, such as 12.5 and 12,5%. */
 export const formsOfNumber = (text: string): CountryForms =>
   typeof readTypedText(text).value === "number"
     ? userForms
-    : formsWith(/^[-+]?\d+([.,])\d+$/.exec(text)?.[1] ?? userForms.decimalSign);
+    : formsWith(/^[-+]?\d+([.,])\d+(?:\s?%)?$/.exec(text)?.[1] ?? userForms.decimalSign);
 
 /**
  * These tell of no country. 12.875 is less than 13 to some, and thousands to others, and 1.12.10 a version as well

@@ -95,11 +95,12 @@ export const readDropdownOptions = (text: string): string[] => [
 export const isTooLongForList = (options: readonly string[]): boolean =>
   options.join(",").length > 255;
 
-/** Among figures, "0.075" is one everywhere, as a file's list of rates has it. */
+/** Among figures, "0.075" is one everywhere, as a file's list of rates has it. Beside it, "1.125" is no 1125. */
 export function chooseOption(session: Session, option: string): void {
-  const isFigure = isNumberFormat(session.cell.style?.numberFormat ?? "");
-  const text = isFigure ? asUserWrites(option, formsOfNumber(option)) : option;
-  session.setText(session.position, text);
+  const { numberFormat = "", options = [] } = session.cell.style ?? {};
+  const forms = [option, ...options].map(formsOfNumber).find((each) => each !== userForms);
+  const isForeign = isNumberFormat(numberFormat) && forms;
+  session.setText(session.position, isForeign ? asUserWrites(option, forms) : option);
 }
 
 export function setDropdownOptions(session: Session, options: readonly string[]): void {

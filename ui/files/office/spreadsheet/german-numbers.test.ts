@@ -124,14 +124,16 @@ test.each([
 });
 
 test.each([
-  ["0.0%", 0.075],
-  [undefined, "0.075"],
+  ["0.0%", "0.075", 0.075],
+  ["0.0%", "7.5%", 0.075],
+  ["0.000", "1.125", 1.125],
+  [undefined, "0.075", "0.075"],
 ])(
-  "a rate chosen from a file's list, in a cell with the format %s, is %j",
-  (numberFormat, value) => {
+  "in a cell with the format %s, %j chosen from a file's list is %j",
+  (numberFormat, text, value) => {
     const session = openSheet();
-    setStyle(session, { numberFormat });
-    chooseOption(session, "0.075");
+    setStyle(session, { numberFormat, options: ["0.075", "7.5%", "1.125"] });
+    chooseOption(session, text);
     expect(constantOf(session.cell)).toBe(value);
   },
 );
