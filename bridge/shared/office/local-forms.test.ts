@@ -55,10 +55,12 @@ test.each([
   ["mk-MK", "четврток, 5 ноември 2026"],
   ["et-EE", "neljapäev, 5 november 2026"],
   ["sr-RS", "четвртак, 5 новембар 2026"],
-])("a day in %s is %s, and is read without its weekday", (locale, text) => {
+  ["de-AT", "Freitag, 1 Jänner 2027", 46_388],
+  ["ar-SY", "الجمعة, 1 كانون الثاني 2027", 46_388],
+])("a day in %s is %s, and is read without its weekday", (locale, text, day = 46_331) => {
   const forms = formsOfLocale(locale);
-  expect(formatWithCode("dddd, d mmmm yyyy", 46_331, forms)).toBe(text);
-  expect(readTypedText(text.replace(/^.*, /, ""), forms).value).toBe(46_331);
+  expect(formatWithCode("dddd, d mmmm yyyy", day, forms)).toBe(text);
+  expect(readTypedText(text.replace(/^.*, /, ""), forms).value).toBe(day);
 });
 
 test("a window takes the user's forms from the host", async () => {

@@ -85,9 +85,12 @@ function teachLocale(facts: LocaleFacts): void {
   const format = { ...like?.format, ...(!isKnown && order), currencyPos } as const;
   // A total by the month would miss "December" among the months of Macedonians. Serbs write two scripts, of
   // which the library has one.
-  const names = (!like || locale.startsWith("sr-")) && (facts.dateNames as Partial<LocaleData>);
+  const own = () => facts.dateNames as Partial<LocaleData>;
+  const names = (!like || locale.startsWith("sr-")) && own();
+  // Of a language it knows the months of one country: a January is a Jänner in Austria, and another word in Syria.
+  const months = /^(?:ar|de-AT)\b/.test(locale) && { mmmm: own().mmmm };
   const signs = !isKnown && { decimal, group };
-  addLocale({ ...like, ...names, ...signs, currency: symbol, format }, locale);
+  addLocale({ ...like, ...names, ...months, ...signs, currency: symbol, format }, locale);
 }
 
 function formsFrom(facts: LocaleFacts): CountryForms {

@@ -166,12 +166,12 @@ function datesOf(locale: string): Intl.DateTimeFormat {
 }
 
 export function readLocaleFacts(wanted?: string): LocaleFacts {
-  const full = new Intl.Locale(plainLocale(wanted)).maximize();
-  const { language: own, region = "001" } = full;
+  const known = plainLocale(wanted);
+  const { language: own, region = "001" } = new Intl.Locale(known).maximize();
   const language = writtenLanguage(own, region);
   // The library for number formats takes no script either.
   const locale = `${language}-${region}`;
-  const inWords = language === own ? full.toString() : locale;
+  const inWords = language === own ? known : locale;
   const date = datesOf(locale);
   const day = new Intl.DateTimeFormat(locale, { day: "numeric", month: "numeric" }).formatToParts();
   const partsOf = (tag: string, style: "decimal" | "percent") =>

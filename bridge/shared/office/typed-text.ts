@@ -129,8 +129,8 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const hasEnd = forms.dateEnd !== "" && written.endsWith(forms.dateEnd);
   const typed = (hasEnd ? written.slice(0, -forms.dateEnd.length) : written).replace(yearWord, "");
   const isInWords = /\p{L}/u.test(typed);
-  // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country.
-  const hasShortMonth = /^\d\d?-\p{L}{3}-(?:\d\d){1,2}$/u.test(typed);
+  // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country, and spreadsheets 05-avr.-27.
+  const hasShortMonth = /^\d\d?-\p{L}{3,5}\.?-(?:\d\d){1,2}$/u.test(typed);
   // In Denmark and Norway, people write 5/4-2027 and 5/4-27, and in some countries 5/4/2027 beside 5.4.2027.
   const endsWithYear = /^(?:da|nb|nn|no)\b/.test(forms.locale) ? /-(?:\d\d){1,2}$/ : /-\d{4}$/;
   const hasSlash =
@@ -138,7 +138,7 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const isHyphened = hasShortMonth || hasSlash || /^\d\d?-\d\d?-\d{4}$/.test(typed);
   const isIso = /^\d{4}-/.test(typed);
   const otherSign = isHyphened
-    ? /[-/]/g
+    ? /\.?[-/]/g
     : writesAnySign.test(forms.locale)
       ? /[./]/g
       : forms.otherDateSign;
@@ -149,7 +149,8 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const startsWithYear = isIso || forms.startsWithYear;
   const isWhole = isInWords
     ? hasShortMonth ||
-      (forms.startsWithMonth ? /^\p{L}+ \d+, \d{4}$/u : /^\d+\.? \p{L}+\.? \d{4}$/u).test(day)
+      /^\d+\.? \p{L}+\.? \d{4}$/u.test(day) ||
+      (forms.startsWithMonth && /^\p{L}+ \d+, \d{4}$/u.test(day))
     : day.split(isIso ? "-" : forms.dateSign).length === 3 &&
       // With a single digit at its end, it is a version or a section, as 1.2.3 is.
       (startsWithYear ? /^\d{4}/ : /^\d\d?\D.*\d\d$/).test(day);
