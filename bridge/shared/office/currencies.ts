@@ -45,10 +45,10 @@ const partOf = (amount: Intl.NumberFormat, count = 1) =>
   amount.formatToParts(count).find(({ type }) => type === "currency")?.value ?? "";
 
 /** The words of its name for one and for several, such as "us", "dollar" and "dollars". */
-export function namesOf(currency: string, locale: string): string[] {
+export function namesOf(currency: string, locale: string, counts = [1, 5]): string[] {
   const style = { style: "currency", currencyDisplay: "name", maximumFractionDigits: 0 } as const;
   const amount = new Intl.NumberFormat(locale, { ...style, currency });
-  return [1, 5].flatMap((count) =>
+  return counts.flatMap((count) =>
     partOf(amount, count)
       .toLowerCase()
       .split(/[\s-]+/),
@@ -95,16 +95,18 @@ const everydaySigns: Record<string, string> = {
   BYN: "руб рублей рублях",
   CAD: "C$",
   CHF: "Fr SFr",
-  CNY: "元",
+  CNY: "元 RMB",
+  CZK: "korunách",
   DZD: "دينار",
   EGP: "جنيه",
+  ETB: "Br Birr",
   GEL: "ლარი",
   HKD: "元",
   INR: "Rs रु ரூ",
   IQD: "دينار",
   JOD: "دينار",
   JPY: "円",
-  KES: "KShs Sh Shs",
+  KES: "KSh KShs Sh Shs",
   KRW: "원",
   KWD: "دينار",
   KZT: "тг тенге теңге",
@@ -115,19 +117,21 @@ const everydaySigns: Record<string, string> = {
   NPR: "Rs रु",
   OMR: "ريال",
   QAR: "ريال",
+  RSD: "дин din РСД динарима dinarima",
   RUB: "руб рублей рублях",
   SAR: "ريال ﷼ \u20c1",
   SDG: "جنيه",
   SGD: "S$",
   SYP: "ليرة",
+  THB: "บาท",
   TND: "دينار",
   TRY: "TL",
   TWD: "NTD 元",
   TZS: "TShs Sh Shs",
-  UAH: "грн",
+  UAH: "грн гривнях",
   UGX: "UShs Sh Shs",
   USD: "US$",
-  VND: "đ",
+  VND: "đ VNĐ",
   YER: "ريال",
   ZWG: "ZiG ZIG",
 };

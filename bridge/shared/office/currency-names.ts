@@ -5,10 +5,10 @@ import { userForms } from "./local-forms.ts";
 const words = /[\p{L}\p{M}\p{Sc}.ʻ]+(?:\/(?!\p{L}))?/gu;
 
 /**
- * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots or a
- * day. The user's own currency counts all the same.
+ * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots, a day or
+ * the Romanian "from". The user's own currency counts all the same.
  */
-const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|kn|ден)$/.test(sign);
+const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|din|kn|ден)$/.test(sign);
 /** In a heading mostly something else, as in "PRICE PER CUP", "AMD Ryzen" and "PHP course". */
 const otherThings = /\b(?:ALL|AMD|CUP|GEL|PEN|TOP)\b|\b(?:CAD|PHP)\b(?=[\s-]*\p{L})/gu;
 
@@ -47,23 +47,40 @@ function isSignAlone(text: string): boolean {
   return sign.length > 1 && sign !== "KM" && currencySigns().has(sign);
 }
 
-/** The words for euros and dollars, with their signs. Those for other money, such as "real", mean more. */
+/** Words as short as the Vietnamese "la" stand in many headings. */
+const isLong = (word: string) => !/^\p{Script=Latin}{1,3}$/u.test(word);
+
+/**
+ * The word for several of the user's own money: one "peso" is also a weight, and a "real" cost no Brazilian one. Of
+ * "norske kroner" and "pesos mexicanos", the other word names the country.
+ */
+function readOwnNames(locale: string): string[] {
+  const { region = "US" } = new Intl.Locale(userForms.locale);
+  const country = new Intl.DisplayNames(locale, { type: "region" }).of(region) ?? "";
+  const startOf = (word: string) => word.normalize("NFD").slice(0, 2).toLowerCase();
+  const starts = new Set(country.split(/[\s-]+/).map(startOf));
+  const names = namesOf(userForms.currencyCode, locale, [5]);
+  return names.filter((word) => isLong(word) && !starts.has(startOf(word)));
+}
+
+/** The words for euros and dollars, with their signs, and for the user's own money. */
 function readNames(locale: string): [name: string, sign: string][] {
-  // Words as short as the Vietnamese "la" stand in many headings.
   const [euros, american, canadian] = ["EUR", "USD", "CAD"].map((currency) =>
-    namesOf(currency, locale).filter((word) => !/^\p{Script=Latin}{1,3}$/u.test(word)),
+    namesOf(currency, locale).filter(isLong),
   ) as [string[], string[], string[]];
   // American and Canadian dollars have this word in common. Chinese has one for each.
   const dollars = american.filter((word) => canadian.includes(word));
   return [
     ...euros.map((word): [string, string] => [word, "€"]),
     ...(dollars.length > 0 ? dollars : american).map((word): [string, string] => [word, "$"]),
+    ...readOwnNames(locale).map((word): [string, string] => [word, userForms.currencyCode]),
   ];
 }
 const names = new Map<string, [name: string, sign: string][]>();
 function namesIn(locale: string) {
-  const known = names.get(locale) ?? readNames(locale);
-  names.set(locale, known);
+  const key = `${locale} ${userForms.locale}`;
+  const known = names.get(key) ?? readNames(locale);
+  names.set(key, known);
   return known;
 }
 

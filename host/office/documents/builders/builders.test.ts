@@ -448,6 +448,25 @@ describe("workbooks", () => {
     expect(sheet!.rows[1]!.cells[2]!.style).toMatchObject({ numFmt });
   });
 
+  test.each([
+    ["fr-CH", "Prix en francs"],
+    ["nb-NO", "Pris i kroner"],
+    ["es-MX", "Precio en pesos"],
+    ["sr-RS", "Cena (din.)"],
+    ["ru-RU", "Цена в рублях"],
+  ])(
+    "in %s, a price under %j that was converted from euros is shown in none",
+    (country, header) => {
+      const { locale } = userForms;
+      setUserCountry(country);
+      onTestFinished(() => setUserCountry(locale));
+      const rows = [["Bread", "€1.50", "=ROUND(B2*17.5,2)"]];
+      const sheets = [{ headers: ["Item", "Old", header], rows }];
+      const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
+      expect(sheet!.rows[1]!.cells[2]!.style).toMatchObject({ numFmt: "#,##0.00" });
+    },
+  );
+
   test.each(["D$4", "Summary!B2"])(
     "a share of the total in %s, which comes later, is no amount",
     (total) => {
