@@ -464,6 +464,19 @@ test("a change whose tool has failed is asked for, unless the model has made it 
   expect(await chat.answer()).toMatch(/Done\.$/);
 });
 
+test("a change that fails after a question for what is missing is asked for, too", async () => {
+  const routes = 'import Index from "./pages/Index";\n';
+  const { app, chat } = await openChat({ "src/App.tsx": routes });
+  const write = { file_path: "src/pages/Costs.tsx", content: "export default () => <p />;\n" };
+  const edit = (search: string) => ({
+    tools: { search_replace: { file_path: "src/App.tsx", search, replace: "./pages/Costs" } },
+  });
+  model.reply({ tools: { write_file: write } }, "Done.", edit("no such line"), "It is linked.");
+  model.reply(edit("./pages/Index"), "Now it is.");
+  await chat.send("Write", { requestedChatMode: "local-agent" });
+  expect(readFileSync(join(app.folder, "src/App.tsx"), "utf8")).toContain("./pages/Costs");
+});
+
 test("a change that a sub-agent has not managed is asked for, unless another one has", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\n" });
   const spawn = { tools: { spawn_subagent: { description: "Write 1" } } };

@@ -539,10 +539,11 @@ export const repairs: readonly Repair[] = [
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
-  askForFailed,
   // What is still to be done is not missing.
   continueTodos,
   askForMissing,
+  // After the changes that the model was asked for.
+  askForFailed,
   repairFileChanges,
   askForWords,
 ];
