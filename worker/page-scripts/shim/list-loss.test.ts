@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeLost, hasOtherForm, losesEntries } from "./list-loss.ts";
+import { describeLost, hasOtherForm, hasOthers, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -44,8 +44,26 @@ test.each([
     [{ id: 1, day: "2027-01-05", eggs: 412 }],
     "77",
   ],
+  [[items[0], items[0]], [items[0]], "Anna Berg"],
 ])("names an entry that is gone, as the user knows it", (former, value, name) => {
   expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
+});
+
+const orders = [
+  { id: 1, customer: "Keisha", size: "M", price: 3250, paid: 0, days: [true, false] },
+  { id: 2, customer: "Anil", size: "L", price: 3250, paid: 500, days: [true, false] },
+];
+const [keisha, anil] = orders;
+
+test.each([
+  ["the same order again", [...orders, { ...keisha, id: 3 }], true],
+  ["an order of known names and amounts", [...orders, { ...anil, id: 3, size: "M" }], true],
+  ["a payment that equals the price", [{ ...keisha, paid: 3250 }, anil], true],
+  ["another day", [{ ...keisha, days: [false, true] }, anil], true],
+  ["one order less", [anil], false],
+  ["the orders in a store", { state: { orders } }, false],
+])("tells whether the present entries lack %s", (_, stored, isLacking) => {
+  expect(hasOthers(JSON.stringify(stored), JSON.stringify(orders))).toBe(isLacking);
 });
 
 const other = (form: (one: (typeof items)[number]) => unknown) => items.map(form);

@@ -28,7 +28,7 @@ function entriesIn(stored: unknown, isInList = false): Leaf[] {
 const wordsOf = (entry: Leaf): string[] =>
   (typeof entry === "string" && entry.match(/\p{L}{2,}/gu)) || [];
 
-const textsIn = (stored: string) => [
+const textsIn = (stored: unknown) => [
   ...new Set(entriesIn(stored).filter((entry) => wordsOf(entry).length > 0)),
 ];
 
@@ -52,9 +52,31 @@ export const beginsAnew = (former: string, value: string): boolean =>
   losesEntries(value, former) &&
   textsIn(value).length < textsIn(former).length;
 
-function findOthers(stored: string, present: string): Leaf[] {
-  const known = new Set(entriesIn(present, true));
-  return entriesIn(stored).filter((entry) => !known.has(entry));
+/** The entries of all lists, and prose elsewhere. */
+function rowsIn(stored: unknown): unknown[] {
+  const value = open(stored);
+  if (Array.isArray(value)) return value;
+  if (isRecord(value)) return Object.values(value).flatMap(rowsIn);
+  return isProse(value) ? [value] : [];
+}
+
+/** Whether an entry has all that another one has, apart from its id. */
+function holds(whole: unknown, part: unknown): boolean {
+  const [all, some] = [open(whole), open(part)];
+  if (!isRecord(some)) return all === some;
+  return Object.entries(some).every(
+    ([name, value]) => name === "id" || holds(Object(all)[name], value),
+  );
+}
+
+/** Each present entry stands for one: a customer may have ordered the same again. */
+function findOthers(stored: string, present: string): unknown[] {
+  const rest = rowsIn(present);
+  return rowsIn(stored).filter((row) => {
+    const index = rest.findIndex((one) => holds(one, row));
+    if (index >= 0) rest.splice(index, 1);
+    return index < 0;
+  });
 }
 
 /** Whether something is there that the present entries lack, such as another amount. */
@@ -67,8 +89,11 @@ export function describeLost(former: string, value: string): string {
   const all = entriesIn(former);
   // What several entries have is a state or a group.
   const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry));
+  const others = findOthers(former, value);
+  const known = new Set(entriesIn(value, true));
+  const other = entriesIn(others).find((entry) => !known.has(entry));
   const text = String(
-    own ?? lost[0] ?? findOthers(former, value)[0] ?? textsIn(former)[0] ?? former,
+    own ?? lost[0] ?? other ?? textsIn(others)[0] ?? textsIn(former)[0] ?? former,
   );
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
