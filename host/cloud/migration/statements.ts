@@ -58,6 +58,7 @@ export async function computeMigrationStatements(
       leftOut: [],
       tables: [],
       migrated: [],
+      missed: [],
     };
   try {
     return await planSchemaMigration({ ...databases, ...settings });

@@ -778,6 +778,24 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect((await plan()).notes).toHaveLength(2);
     });
 
+    test("still knows a change of a former migration when it was reviewed between undo and redo", async () => {
+      await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(desired, "ALTER TABLE products ADD note text");
+      const before = await postgres.createDatabase(desired);
+      const raise = (await withNotedChanges(["UPDATE products SET price = price * 2"])).join("; ");
+      await postgres.query(desired, raise);
+      const planned = await expectExactMigration();
+      expect(planned.notes).toHaveLength(1);
+      await rememberMigration(databases(), planned);
+      desired = before;
+      const review = await plan();
+      expect([review.statements, review.notes]).toEqual([[], []]);
+      await rememberMigration(databases(), review);
+      await postgres.query(desired, raise);
+      expect((await plan()).notes).toEqual([]);
+    });
+
     test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
       await setUp(currentSql, desiredSql);
       const error = await plan().catch((thrown: unknown) => thrown);

@@ -49,6 +49,8 @@ export interface SchemaMigrationPlan {
   tables: TableNames[];
   /** Likewise, the changes of rows that production has had a migration for. */
   migrated: MigratedChange[];
+  /** The times of those that an undo has taken back in development. A redo may bring them back. */
+  missed: string[];
 }
 
 /**
@@ -75,7 +77,7 @@ export async function planSchemaMigration(
   const names = { ...desired.last, latest: current.last.desired };
   // A copy of production also has what was done there.
   const known = new Set(current.noted.map(({ at }) => at));
-  const noted = withoutMigrated(
+  const { noted, missed } = withoutMigrated(
     desired.noted.filter(({ at }) => !known.has(at)),
     [current.last.migrated, desired.last.migrated],
   );
@@ -121,10 +123,8 @@ export async function planSchemaMigration(
     guards: rows.guards,
     leftOut: rows.leftOut,
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
-    migrated: [
-      ...current.last.migrated,
-      ...(statements.length > 0 ? desired.noted.map(toMigrated) : []),
-    ].slice(-maxMigrated),
+    migrated: mergeMigrated(current.last.migrated, statements.length > 0 ? desired.noted : []),
+    missed,
   };
 }
 
@@ -136,30 +136,37 @@ const toMigrated = ({ at, change: { table, sql } }: NotedChange): MigratedChange
   change: sql && createHash("sha256").update(`${table}\0${sql}`).digest("base64url"),
 });
 
+/** Notes of a former migration may have come back by an undo. */
+const mergeMigrated = (migrated: MigratedChange[], noted: NotedChange[]): MigratedChange[] =>
+  [...new Map([...migrated, ...noted.map(toMigrated)].map((one) => [one.at, one])).values()].slice(
+    -maxMigrated,
+  );
+
 /**
  * Once an undo has taken development back to before a migration, its notes are there again, and a redo makes new ones.
  * Production has had those changes: to make them there once more would multiply an amount twice.
  */
 function withoutMigrated(
-  noted: NotedChange[],
+  all: NotedChange[],
   [inProduction, inDevelopment]: [MigratedChange[], MigratedChange[]],
-): NotedChange[] {
+): { noted: NotedChange[]; missed: string[] } {
   const known = new Set(inDevelopment.map(({ at }) => at));
-  const missed = inProduction.filter(({ at }) => !known.has(at));
-  const times = new Set(missed.map(({ at }) => at));
-  const present = new Set(noted.map(({ at }) => at));
-  const redone = missed.flatMap(({ at, change }) => (present.has(at) ? [] : change || []));
+  const later = inProduction.filter(({ at }) => !known.has(at));
+  const times = new Set(later.map(({ at }) => at));
+  const present = new Set(all.map(({ at }) => at));
+  const missed = later.filter(({ at }) => !present.has(at));
   let isRedone = false;
-  return noted.filter((one) => {
+  const noted = all.filter((one) => {
     if (times.has(one.at)) return false;
     const { change } = toMigrated(one);
     // What a statement has left is noted right after it.
     if (change === "") return !isRedone;
-    const index = redone.indexOf(change);
+    const index = missed.findIndex((other) => other.change === change);
     isRedone = index >= 0;
-    if (isRedone) redone.splice(index, 1);
+    if (isRedone) missed.splice(index, 1);
     return !isRedone;
   });
+  return { noted, missed: missed.map(({ at }) => at) };
 }
 
 /**
@@ -169,7 +176,7 @@ function withoutMigrated(
  */
 export async function rememberMigration(
   { connection = {}, currentDatabaseUrl, desiredDatabaseUrl }: SchemaMigrationRequest,
-  { tables, statements, leftOut, migrated }: SchemaMigrationPlan,
+  { tables, statements, leftOut, migrated, missed }: SchemaMigrationPlan,
 ): Promise<void> {
   const readNames = async (client: ClientBase) => readTableNames(await readCatalogRows(client));
   const current = await withPostgresClient(currentDatabaseUrl, connection, readNames);
@@ -177,7 +184,8 @@ export async function rememberMigration(
     const desired = unchangedTables(tables, await readNames(client));
     // The user has read it before he applied a plan.
     const kept = statements.length > 0 ? [] : leftOut.flatMap(({ at }) => at);
-    await writeLastMigration(client, { current, desired, migrated }, kept);
+    const known = migrated.filter(({ at }) => !missed.includes(at));
+    await writeLastMigration(client, { current, desired, migrated: known }, kept);
   });
   if (statements.length === 0) return;
   // Last, since the role of production may lack the right to create a schema.
