@@ -71,3 +71,22 @@ test.each(["1", "1.5"])("the list of a select opens at its field at zoom %s", as
   await screen.getByRole("option", { name: "Español" }).click();
   expect(onChange).toHaveBeenCalledExactlyOnceWith("es");
 });
+
+test("a select changes nothing by itself when its chosen option is gone from the open list", async () => {
+  const onChange = vi.fn<(value: string) => void>();
+  const listOf = (value: string, ...names: string[]) => (
+    <Select
+      aria-label="Branch"
+      value={value}
+      onValueChange={onChange}
+      options={names.map((name) => ({ value: name, label: name }))}
+    />
+  );
+  const screen = await render(listOf("main", "main", "development"));
+  await screen.rerender(listOf("development", "main", "development"));
+  await screen.getByRole("combobox").click();
+  await expect.element(screen.getByRole("option", { name: "development" })).toBeVisible();
+  await screen.rerender(listOf("development", "main", "feature"));
+  await screen.getByRole("option", { name: "feature" }).click();
+  expect(onChange.mock.calls).toEqual([["feature"]]);
+});

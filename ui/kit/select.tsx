@@ -23,6 +23,8 @@ interface SelectGroup<Value> {
 interface SelectProps<Value> {
   value: Value | null;
   onValueChange: (value: Value) => void;
+  /** To ask anew for options that are made elsewhere. */
+  onOpen?: () => void;
   options: readonly (SelectOption<Value> | SelectGroup<Value>)[];
   /** Shown while nothing is chosen. */
   placeholder?: ReactNode;
@@ -42,6 +44,7 @@ interface SelectProps<Value> {
 export function Select<Value>({
   value,
   onValueChange,
+  onOpen,
   options,
   placeholder,
   size = "md",
@@ -58,7 +61,12 @@ export function Select<Value>({
   return (
     <BaseSelect.Root
       value={value}
-      onValueChange={(next) => next !== null && onValueChange(next)}
+      onValueChange={(next, { reason }) => {
+        // When the chosen option is gone from the list, Base UI would go back to the first one that was chosen.
+        const isByUser = reason !== "none" || value === null || chosen;
+        if (next !== null && isByUser) onValueChange(next);
+      }}
+      onOpenChange={(isOpen) => isOpen && onOpen?.()}
       disabled={disabled}
       id={id}
       name={name}

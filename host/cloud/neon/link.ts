@@ -140,9 +140,9 @@ export async function setActiveNeonBranch(appId: number, branchId: string) {
       "Preview branches are used for historical rollback and cannot be selected as the active Neon branch.",
     );
   }
-  // One that was made since the project was linked.
-  const isNewDevelopment = !app.neonDevelopmentBranchId && branch.name === developmentName;
-  const neonDevelopmentBranchId = isNewDevelopment ? branchId : app.neonDevelopmentBranchId;
+  // It may have been made since the project was linked, also in place of a former one.
+  const isDevelopment = branch.name === developmentName;
+  const neonDevelopmentBranchId = isDevelopment ? branchId : app.neonDevelopmentBranchId;
   const branchType = branchTypeOfBranch({ ...app, neonDevelopmentBranchId }, branchId);
   await keepCookieSecrets(app, branchType);
   const warning = await withRollback((rollback) =>

@@ -200,10 +200,13 @@ test("a linked project's own branch named preview is not taken for version previ
   expect(warning).toContain("work on production");
   expect(loadApp(appId)).toMatchObject({ neonActiveBranchId: main.id, neonPreviewBranchId: null });
 
-  // As that warning asks for.
-  const { id: branchId } = await neon.addBranch(main, "development");
-  await window.request(neonContracts.setActiveBranch, { appId, branchId });
-  expect(sqlPlaceOf(loadApp(appId))).toMatchObject({ database: branchId, isProduction: false });
+  // As that warning asks for, and again in place of one that was deleted.
+  for (let count = 1; count <= 2; count++) {
+    const { id: branchId } = await neon.addBranch(main, "development");
+    await window.request(neonContracts.setActiveBranch, { appId, branchId });
+    expect(sqlPlaceOf(loadApp(appId))).toMatchObject({ database: branchId, isProduction: false });
+    neon.branches.delete(branchId);
+  }
 });
 
 test("an answer's SQL runs after its version is marked, each tag all or nothing", async () => {

@@ -19,8 +19,6 @@ export function useNeonConnection(appId: number | null) {
   const project = useQuery({
     queryKey: queryKeys.neon.project({ appId: appId ?? 0, projectId }),
     queryFn: linked ? () => ipcClient.neon.getProject(linked) : skipToken,
-    // The user makes branches in Neon's console, and comes back to choose one.
-    staleTime: 0,
   });
   // The host finds the branch itself; it is in the key so that a switch of branches asks again.
   const emailConfig = useQuery({

@@ -92,6 +92,8 @@ function BranchSelect({ app: { id: appId, neonActiveBranchId }, signIn }: Linked
         // An active branch that is not listed is shown by its id.
         placeholder={neonActiveBranchId ?? t("integrations.neon.selectBranch")}
         disabled={switchBranch.isPending}
+        // The user makes branches in Neon's console, beside this window.
+        onOpen={() => void retry()}
         onValueChange={(id) => {
           const branch = selectable.find(({ branchId }) => branchId === id);
           if (branch) switchBranch.mutate(branch);

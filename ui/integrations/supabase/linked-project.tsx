@@ -96,6 +96,8 @@ function BranchSelect({ app, signIn }: LinkedProjectProps) {
         }))}
         placeholder={t("integrations.supabase.selectBranch")}
         disabled={branches.isLoading || linkBranch.isPending}
+        // Branches are made in Supabase's dashboard, beside this window.
+        onOpen={() => void branches.refetch()}
         onValueChange={choose}
       />
     </Field>
