@@ -18,15 +18,18 @@ import {
   type SheetModel,
 } from "./sheet.ts";
 
+/** Whether a formula names cells of this row of its sheet, and of no other with them. */
+export const readsRow = (formula: string, row: number): boolean =>
+  findInputs(formula).references.some(
+    ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
+  );
+
 /** Whether the formula is one of a column, which each row of the list has, and no total. */
 export function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
   const cell = cellAt(grid, { row, col });
-  const readsOwnRow = findInputs(formulaIn(cell)).references.some(
-    ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
-  );
   const isLike = (distance: number) =>
     shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === cell.text;
-  return isFormula(cell) && (readsOwnRow || isLike(-1) || isLike(1));
+  return isFormula(cell) && (readsRow(formulaIn(cell), row) || isLike(-1) || isLike(1));
 }
 
 const inputsOf = (formula: string) =>
@@ -36,7 +39,7 @@ const inputsOf = (formula: string) =>
  * Whether a formula goes on from no other row, as =B2 above =C2+B3. The other one is that of a further row, as it would
  * be in its place: it reads the same cells, and the one before.
  */
-export function isFirstEntry(formula: string, other: string, before: CellPosition): boolean {
+function isFirstEntry(formula: string, other: string, before: CellPosition): boolean {
   const [inputs, others] = [formula, other].map(inputsOf) as [string[], string[]];
   const readsSame = inputs.length > 0 && inputs.every((input) => others.includes(input));
   return (
@@ -72,3 +75,30 @@ export function continueColumn(
   const change = (formula: string) => rewriteReferences(formula, continueReference);
   return { ...changeReferences(cellAt(grid, source), change) };
 }
+
+interface Follower {
+  row: number;
+  /** The row from which it goes on, and the new one that is next to it now. */
+  read: number;
+  next: number;
+}
+
+/** Returns the formulas that the others of their column would have with the new row. */
+export const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number, number]) =>
+  (grid[row] ?? []).flatMap(({ text }, col) => {
+    const [further, ...rest] = others.map(
+      (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
+    );
+    const moved = rewriteReferences(text, (reference) => {
+      const { prefix, from: cell, to: end } = reference;
+      const isRead = !prefix && !end && cell.row?.at === read && !cell.row.mark;
+      return isRead ? { ...reference, from: { ...cell, row: { at: next, mark: "" } } } : reference;
+    });
+    if (moved !== text && [further, ...rest].includes(moved))
+      return { at: { row, col }, text, joined: moved };
+    const joined = further ?? "";
+    const before = { row: next, col };
+    return isFirstEntry(text, joined, before) && cellAt(grid, before).text !== ""
+      ? { at: { row, col }, text, joined }
+      : [];
+  });

@@ -128,3 +128,14 @@ test.each([
   const { workbook } = moveWorkbook(openWorkbook([list, other]), 0, move, beside);
   expect(workbook[1]?.grid[0]?.[0]?.text).toBe(expected);
 });
+
+test.each([1, 2, 3])("the balances of a table go on through a new entry in row %i", (at) => {
+  const columns = ["In", "Balance"];
+  const rows = [columns, ["1", "=A2"], ["2", "=B2+A3"], ["3", "=B3+A4"]];
+  const table = { name: "Book", sheet: "Sheet1", ref: "A1:B4", headerRows: 1, totalsRows: 0 };
+  const names = { defined: [], tables: [{ ...table, columns }] };
+  const book = openWorkbook([{ ...sheetOf(rows), loadedName: "Sheet1", names }]);
+  const [sheet] = moveWorkbook(book, 0, { axis: "row", at, count: 1 }, at).workbook;
+  const balances = textsOf(sheet!.grid, 5, 2).map(([, text]) => text);
+  expect(balances).toEqual(["Balance", "=A2", "=B2+A3", "=B3+A4", "=B4+A5"]);
+});

@@ -1,8 +1,8 @@
 import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
-import { isFirstEntry } from "#bridge/shared/office/formula/column-formulas.ts";
+import { findPassing } from "#bridge/shared/office/formula/column-formulas.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
-import { findInputs, rewriteReferences } from "#bridge/shared/office/formula/references.ts";
+import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   type Grid,
@@ -20,8 +20,8 @@ interface AddedRows {
 
 /**
  * In a cash book, each balance goes on from that of the row above, or below where the newest comes first. Beside new
- * rows, it goes on reading the row that it has read, as in all spreadsheet programs, and so passes over them. Whether
- * it should, only the model knows: another tax rate may hold for the new row alone.
+ * rows of a list that is no table, it goes on reading the row that it has read, as in all spreadsheet programs, and so
+ * passes over them. Whether it should, only the model knows: another tax rate may hold for the new row alone.
  */
 export function describePassedRows(added: AddedRows[], workbook: Workbook): string[] {
   return added.flatMap(({ sheet: index, row, rows }) => {
@@ -34,38 +34,11 @@ export function describePassedRows(added: AddedRows[], workbook: Workbook): stri
       ...findPassing(grid, { row: above, read: below, next: above + 1 }, [above - 1, below]),
     ].map(
       ({ at, text, joined }) =>
-        `${at} of ${JSON.stringify(name)} is ${text}, which passes over the new row. If it has to go on from there, write ${joined}.`,
+        `${cellAddress(at)} of ${JSON.stringify(name)} is ${text}, which passes over the new row. If it has to go on from there, write ${joined}.`,
     );
     return [...passing, ...findClosing(workbook, index, above)];
   });
 }
-
-interface Follower {
-  row: number;
-  /** The row from which it goes on, and the new one that is next to it now. */
-  read: number;
-  next: number;
-}
-
-/** Returns the formulas that the others of their column would have with the new row. */
-const findPassing = (grid: Grid, { row, read, next }: Follower, others: [number, number]) =>
-  (grid[row] ?? []).flatMap(({ text }, col) => {
-    const [further, ...rest] = others.map(
-      (other) => shiftCell(cellAt(grid, { row: other, col }), row - other, 0).text,
-    );
-    const moved = rewriteReferences(text, (reference) => {
-      const { prefix, from: cell, to: end } = reference;
-      const isRead = !prefix && !end && cell.row?.at === read && !cell.row.mark;
-      return isRead ? { ...reference, from: { ...cell, row: { at: next, mark: "" } } } : reference;
-    });
-    if (moved !== text && [further, ...rest].includes(moved))
-      return { at: cellAddress({ row, col }), text, joined: moved };
-    const joined = further ?? "";
-    const before = { row: next, col };
-    return isFirstEntry(text, joined, before) && cellAt(grid, before).text !== ""
-      ? { at: cellAddress({ row, col }), text, joined }
-      : [];
-  });
 
 /** A closing balance, as =F9, goes on reading the row that was the last one. */
 function findClosing(workbook: Workbook, changed: number, last: number): string[] {
