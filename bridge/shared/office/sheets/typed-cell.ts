@@ -62,7 +62,7 @@ const ownFormat: FormatOf = ({ style }) => style?.numberFormat;
 const formatsAbove = new WeakMap<Grid, Map<number, readonly (string | undefined)[]>>();
 
 /** The last format above a cell. A "?" among dates has none; below a gap, it may be the heading of another list. */
-function formatAbove(grid: Grid, { row, col }: CellPosition, formatOf = ownFormat) {
+export function formatAbove(grid: Grid, { row, col }: CellPosition, formatOf = ownFormat) {
   const columns = formatsAbove.get(grid) ?? new Map<number, readonly (string | undefined)[]>();
   formatsAbove.set(grid, columns);
   let format: string | undefined;

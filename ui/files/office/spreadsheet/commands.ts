@@ -41,7 +41,7 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { isNumberFormat } from "#bridge/shared/office/formula/number-formats.ts";
-import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { formatAbove, textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
 import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
 import { findForms, formsOfNumber, minusReader } from "#bridge/shared/office/typed-columns.ts";
@@ -97,9 +97,10 @@ export const isTooLongForList = (options: readonly string[]): boolean =>
 
 /** Among figures, "0.075" is one everywhere, as a file's list of rates has it. Beside it, "1.125" is no 1125. */
 export function chooseOption(session: Session, option: string): void {
-  const { numberFormat = "", options = [] } = session.cell.style ?? {};
+  const { numberFormat, options = [] } = session.cell.style ?? {};
+  const format = numberFormat ?? formatAbove(session.grid, session.position) ?? "";
   const forms = [option, ...options].map(formsOfNumber).find((each) => each !== userForms);
-  const isForeign = isNumberFormat(numberFormat) && forms;
+  const isForeign = isNumberFormat(format) && forms;
   session.setText(session.position, isForeign ? asUserWrites(option, forms) : option);
 }
 

@@ -128,15 +128,15 @@ test.each([
   ["0.0%", "7.5%", 0.075],
   ["0.000", "1.125", 1.125],
   [undefined, "0.075", "0.075"],
-])(
-  "in a cell with the format %s, %j chosen from a file's list is %j",
-  (numberFormat, text, value) => {
-    const session = openSheet();
-    setStyle(session, { numberFormat, options: ["0.075", "7.5%", "1.125"] });
-    chooseOption(session, text);
-    expect(constantOf(session.cell)).toBe(value);
-  },
-);
+])("below the format %s, %j chosen from a file's list is %j", (numberFormat, text, value) => {
+  const session = openSheet();
+  session.setText({ row: 0, col: 0 }, "1");
+  setStyle(session, { numberFormat });
+  session.select({ row: 1, col: 0 });
+  setStyle(session, { options: ["0.075", "7.5%", "1.125"] });
+  chooseOption(session, text);
+  expect(session.values[1]?.[0]).toBe(value);
+});
 
 test("an amount is found and replaced as it is shown", () => {
   const session = openSheet();
