@@ -9,7 +9,6 @@ import { type Browser, chromium, type Frame, type Page } from "@playwright/test"
 import sharp from "sharp";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import type {
-  CodeReturn,
   MessageOfType,
   PageMessage,
   PanelMessage,
@@ -546,18 +545,17 @@ test("an undo offers what was entered in a form that its code may not know, and 
   await waitForOffer();
 });
 
-test("a look at another version shows the entries in its form, and the present code has its own again", async () => {
+test("the code to which a look at another version returns finds the entries in its own form", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
-  const present = await readOrders();
-  const tell = (codeReturn: Pick<CodeReturn, "since" | "look" | "at">) =>
-    post({ type: "morvint-code-went-back", isRedo: false, ...codeReturn });
-  const at = Date.now();
-  const find = (entries: unknown, codeReturn: Parameters<typeof tell>[0]) =>
-    expect.poll(() => tell(codeReturn).then(readOrders)).toBe(entries);
-  await find(people, { since, look: "begins", at });
-  await find(present, { since: at, look: "ends", at: Date.now() + 1 });
-  await find(people, { since, at: Date.now() + 2 });
+  await post({
+    type: "morvint-code-went-back",
+    since,
+    isRedo: false,
+    isLook: true,
+    at: Date.now(),
+  });
+  await expect.poll(readOrders).toBe(people);
 });
 
 test("a page of Next loads its entries anew with changed code, once the user has no draft there", async () => {

@@ -190,8 +190,8 @@ export type RecorderCommand =
 export const codeReturnSchema = z.object({
   since: z.number(),
   isRedo: z.boolean(),
-  /** The user only looks at other code, from which he returns, so no redo brings it again. */
-  look: z.enum(["begins", "ends"]).optional(),
+  /** The user has only looked at that code, so no redo brings it again. */
+  isLook: z.boolean().optional(),
   /** When its files began to return. */
   at: z.number(),
 });

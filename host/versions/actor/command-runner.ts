@@ -8,7 +8,6 @@ import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { showChanges } from "#host/runner/servers/tell-running-app.ts";
 import { assertNoAnswerBegun, checkoutVersion } from "../operations/checkout-version.ts";
-import { readVersion } from "../operations/data-return.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
@@ -110,11 +109,9 @@ export class VersionPreviewCommandRunner {
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
       const target = chosen ?? ref;
       if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
-      const seen = purpose === "preview" ? await readVersion(path, target) : null;
       result = await notingReplacedFiles(this.#appId, path, () =>
         checkoutVersion({ appId: this.#appId, purpose, ref: target, originBranch }),
       );
-      if (seen) result.codeReturn = { since: seen.time + 1000, isRedo: false, look: "begins", at };
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
@@ -122,7 +119,7 @@ export class VersionPreviewCommandRunner {
     }
     if (purpose === "preview") this.#lookBegan ??= at;
     else if (this.#lookBegan !== null) {
-      result.codeReturn = { since: this.#lookBegan, isRedo: false, look: "ends", at };
+      result.codeReturn = { since: this.#lookBegan, isRedo: false, isLook: true, at };
       this.#lookBegan = null;
     }
     await this.#complete(invocation, result);
@@ -157,7 +154,10 @@ export class VersionPreviewCommandRunner {
       publishInvalidations(scopes);
       return { type: "RESTORE_FAILED", error: failure, isOnBranch };
     }
-    if (result.repositoryOutcome === "target-applied") this.#lookBegan = null;
+    if (result.repositoryOutcome === "target-applied") {
+      if (result.codeReturn && this.#lookBegan !== null) result.codeReturn.at = this.#lookBegan;
+      this.#lookBegan = null;
+    }
     await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
   }

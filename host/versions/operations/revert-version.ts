@@ -94,9 +94,10 @@ export function revertVersion({
 /** The version to which a restore has gone back from this one, which the restore of this one takes back. */
 async function findRestoreFrom(path: string, version: string, head: string) {
   const log = await gitLog({ path, ref: head });
-  const restore = log.find(
-    ({ commit }, n) =>
-      commit.message.startsWith(revertMessagePrefix) && log[n + 1]?.oid === version,
+  const targets = log.map(({ commit: { message } }) =>
+    message.startsWith(revertMessagePrefix) ? message.slice(revertMessagePrefix.length).trim() : "",
   );
-  return restore?.commit.message.slice(revertMessagePrefix.length).trim();
+  const target = targets.find((one, n) => one === version || (one && log[n + 1]?.oid === version));
+  // Restored once, the version has others after it, which go now.
+  return target === version ? undefined : target;
 }

@@ -14,8 +14,6 @@ export interface KeptEntries {
   wantedAt?: number;
   /** An undo of the code since then has replaced it: a redo returns it. */
   undoneSince?: number;
-  /** A look at another version has replaced it, until its end. */
-  isLook?: boolean;
   /** What an undo has left out, and a redo returned, holds what the user has done: not the code alone has made it. */
   isMixed?: boolean;
   /** It holds what the user has done in other code. He may have it in place of what is there. */

@@ -246,15 +246,7 @@ function exchange(kept: KeptEntries, now: number, give: Give): KeptEntries[] {
 
 /** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
 function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
-  const { since, isRedo, look, at } = codeReturn;
-  const seen = all.find(({ isLook }) => isLook);
-  // The page may be told twice.
-  if (seen?.at === at) return all;
-  // The user looks at another version, or restores one.
-  if (seen && look !== "ends") {
-    const end = { since: seen.at, isRedo: false, look: "ends", at: at - 1 } as const;
-    return followCode(followCode(all, end, give), codeReturn, give);
-  }
+  const { since, isRedo, isLook, at } = codeReturn;
   const undoneAt = all.find(({ undoneSince }) => undoneSince === since)?.at ?? Infinity;
   const isOfReturn = (one: KeptEntries) =>
     !one.isOffered && (isRedo ? one.at >= undoneAt : !one.undoneSince && one.at >= since);
@@ -272,12 +264,6 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
     const isKnown = isOfUser && (left === null || !hasOtherForm(first.value, left));
     const value = isKnown ? left : first.value;
     give(key, value);
-    if (look === "begins") {
-      // The end of the look takes that back.
-      rest = rest.filter((one) => !kept.includes(one) || one.at < at);
-      if (value !== left) rest.push({ key, at, value: left, made: value, isLook: true });
-      continue;
-    }
     rest = rest.filter(
       (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
     );
@@ -292,7 +278,7 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       isLost: !isOffered && first.isLost === true,
       isMixed,
     };
-    if (!look) rest.push(isRedo ? record : { ...record, undoneSince: since });
+    if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since });
     if (isOffered) rest.push({ key, at, value: left, isOffered });
   }
   return rest;
