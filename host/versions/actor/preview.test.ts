@@ -187,16 +187,20 @@ test("the app's pages hear of the code that a look or a restore has left, and of
   const first = app.git("rev-parse", "HEAD");
   const second = commit(app, { "page.txt": "two" });
   const preview = await openPreview(host.window, app.id);
-  const look = await preview.run({ type: "SELECT_VERSION", versionId: first });
-  expect(look.codeReturn).toMatchObject({ look: "begins" });
-  const { codeReturn: end } = await preview.run({ type: "CLOSE" });
-  expect(end).toMatchObject({ look: "ends", since: look.codeReturn!.at });
   await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect((await preview.run({ type: "CLOSE" })).codeReturn).toMatchObject({ isLook: true });
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const seenAt = Date.now();
   const { codeReturn } = await preview.run({ type: "RESTORE", versionId: first });
   expect(codeReturn).toMatchObject({ isRedo: false });
+  // The app has had that code since the look at it.
+  expect(codeReturn!.at).toBeLessThan(seenAt);
   commit(app, { "page.txt": "three" });
   const later = await preview.run({ type: "RESTORE", versionId: second });
   expect(later.codeReturn).toMatchObject({ since: codeReturn!.since, isRedo: true });
+  commit(app, { "page.txt": "four" });
+  const again = await preview.run({ type: "RESTORE", versionId: second });
+  expect(again.codeReturn).toMatchObject({ isRedo: false });
 });
 
 test("the restore of a later version brings back the messages that an earlier one has removed", async () => {

@@ -13,7 +13,8 @@ import { keepTypedFields } from "./typed-fields.ts";
 
 // Windows that the app opens have the same databases and entries.
 openNewerDatabases();
-keepStoredLists();
+// A browser keeps nothing for a page that another device gets without encryption.
+if (window.isSecureContext) keepStoredLists();
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   keepCookies();

@@ -210,6 +210,7 @@ export function keepStoredLists(): void {
       void giveBack((all, give) => followCode(all, codeReturn, give)),
     "morvint-bring-entries-back": ({ isWanted, isOtherForm }) =>
       void giveBack((all, give) => {
+        told = "";
         const now = Date.now();
         const change = changedAt();
         const missing = findMissing(all).filter(
@@ -262,14 +263,18 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
     const isOfCode = changes.every(({ made }, n) => made === later[n]);
     const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
     const isKnown = isOfUser && (left === null || !hasOtherForm(first.value, left));
-    const value = isKnown ? left : first.value;
+    // He has looked at the version which he restores, and entered something there.
+    const isUsed = kept.some((one) => one.at >= at && !("made" in one));
+    const present = isUsed ? read(key) : left;
+    const value = isKnown ? present : first.value;
     give(key, value);
     rest = rest.filter(
       (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
     );
-    if (value === left) continue;
+    if (value === present) continue;
     const isMixed = !isOfCode || first.isMixed === true;
-    const isOffered = isMixed && !(isOfCode && isRedo) && hasOthers(left ?? "", value ?? "");
+    const isOfOther = isUsed || (isMixed && !(isOfCode && isRedo));
+    const isOffered = isOfOther && hasOthers(present ?? "", value ?? "");
     const record: KeptEntries = {
       key,
       at: isRedo ? since : at - 1,
@@ -279,7 +284,7 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       isMixed,
     };
     if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since });
-    if (isOffered) rest.push({ key, at, value: left, isOffered });
+    if (isOffered) rest.push({ key, at, value: present, isOffered });
   }
   return rest;
 }
