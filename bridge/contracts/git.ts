@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { codeReturnSchema } from "#bridge/shared/preview-page/messages.ts";
 import { appRefSchema } from "./common.ts";
 import { workingTreeOf } from "./scopes.ts";
 
@@ -55,6 +56,8 @@ export const gitContracts = {
       changedSince: z.array(z.string()),
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
       stillIgnored: z.array(z.string()),
+      /** Null while the user looks at another version: its end tells the page. */
+      codeReturn: codeReturnSchema.nullable(),
     }),
     invalidates: (input) => [...workingTreeOf(input), { family: "problems", appId: input.appId }],
   }),

@@ -186,7 +186,7 @@ export type RecorderCommand =
   | { type: "flush-velkrin-studio-recorder"; requestId: string }
   | { type: "velkrin-studio-auth-login"; auth: RecordingAuthSetup; nonce: string };
 
-/** An undo or a restore has taken back the code that came since then, or a redo has brought it again. */
+/** An undo, a restore or a discard has taken back the code that came since then, or a redo has brought it again. */
 export const codeReturnSchema = z.object({
   since: z.number(),
   isRedo: z.boolean(),

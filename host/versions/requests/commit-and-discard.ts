@@ -23,11 +23,12 @@ import {
   readRebasedAuthor,
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
-import { gitResolveRef } from "#host/git/refs.ts";
+import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedFiles, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
+import { readVersion } from "../operations/data-return.ts";
 
 export function registerCommitAndDiscard(): void {
   registerContractHandler(gitContracts.commitChanges, async (_event, request) => {
@@ -77,6 +78,7 @@ async function discard(
   shown: ContractInput<typeof gitContracts.discardChanges>["files"],
   { keepFiles, place }: KeptFiles,
 ) {
+  const at = Date.now();
   const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
   const isAsShown = shown.map(({ state }, index) => state === states[index]);
   const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
@@ -95,7 +97,10 @@ async function discard(
     files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
     keepFiles,
   });
-  return { keptIn: place(), branch, changedSince, stillIgnored };
+  const isBack = changedSince.length < shown.length && (await gitCurrentBranch({ path })) !== null;
+  const since = isBack && (await readVersion(path, "HEAD")).time + 1000;
+  const codeReturn = since ? { since, isRedo: false, at } : null;
+  return { keptIn: place(), branch, changedSince, stillIgnored, codeReturn };
 }
 
 /** A rebase that its user has paused himself is his to continue: there a commit or a discard is only that. */

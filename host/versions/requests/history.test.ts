@@ -154,10 +154,12 @@ test("commits and discards everything but attachments and plans, and neither dur
   const appId = app.id;
   const plan = ".velkrinStudio/plans/a.md";
   app.write({ [plan]: "plan", "junk.txt": "x" });
-  await window.request(gitContracts.discardChanges, {
+  const discarded = await window.request(gitContracts.discardChanges, {
     appId,
     files: await window.request(gitContracts.getUncommittedFiles, { appId }),
   });
+  const since = Number(app.git("log", "-1", "--format=%at000")) + 1000;
+  expect(discarded.codeReturn).toMatchObject({ since, isRedo: false });
   expect([plan, "junk.txt"].map((file) => existsSync(join(app.folder, file)))).toEqual([
     true,
     false,

@@ -155,6 +155,7 @@ test.each([
     keptIn: "/kept",
     changedSince: [],
     stillIgnored: ["data/"],
+    codeReturn: null,
   }));
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
   files.length = 0;

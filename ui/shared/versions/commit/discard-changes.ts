@@ -1,21 +1,32 @@
-import type { UncommittedFile } from "#bridge/contracts/git.ts";
+import type { gitContracts, UncommittedFile } from "#bridge/contracts/git.ts";
+import type { ContractOutput } from "#bridge/shared/contract.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
+import { usePreviewIframeManager } from "../../preview/frame/provider.ts";
 
 const forLong = { duration: 20_000 };
 
-/** Discards what the user was shown, and says where it is kept and what has stayed. */
-export async function discardChanges(appId: number, shown: readonly UncommittedFile[]) {
-  const files = shown.map(({ path, oldPath, state }) => ({ path, oldPath, state }));
-  const { keptIn, branch, changedSince, stillIgnored } = await ipcClient.git.discardChanges({
-    appId,
-    files,
-  });
+/** The returned function discards what the user was shown, and says where it is kept and what has stayed. */
+export function useDiscardChanges(appId: number) {
+  const frames = usePreviewIframeManager();
+  return async (shown: readonly UncommittedFile[]) => {
+    const files = shown.map(({ path, oldPath, state }) => ({ path, oldPath, state }));
+    const { codeReturn, ...result } = await ipcClient.git.discardChanges({ appId, files });
+    if (codeReturn) frames.tellCodeReturn(appId, codeReturn);
+    report(result, files.length);
+  };
+}
+
+function report(
+  result: Omit<ContractOutput<typeof gitContracts.discardChanges>, "codeReturn">,
+  shownCount: number,
+) {
+  const { keptIn, branch, changedSince, stillIgnored } = result;
   if (keptIn !== null)
     showSuccess(phrase("home:shared.versions.discardedKeptIn", { folder: keptIn }), forLong);
-  else if (changedSince.length < files.length)
+  else if (changedSince.length < shownCount)
     showSuccess(phrase("home:shared.versions.allChangesDiscarded"));
   if (branch !== null) showWarning(phrase("home:shared.versions.rebaseGivenUp", { branch }));
   if (changedSince.length > 0)
