@@ -184,6 +184,13 @@ test.each([
   await expect.poll(() => file.disk.text).toContain("2");
 });
 
+test("the context menu hides the code below it", async () => {
+  await openFile("one");
+  await page.getByText("one").click({ button: "right" });
+  const menu = page.getByRole("menu").element().closest(".monaco-scrollable-element");
+  expect(getComputedStyle(menu!).backgroundColor).toBe("rgb(255, 255, 255)");
+});
+
 test("Ctrl+S saves, and so does a pause", async () => {
   const file = await openFile("a");
   const toasts = () => page.getByText("File saved").all().length;

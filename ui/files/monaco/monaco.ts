@@ -80,6 +80,10 @@ async function setupCodeEditor(): Promise<void> {
   const scriptTokens = await createScriptTokens();
   for (const language of ["typescript", "javascript"])
     monaco.languages.setTokensProvider(language, scriptTokens);
+  // The context menu opens beside the editor, where it would find no colours, not even a background.
+  monaco.editor.onDidCreateEditor((editor) =>
+    editor.getContainerDomNode().classList.add("monaco-component"),
+  );
   monaco.editor.registerLinkOpener({
     open(link) {
       openExternalUrl(link.toString(true));
