@@ -94,6 +94,23 @@ test("a tooltip stays while the pointer is on it, says what is new, and goes wit
   await expect.element(tooltip("Copied 2")).not.toBeInTheDocument();
 });
 
+test("a tooltip gives way to a control that it covers", async () => {
+  await render(
+    <div className="flex flex-col p-10">
+      <Tooltip text="Back to all the projects">
+        <Button>Back</Button>
+      </Tooltip>
+      <Button>Themes</Button>
+      <TooltipLayer />
+    </div>,
+  );
+  await page.getByRole("button", { name: "Back" }).hover();
+  const tooltip = page.getByText("Back to all the projects");
+  await expect.element(tooltip).toBeVisible();
+  await tooltip.hover({ force: true });
+  await expect.element(tooltip).not.toBeInTheDocument();
+});
+
 test("a press on a tooltip in a dialog does not count as one outside of it", async () => {
   function Asking() {
     const [isOpen, setOpen] = useState(true);

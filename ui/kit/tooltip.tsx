@@ -86,7 +86,7 @@ export function TooltipLayer() {
         >
           <BaseTooltip.Popup
             data-tooltip-popup=""
-            className="flex max-w-md items-center gap-2 rounded-2 bg-ink px-2 py-1 text-small wrap-anywhere text-on-ink shadow-menu transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0"
+            className="flex max-w-md items-center gap-2 rounded-2 bg-ink px-2 py-1 text-small wrap-anywhere text-on-ink shadow-menu transition-opacity data-ending-style:pointer-events-none data-ending-style:opacity-0 data-starting-style:opacity-0"
           >
             {content?.text}
             {content?.shortcut && (
@@ -104,6 +104,14 @@ const openDelayMs = 500;
 const closeDelayMs = 100;
 /** From the closing of one tooltip. */
 const neighbourMs = 300;
+
+/** A tooltip can be pointed at, to be read enlarged, but gives way to whatever the user may want to press. */
+function coversControl(tooltip: Element, x: number, y: number): boolean {
+  const covered = document
+    .elementsFromPoint(x, y)
+    .find((element) => !tooltip.contains(element) && !element.contains(tooltip));
+  return Boolean(covered?.closest("a, button, input, textarea, iframe, [tabindex='0']"));
+}
 
 /** Shows the tooltip of what the pointer rests on, or to which the user comes by the keyboard. */
 function followAttention(): () => void {
@@ -130,12 +138,15 @@ function followAttention(): () => void {
   };
   const markedAt = (target: EventTarget | null) =>
     target instanceof Element ? target.closest<HTMLElement>("[data-tooltip]") : null;
-  const isInTooltip = (target: EventTarget | null) =>
-    target instanceof Element && target.closest("[data-tooltip-popup]") !== null;
-
+  const tooltipAt = (target: EventTarget | null) =>
+    target instanceof Element ? target.closest("[data-tooltip-popup]") : null;
   const listeners = {
+    pointermove: ({ target, clientX, clientY }: PointerEvent) => {
+      const tooltip = tooltipAt(target);
+      if (tooltip && coversControl(tooltip, clientX, clientY)) show(null);
+    },
     pointerover: ({ target, pointerType }: PointerEvent) => {
-      if (pointerType !== "touch") pointAt(isInTooltip(target) ? shown.anchor : markedAt(target));
+      if (pointerType !== "touch") pointAt(tooltipAt(target) ? shown.anchor : markedAt(target));
     },
     pointerout: ({ relatedTarget }: PointerEvent) => {
       if (!relatedTarget) pointAt(null);
