@@ -36,7 +36,8 @@ export function ColorField({
       placeholder="#000000"
       spellCheck={false}
       value={value}
-      onValueChange={(text) => onChange(text)}
+      // Design tools copy colours without the sign.
+      onValueChange={(text) => onChange(text.replace(/^[0-9a-f]{6}$/i, "#$&"))}
       onBlur={() => onCommit?.(isHexColor(value) ? value : null)}
       onKeyDown={({ key, currentTarget }) => onCommit && key === "Enter" && currentTarget.blur()}
       disabled={disabled}
