@@ -5,6 +5,7 @@ import type { ComponentAnalysis, VisualEditingChange } from "#bridge/contracts/v
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useElementSize } from "#ui/kit/use-element-size.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import {
   pendingVisualEditsAtom,
@@ -50,6 +51,9 @@ interface VisualEditorPanelProps {
   onDeselect(): void;
 }
 
+/** The height of the toolbar with a gap at both sides. */
+const toolbarSpace = 46;
+
 /** Each change shows in the page at once, and waits as a pending edit until the user saves. */
 function VisualEditorPanel({
   component,
@@ -59,6 +63,7 @@ function VisualEditorPanel({
 }: VisualEditorPanelProps) {
   const { t } = useTranslator("home");
   const { id: elementId, runtimeId } = component;
+  const [room, measureRoom] = useElementSize("clientHeight");
   const post = usePostToPreviewPage();
   const edited = editOf(component, analysis);
   const pending = useAtomValue(pendingVisualEditsAtom).get(visualEditKey(edited));
@@ -107,10 +112,13 @@ function VisualEditorPanel({
   };
 
   const { top, left, height } = coordinates;
+  const bottom = top + height;
+  // Where it finds no room below, it would cover the text that is being typed.
+  const isAbove = bottom + toolbarSpace > room && top >= toolbarSpace;
   return (
     // Shrinking spacers keep the toolbar in view when the component reaches beyond an edge.
-    <div className="pointer-events-none absolute inset-0 flex flex-col p-1">
-      <div style={{ height: Math.max(0, top + height) }} />
+    <div ref={measureRoom} className="pointer-events-none absolute inset-0 flex flex-col p-1">
+      <div style={{ height: isAbove ? top - toolbarSpace : Math.max(0, bottom) }} />
       <div className="flex shrink-0">
         <div style={{ width: Math.max(0, left - 4) }} />
         <div
