@@ -15,6 +15,7 @@ import { readHead } from "./head.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
 import { listMovedSubmodules, listOutdatedSubmodules } from "./submodules.ts";
+import { whileNoted } from "./unfinished-move.ts";
 
 const log = createLogger("git_utils");
 
@@ -145,7 +146,8 @@ export async function tryMove(
   await assertRoomFor(path, version);
   await assertReplaceable(path, version);
   await putBackBuildPolicy(path);
-  const result = await withSubmodules(path, () => runGit(args, path, { withHooks }));
+  const move = () => runGit(args, path, { withHooks });
+  const result = await whileNoted(path, version, () => withSubmodules(path, move));
   if (result.exitCode === 0 || (await isDone?.())) return [];
   const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;
   const files = Array.from(result.stderr.matchAll(named), ([, one, other]) => one ?? other ?? "");

@@ -1,6 +1,7 @@
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { VersionPreviewCoordinator } from "./actor/coordinator.ts";
+import { leaveHalfVersions } from "./operations/recover-repository.ts";
 import { registerVersionHandlers } from "./requests/index.ts";
 
 /** The history of an app: listing, previewing and restoring its versions. */
@@ -10,5 +11,6 @@ export function createVersionsSubsystem(): Subsystem & { previews: VersionPrevie
     previews,
     machines: [assertLegacyRemoteDefinition(previews.machine)],
     registerHandlers: () => registerVersionHandlers(previews),
+    start: () => void leaveHalfVersions(),
   };
 }
