@@ -116,7 +116,7 @@ async function findLostText(
 
 /** Without the addresses of cells and the numbers of slides, which those above move. */
 const readOwnText = async (kind: OfficeKind, bytes: Uint8Array) =>
-  (await readOfficeText(kind, bytes))
+  (await readOfficeText(kind, bytes, "text"))
     .replaceAll(/^## (?:Slide \d+|Sheet ".*")$/gm, "")
     .replaceAll(/\b[A-Z]+\d+: /g, "")
     .trim();

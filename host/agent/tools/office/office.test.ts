@@ -409,11 +409,11 @@ test("a file that another chat has written makes way only for a model that has r
 test("the new row alone does not take the place of a list that a tool has written", async () => {
   const { call, textOf } = open();
   const write = (tool: string, ...rows: string[]) =>
-    call(tool, { filename: "a.xlsx", data: [["Name"], ...rows.map((row) => [row])] });
+    call(tool, { filename: "a.xlsx", data: [["Name", "Debt"], ...rows.map((row) => [row, "$5"])] });
   await write("create_spreadsheet", "Ada", "Ben", "Cleo");
   const before = await textOf("a.xlsx");
   for (const tool of ["create_spreadsheet", "edit_spreadsheet"])
-    expect(await write(tool, "...", "Dora")).toMatch(/^Nothing was written: most of/);
+    expect(await write(tool, "Dora")).toMatch(/^Nothing was written: most of/);
   expect(await textOf("a.xlsx")).toBe(before);
   expect(await write("edit_spreadsheet", "Ada", "Cleo", "Dora")).toMatch(/^Edited/);
   expect(await write("edit_spreadsheet", "Eve", "Finn", "Gus", "Hal")).toMatch(/^Edited/);

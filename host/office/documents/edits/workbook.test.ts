@@ -215,6 +215,8 @@ test("an invoice whose prices are put into another currency has its total in tha
   const [first, second] = ["C2", "C3"].map((cell) => ({ cell, value: "11.50 €" }));
   expect(await totalAfter(first!)).toEqual(["23 €", "2400 ֏", "2423 ֏"]);
   expect(await totalAfter(second!, first!)).toEqual(["23 €", "34.5 €", "57.5 €"]);
+  const added = { after_row: 3, cells: ["C", 2, "11.50 €", null] };
+  expect(await totalAfter(added)).toEqual(["1800 ֏", "2400 ֏", "23 €", "4223 ֏"]);
 
   // The model is told where amounts have the user's own currency, which stands beside none of them.
   const ownRows = [["A", 2, "$900", "=B2*C2"]];

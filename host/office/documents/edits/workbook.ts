@@ -362,5 +362,9 @@ function insertRow(
       isInRange(list, { row: model, col }) && continueColumn(sheet, move, { row: model, col });
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
-  return place(moved, index, placed);
+  return placed.reduce(
+    (before, { col }) =>
+      followCurrency(before, { sheet: index, row, col }, grid[row]?.[col]?.style?.numberFormat),
+    place(moved, index, placed),
+  );
 }

@@ -7,8 +7,11 @@ import type { officeParsers, OfficeKind } from "../codec/index.ts";
 export interface ParseRequest {
   kind: OfficeKind;
   bytes: Uint8Array;
-  wantsText: boolean;
+  wants: "tree" | TextPart;
 }
+
+/** Notes tell a model what the text itself does not show, such as comments. */
+type TextPart = "text" | "text with notes";
 
 type Tree<Kind extends OfficeKind = OfficeKind> = Awaited<ReturnType<(typeof officeParsers)[Kind]>>;
 
@@ -25,12 +28,16 @@ export class OfficeReader {
   #thread: Worker | undefined;
 
   /** As a model reads it: Markdown for documents and slides, cells with addresses for sheets. */
-  readText(kind: OfficeKind, bytes: Uint8Array): Promise<string> {
-    return this.#read({ kind, bytes, wantsText: true }) as Promise<string>;
+  readText(
+    kind: OfficeKind,
+    bytes: Uint8Array,
+    wants: TextPart = "text with notes",
+  ): Promise<string> {
+    return this.#read({ kind, bytes, wants }) as Promise<string>;
   }
 
   parse<Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array): Promise<Tree<Kind>> {
-    return this.#read({ kind, bytes, wantsText: false }) as Promise<Tree<Kind>>;
+    return this.#read({ kind, bytes, wants: "tree" }) as Promise<Tree<Kind>>;
   }
 
   async #read(request: ParseRequest): Promise<Tree | string> {
@@ -67,5 +74,5 @@ async function readOnce<Result>(read: (reader: OfficeReader) => Promise<Result>)
 export const parseOfficeFile = <Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array) =>
   readOnce((reader) => reader.parse(kind, bytes));
 
-export const readOfficeText = (kind: OfficeKind, bytes: Uint8Array) =>
-  readOnce((reader) => reader.readText(kind, bytes));
+export const readOfficeText = (kind: OfficeKind, bytes: Uint8Array, wants?: TextPart) =>
+  readOnce((reader) => reader.readText(kind, bytes, wants));

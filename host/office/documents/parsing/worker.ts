@@ -18,8 +18,10 @@ async function read(sent: ParseRequest): Promise<ParseReply> {
   const bytes = sent.bytes.length > 0 ? sent.bytes : await emptyOfficeFile(sent.kind);
   const request = { ...sent, bytes };
   const tree = await parse(request);
-  if (!request.wantsText) return { result: tree };
+  if (request.wants === "tree") return { result: tree };
   const { describeOwnCurrency, officeTreeToText } = await import("../model/to-markdown.ts");
+  const text = officeTreeToText(tree);
+  if (request.wants === "text") return { result: text };
   const { readRemarks } = await import("../codec/read-remarks.ts");
   const remarks = readRemarks(bytes);
   const notes = [
@@ -27,7 +29,7 @@ async function read(sent: ParseRequest): Promise<ParseReply> {
     ...remarks,
   ];
   const parts = [
-    officeTreeToText(tree),
+    text,
     "worksheets" in tree && describeOwnCurrency(tree),
     remarks.length > 0 && notes.join("\n- "),
   ];
