@@ -10,7 +10,7 @@ export interface EndedCall extends Pick<ResultStep, "tool" | "output" | "failure
 
 /** Also of documents, plans and skills. What only reads, or runs a program, tells the model by itself. */
 const changes =
-  /^(?:write|create|edit|search_replace|delete|rename|copy|add_dependency|git_restore|exit_plan)/;
+  /^(?:write|create|edit|search_replace|delete|rename|copy|add_dependency|git_restore|exit_plan|update_skill)/;
 
 /** The report of a sub-agent has this in front of its own calls. */
 export const nothingDone = "These calls have failed, so nothing of them was done:";
@@ -29,9 +29,11 @@ const onlyLooks = /^(?:explorer|tester|reviewer|architect|verifier)$/;
 
 function placeOf({ tool, input }: EndedCall): string | undefined {
   if (delegates.test(tool)) return "sub-agents";
-  // To accept one comes to nothing before there is one.
-  if (tool.endsWith("_plan")) return "plan";
-  const path = input.file_path ?? input.filename ?? input.to;
+  // To accept a plan comes to nothing before there is one, and to create a skill where there is one.
+  const [thing] = /(?:plan|skill)$/.exec(tool) ?? [];
+  if (thing) return thing;
+  // Tools that weak models make up have a "path".
+  const path = input.file_path ?? input.filename ?? input.to ?? input.path;
   return path === undefined ? undefined : toFileKey(path);
 }
 
@@ -45,10 +47,15 @@ function hasSamePlace(other: EndedCall, call: EndedCall): boolean {
 const hasSameWork = (one: EndedCall, other: EndedCall) =>
   one.tool === other.tool && isDeepStrictEqual(workOf(one), workOf(other));
 
-const workOf = ({ input }: EndedCall) => ({ ...input, file_path: undefined, filename: undefined });
+const workOf = ({ input }: EndedCall) => ({
+  ...input,
+  file_path: undefined,
+  filename: undefined,
+  to: undefined,
+});
 
-/** Also "Prices.xls is no .xlsx file". */
-const lacksFile = /\bFile (?:not found|does not exist)\b|\bis no \.\w+ file\b/;
+/** Also "Prices.xls is no .xlsx file", and "Take another name" where there is such a file. */
+const hasWrongName = /\bFile (?:not found|does not exist)\b|\bis no \.\w+ file\b|\banother name\b/;
 
 export const hasChanged = ({ tool, input, output, failure }: EndedCall) =>
   !failure &&
@@ -64,20 +71,22 @@ function makesGood(other: EndedCall, call: EndedCall): boolean {
   const isLater = other.begin > call.end;
   // Weak models repeat what they have done, and the file no longer has the text to replace.
   if (hasSamePlace(other, call)) return isLater || hasSameWork(other, call);
-  return isLater && lacksFile.test(call.output) && hasSameWork(other, call);
+  return isLater && hasWrongName.test(call.output) && hasSameWork(other, call);
 }
 
 /** The calls that have failed to change something, which the model has not managed to in another one. */
 export function listFailedChanges(calls: readonly EndedCall[]): string[] {
-  return calls
-    .filter((call) => hasFailed(call) && !calls.some((other) => makesGood(other, call)))
-    .map(({ tool, input, output }) => {
-      // After the first line, some tools show what a file holds, which strangers may have written.
-      const reason = listUndone(output) ?? output.split("\n", 1)[0]!;
-      const path = input.file_path ?? input.filename;
-      const name = typeof path === "string" ? `${tool} of ${path}` : tool;
-      return `${name}: ${reason.slice(0, maxLength).toWellFormed()}`;
-    });
+  const undone = calls.filter(
+    (call) => hasFailed(call) && !calls.some((other) => makesGood(other, call)),
+  );
+  const lines = undone.map(({ tool, input, output }) => {
+    // After the first line, some tools show what a file holds, which strangers may have written.
+    const reason = listUndone(output) ?? output.split("\n", 1)[0]!;
+    const path = input.file_path ?? input.filename;
+    const name = typeof path === "string" ? `${tool} of ${path}` : tool;
+    return `${name}: ${reason.slice(0, maxLength).toWellFormed()}`;
+  });
+  return [...new Set(lines)];
 }
 
 export function readEndedCalls(answer: string): EndedCall[] {
