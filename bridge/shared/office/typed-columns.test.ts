@@ -50,6 +50,10 @@ test.each([
   ["ar-IQ", ["45,000 دينار", "٦٠٠ دينار"], [45_000, 600]],
   ["de-CH", ["Fr. 5.50", "CHF 1'250.–"], [5.5, 1250]],
   ["sw-TZ", ["TSh 9,500", "Tshs. 12,500/=", "800"], [9500, 12_500, 800]],
+  // As a model writes in English, and as a petrol station does.
+  ["de-DE", ["€1,200", "€950"], [1200, 950]],
+  ["hy-AM", ["1,200 EUR"], [1200]],
+  ["de-AT", ["1,459 €", "€ 1,519"], [1.459, 1.519]],
 ])("in %s, %j are amounts", (locale, texts, values) => {
   expect(read([texts], locale)).toEqual([values]);
 });

@@ -27,20 +27,23 @@ const agendaItem = /^TOP \d\d?$/;
 function readValue(text: string, forms: CountryForms): TypedText {
   const typed = readTypedText(text, forms);
   const isCode = articleNumber.test(text) || agendaItem.test(text);
-  if (typeof typed.value === "number" || isCode) return typed;
   const [, word] = numberWithWord.exec(text) ?? [];
   const sign = word && signIn(word);
-  if (!sign) return typed;
+  if (isCode || !sign) return typed;
   const amount = text.replace(sign, "").trim();
-  const { value, format } = readTypedText(amount, forms);
+  const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
+  const isValue = typeof typed.value === "number";
+  const isUsual = forms.locale === userForms.locale && (isBehind || !forms.facts.currency.isBehind);
   const [currency = ""] = codesOfSign(sign);
   const cents = centsOf(currency);
-  // In another country, the sign before three decimals mostly parts the thousands.
+  // In another country, the sign before three decimals mostly parts the thousands. So it does in "€1,200" where
+  // people write "1,20 €".
   const decimals = amount.split(forms.decimalSign)[1] ?? "";
+  if (!(isValue && isUsual) && cents < 3 && /^\d{3}\b/.test(decimals)) return { value: text };
+  if (isValue) return typed;
+  const { value, format } = readTypedText(amount, forms);
   const isOther = isDateOrTime(format) || formatKind(format) === "percent";
-  if (typeof value !== "number" || isOther || (cents < 3 && /^\d{3}\b/.test(decimals)))
-    return { value: text };
-  const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
+  if (typeof value !== "number" || isOther) return { value: text };
   const shown = decimals === "" ? hasCoins(currency) && cents : Math.max(2, cents);
   return { value, format: currencyFormat(sign, Number(shown), isBehind) };
 }
