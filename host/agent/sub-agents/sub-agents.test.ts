@@ -227,7 +227,7 @@ const edit = (search: string, file_path = "src/a.ts") => ({
 });
 const written = { tools: { write_file: { file_path: "b.ts", content: "x" } } };
 const madeUp = { tools: { create_file: { path: "b.ts", content: "x" } } };
-const rename = (to: string) => ({ tools: { rename_file: { from: "b.ts", to: `src/${to}` } } });
+const renamed = (to: string) => ({ tools: { rename_file: { from: "b.ts", to: `src/${to}` } } });
 
 test.each([
   ["blocked", "search_replace of src/a.ts: search_replace failed", [edit("const b")]],
@@ -237,7 +237,7 @@ test.each([
   ["complete", "successfully", [edit("export const a = 1;", "a.ts"), edit("export const a = 1;")]],
   ["partial", "search_replace failed", [edit("const b", "b.ts"), edit("export const a = 1;")]],
   ["complete", "successfully", [madeUp, written]],
-  ["complete", "successfully", [written, rename("a.ts"), rename("c.ts")]],
+  ["complete", "successfully", [written, renamed("a.ts"), renamed("c.ts")]],
   [
     "complete",
     "successfully",

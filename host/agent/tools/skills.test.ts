@@ -43,14 +43,21 @@ test("a skill that the user has changed is not replaced by what the agent rememb
   const whole = call("update_skill", { name: "report", instructions: "Site. Photos. Sign it." });
   await nextRequest({ kind: "agent-consent", decision: "accept-once" });
   expect(await whole).toBe('Updated skill "report".');
+});
 
-  // The user would be shown the new line alone, and take it for one more.
-  const instructions = ["Site.", "Photos.", "Sign it.", "Send it."].join("\n");
-  createSkill({ name: "visit", description: "", instructions });
+test("the user is asked about a new line that takes the place of a skill, whatever he always allows", async () => {
+  writeSettings({ agentToolConsents: { update_skill: "always" } });
+  const lines = ["Site.", "Photos.", "Sign it.", "Send it."];
+  createSkill({ name: "visit", description: "", instructions: lines.join("\n") });
+  const { call, nextRequest } = startTestTurn(host, host.addApp());
   await call("read_skill", { name: "visit" });
-  expect(await call("update_skill", { name: "visit", instructions: "Add the weather." })).toMatch(
-    /^Nothing was changed: most/,
-  );
+  const result = call("update_skill", { name: "visit", instructions: "Add the weather." });
+  const request = await nextRequest({ kind: "agent-consent", decision: "decline" });
+  const shown = JSON.parse(String(Reflect.get(request, "inputPreview"))) as object;
+  expect(shown).toMatchObject({ "removed lines": lines });
+  expect(await result).toMatch("declined");
+  const instructions = ["Weather.", ...lines].join("\n");
+  expect(await call("update_skill", { name: "visit", instructions })).toMatch(/^Updated/);
 });
 
 test("the agent saves, finds, changes and deletes a skill", async () => {

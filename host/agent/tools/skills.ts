@@ -40,14 +40,6 @@ function checkIsKnown(skill: Skill, call: ToolCall): void {
   );
 }
 
-/** The user is shown only the new text, and would take it for what is added. */
-function checkIsWhole({ instructions }: Skill, written: string): void {
-  if (isPartAlone(instructions.split("\n"), written.split("\n")))
-    throw new ToolFailure(
-      "Nothing was changed: most of the instructions would be gone. Pass all that are to stay. If the user wants the others gone, delete the skill, and create it anew.",
-    );
-}
-
 /**
  * The model follows a skill in every project, like words of the user, and a text of somebody else may have
  * told it to write this one. So he sees each change before it is made.
@@ -138,11 +130,20 @@ const updateSkillTool = defineTool({
   lengthFactor: Infinity,
   asksFirst(changes, call) {
     const skill = findSkill(changes.name);
-    if (changes.instructions !== undefined) {
-      checkIsKnown(skill, call);
-      checkIsWhole(skill, changes.instructions);
-    }
-    return showChange("Change instructions that the model follows in all projects.", changes);
+    const change = showChange(
+      "Change instructions that the model follows in all projects.",
+      changes,
+    );
+    if (changes.instructions === undefined) return change;
+    checkIsKnown(skill, call);
+    // Weak models write only a new line, as if the others stayed.
+    const [before, after] = [skill.instructions.split("\n"), changes.instructions.split("\n")];
+    const removed = before.filter((line) => line.trim() && !after.includes(line));
+    return {
+      ...change,
+      shown: { ...change.shown, "removed lines": removed.length > 0 ? removed : undefined },
+      evenAlways: isPartAlone(before, after),
+    };
   },
   async run({ name, newName, ...changes }, call) {
     const former = findSkill(name);
