@@ -202,7 +202,8 @@ export const gitRestoreFileTool = defineTool({
           throw preconditionError("The file has no change of that answer, so it stays as it is.");
         const { changed, busy } = await carryOut(folder, reversal);
         if (busy.length > 0) throw preconditionError("Another program is changing the file.");
-        return { paths: changed, result: `Restored ${relativePath} to ${revision}.` };
+        const result = `Restored ${relativePath} to ${revision}. What the user has entered in the app keeps the form that your answer gave it, so read that form, too.`;
+        return { paths: changed, result };
       }
       const text = { path: relativePath, written: "" };
       const refusal =
