@@ -130,6 +130,9 @@ export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions)
     // Everything is taken before the first wait, so that a second Enter finds nothing to send.
     markImagesSent();
     if (!spoken) {
+      // "Put this picture on the page" would come without it.
+      if (images.jobs.some(({ status }) => status === "pending"))
+        showInfo(phrase("chat:composer.images.notReadyYet"));
       writeDraft(store, chatId, emptyDraft);
       selection.clearAndStopPicking();
     }

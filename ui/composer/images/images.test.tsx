@@ -78,9 +78,11 @@ test("only this chat's finished images for its app go with a message, and each g
     "other chat": { chatId: 999 },
     foreign: { targetAppId: 999 },
     second: {},
+    slow: { status: "pending" },
   });
   await expect.element(page.getByText("second.png")).toBeVisible();
   await type("hello{Enter}{Enter}again{Enter}");
+  await expect.element(page.getByText(/not ready yet/).first()).toBeVisible();
   expect((await machines.turns(2)).map(({ prompt }) => prompt)).toEqual([
     "hello\n@media:a%20b.png @media:second.png",
     "again",

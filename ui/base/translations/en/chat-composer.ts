@@ -144,6 +144,7 @@ export const composer = {
     retryGeneration: "Retry generation",
     dismiss: "Dismiss",
     generatedImage: "Generated image",
+    notReadyYet: "The image is not ready yet. It goes with your next message.",
   },
   notifications: {
     enableNotificationsVelkrinStudio:

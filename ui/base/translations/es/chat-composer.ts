@@ -271,6 +271,7 @@ export const composer: Translation<typeof english> = {
     retryGeneration: "Volver a generar",
     dismiss: "Descartar",
     generatedImage: "Imagen generada",
+    notReadyYet: "La imagen aún no está lista. Se enviará con tu próximo mensaje.",
   },
   themes: { customTheme: "Tema personalizado" },
   voice: {

@@ -269,6 +269,7 @@ export const composer: Translation<typeof english> = {
     retryGeneration: "생성 다시 시도",
     dismiss: "닫기",
     generatedImage: "생성된 이미지",
+    notReadyYet: "이미지가 아직 준비되지 않았습니다. 다음 메시지와 함께 전송됩니다.",
   },
   themes: { customTheme: "사용자 지정 테마" },
   voice: {

@@ -273,6 +273,7 @@ export const composer: Translation<typeof english> = {
     retryGeneration: "Tentar gerar de novo",
     dismiss: "Dispensar",
     generatedImage: "Imagem gerada",
+    notReadyYet: "A imagem ainda não está pronta. Ela vai com a sua próxima mensagem.",
   },
   themes: { customTheme: "Tema personalizado" },
   voice: {

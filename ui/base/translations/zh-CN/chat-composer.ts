@@ -255,6 +255,7 @@ export const composer: Translation<typeof english> = {
     retryGeneration: "重试生成",
     dismiss: "关闭",
     generatedImage: "生成的图片",
+    notReadyYet: "图片尚未生成完毕，将随您的下一条消息发送。",
   },
   themes: { customTheme: "自定义主题" },
   voice: {
