@@ -15,6 +15,7 @@ import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
 import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitCloseMerge, gitReopenMerge } from "#host/git/reopened-merges.ts";
+import { assertCanReplace } from "#host/git/replaceable.ts";
 import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
@@ -158,6 +159,8 @@ export async function takeBackFiles(
     return end.changed;
   };
   const places = steps.map((step) => step.path);
+  // A workbook that is open elsewhere would keep what the answer did, and no other undo would come for it.
+  await assertCanReplace(path, places);
   const isVersioned = hasVersions(appId, path);
   const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
   // Whoever stages what he approves of, and undoes the next answer, commits the former later. Only what

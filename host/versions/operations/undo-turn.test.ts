@@ -16,6 +16,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { recordCall } from "#host/agent/sub-agents/task-records.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
+import { canReplace } from "#host/base/safe-paths.ts";
 import { createCard, listCards, updateCard } from "#host/automation/planner/cards.ts";
 import { listNewestTasks, updateTask } from "#host/automation/tasks/records.ts";
 import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
@@ -30,6 +31,8 @@ import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
+
+vi.mock("#host/base/safe-paths.ts", { spy: true });
 
 const model = scriptModel();
 const host = startTestHost();
@@ -101,6 +104,18 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("with a file that can't be replaced, an undo leaves all as it is, and can be tried again", async () => {
+  const { chat, read, undo, buildWrites } = await setUp();
+  await buildWrites("page.txt", "two\n", formatResponseTag("write", { path: "open.txt" }, "two"));
+  vi.mocked(canReplace).mockImplementation((file) => !file.endsWith("open.txt"));
+  const failure = { message: expect.stringContaining("open.txt can't be replaced") as string };
+  expect(await undo().catch((error: unknown) => error)).toMatchObject(failure);
+  expect([read("page.txt"), (await chat.texts()).length]).toEqual(["two\n", 2]);
+  vi.mocked(canReplace).mockReset();
+  await undo();
+  expect([read("page.txt"), read("open.txt"), await chat.texts()]).toEqual(["one\n", null, []]);
 });
 
 test("a prompt to which a kill has left no answer can be undone, and then the answers before it", async () => {
