@@ -306,6 +306,31 @@ test("what is saved during a long command, and is not its work, is doubtful", as
   expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 
+test("edits that a long command throws away are not taken for the user's work during it", async () => {
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: folder, stdio: "ignore" });
+  git("init", "-q");
+  const commit = (text: string) => {
+    write({ "a.txt": `a ${text}\n`, "b.txt": `b ${text}\n`, "c.txt": "c\n", "mine.txt": "" });
+    git("add", ".");
+    git("-c", "user.name=A", "-c", "user.email=a@b.c", "commit", "-qm", text);
+  };
+  commit("one");
+  commit("two");
+  write({ "b.txt": "b edited\n", "c.txt": "c edited\n" });
+  const changes = await change(wholeProject, async () => {
+    git("reset", "-q", "--hard", "HEAD~1");
+    write({ "mine.txt": "mine" });
+    await wait(2100);
+  });
+  const doubts = changes.map(({ path, isDoubtful = false }) => [path, isDoubtful]);
+  expect(Object.fromEntries(doubts)).toEqual({
+    "a.txt": false,
+    "b.txt": false,
+    "c.txt": false,
+    "mine.txt": true,
+  });
+});
+
 test("after a kill in the middle of a command it is known what it had done", async () => {
   write({ "page.txt": "one" });
   void change(wholeProject, () => new Promise(() => {}));

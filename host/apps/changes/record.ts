@@ -12,7 +12,7 @@ import { installedFiles } from "../changed-files.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
-import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
+import { gitListFormer, gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepFromRepository, nameOf, readContent } from "./contents.ts";
@@ -311,7 +311,7 @@ async function storeChanges(
  * took long, those that he has open or that such a command leaves alone.
  */
 async function markDoubtful(
-  { folder, command, fresh }: Pick<Step, "folder" | "command" | "fresh">,
+  { folder, command, fresh, position }: Pick<Step, "folder" | "command" | "fresh" | "position">,
   changes: EntryChange[],
   isLong: boolean,
 ): Promise<void> {
@@ -326,8 +326,13 @@ async function markDoubtful(
   const results = await listResults(folder, changes, output);
   const isAnothers = ({ path }: EntryChange) =>
     fresh?.has(path) || (isLong && (!isToChangeFiles || isOpenInOffice(folder, path)));
-  for (const change of found)
-    if (!results.has(change.path) && isAnothers(change)) change.isDoubtful = true;
+  const doubtful = found.filter((change) => !results.has(change.path) && isAnothers(change));
+  if (doubtful.length === 0) return;
+  // Who is at work on a file does not save what git had of it: the command has thrown his edits away.
+  const former =
+    position && (await gitListFormer({ path: folder, from: position }).catch(() => null));
+  for (const change of doubtful)
+    if (!(await isInCommit(change.after, former?.get(change.path)))) change.isDoubtful = true;
 }
 
 /** Office programs mark what somebody has open by a file beside it. Word leaves out the first letters of a long name. */
