@@ -4,7 +4,7 @@ import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { assertHasCode, isFolderGone, loadApp, updateApp } from "./app-records.ts";
-import { moveProject } from "./folders/move-project.ts";
+import { moveProject, repairWorktrees } from "./folders/move-project.ts";
 import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
 import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
@@ -51,6 +51,7 @@ export async function moveApp(
       log.warn(`Source path ${current} does not exist. Updating database path only.`);
       await stopServer(services, appId, "moving");
       store();
+      await repairWorktrees(current, target).catch(log.warn);
       return target;
     }
     if (findEntrySync(target)) {

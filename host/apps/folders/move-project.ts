@@ -68,12 +68,14 @@ export async function moveProject({
 }
 
 /** A repository and its further working trees know each other by their places. */
-async function repairWorktrees(from: string, to: string): Promise<void> {
+export async function repairWorktrees(from: string, to: string): Promise<void> {
   const repository = gitFolderOf(to);
   if (existsSync(join(repository, "worktrees"))) await runGit(["worktree", "repair"], to);
   // Not by git, which we don't let use a repository that names another folder.
   const named = await readProjectText(repository, "gitdir");
-  if (named?.trim() === join(await realpath(from), ".git"))
+  // The user may have moved the folder himself.
+  const former = await realpath(from).catch(() => from);
+  if (named?.trim() === join(former, ".git"))
     await writeProjectFile(repository, "gitdir", `${join(await realpath(to), ".git")}\n`);
 }
 

@@ -1,10 +1,20 @@
-import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
+import { commitAll, startRepository } from "#testing/repository.ts";
 import { folderOfApp, loadApp } from "../app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "../operation-coordinator.ts";
 import { workInFolder } from "../work-in-folder.ts";
@@ -82,6 +92,25 @@ test("a place is stored without moving anything when the folder is there or gone
   rmSync(moved, { recursive: true });
   const renamed = host.folder("moved by the user/new shop", { ".git/HEAD": "" });
   expect(await move(appId, renamed)).toBe(renamed);
+});
+
+test("a repository and its other working trees find each other after the user has moved them", async () => {
+  const shop = host.add("shop");
+  const hotfix = host.add("hotfix", {});
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync("git", args, { cwd: folder, encoding: "utf8" });
+  startRepository(shop.folder);
+  commitAll(shop.folder, "First");
+  git(shop.folder, "worktree", "add", "--quiet", hotfix.folder);
+  const moveByHand = ({ id, folder }: { id: number; folder: string }) => {
+    renameSync(folder, `${folder} 2`);
+    return move(id, `${folder} 2`);
+  };
+
+  const moved = await moveByHand(shop);
+  expect(git(hotfix.folder, "log", "--format=%s")).toBe("First\n");
+  const movedTree = await moveByHand(hotfix);
+  expect(git(moved, "worktree", "list")).toContain(movedTree);
 });
 
 test("the folder that a running server makes at an app's old place is not the app", async () => {
