@@ -306,6 +306,36 @@ test("what is saved during a long command, and is not its work, is doubtful", as
   expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 
+test("what others have committed stays, also in files with edits of the user or the command", async () => {
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], {
+      cwd: folder,
+      stdio: "ignore",
+    });
+  const text = (first: string, last: string) => `${first}\n2\n3\n4\n${last}\n`;
+  const commitBoth = (first: string) => {
+    write({ "edited.txt": text(first, "5"), "formatted.txt": text(first, "5") });
+    git("add", ".");
+    git("commit", "-qm", first);
+  };
+  git("init", "-q", "-b", "main");
+  commitBoth("old");
+  git("checkout", "-q", "-b", "theirs");
+  commitBoth("theirs");
+  git("checkout", "-q", "main");
+  write({ "edited.txt": text("old", "mine") });
+  const changes = await change(wholeProject, () => {
+    git("merge", "-q", "--ff-only", "--autostash", "theirs");
+    write({ "formatted.txt": text("theirs", "formatted") });
+  });
+  expect(read("edited.txt")).toBe(text("theirs", "mine"));
+
+  const own = changes.filter(({ isMoved }) => !isMoved);
+  await carryOut(folder, await planReversal(folder, own));
+  expect(read("edited.txt")).toBe(text("theirs", "mine"));
+  expect(read("formatted.txt")).toBe(text("theirs", "5"));
+});
+
 test("edits that a long command throws away are not taken for the user's work during it", async () => {
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folder, stdio: "ignore" });
   git("init", "-q");

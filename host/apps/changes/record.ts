@@ -29,6 +29,7 @@ import {
   statusOf,
   wasSavedSince,
 } from "./entries.ts";
+import { merge } from "./reversal.ts";
 
 export type { EntryChange };
 
@@ -250,8 +251,8 @@ async function endStep(step: Omit<Step, "record">) {
   const since = Number(basename(file, ".json"));
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
-    const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
-    await markMoved(step, changes);
+    const found = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
+    const changes = await separateMoved(step, found);
     if (places[0] === "") await markDoubtful(step, changes, Date.now() - since > longMs);
     await storeChanges({ file, folder }, changes);
     return { changes, after };
@@ -263,24 +264,52 @@ async function endStep(step: Omit<Step, "record">) {
   }
 }
 
-async function markMoved(
+/**
+ * Marks what came with commits of others. Where the user, or the command itself, has edited such a file, too, that
+ * becomes two changes: an undo of the whole would take back theirs, and look like an edit of the user's.
+ */
+async function separateMoved(
   { folder, position }: Pick<Step, "folder" | "position">,
   changes: EntryChange[],
-): Promise<void> {
+): Promise<EntryChange[]> {
   // Steps of an earlier version have none.
-  if (!position) return;
+  if (!position) return changes;
   const moved = await gitListMoved({ path: folder, from: position }).catch(() => null);
-  if (!moved || moved.size === 0) return;
+  if (!moved || moved.size === 0) return changes;
   const conflicts = new Set(await gitConflictedFiles({ path: folder }));
+  const separated: EntryChange[] = [];
   for (const change of changes) {
-    const entry = moved.get(change.path);
+    const { path, before, after } = change;
+    const entry = moved.get(path);
     const isAsCommitted =
       entry &&
-      (await isInCommit(change.before, entry.before?.blob)) &&
-      (await isInCommit(change.after, entry.after?.blob));
+      (await isInCommit(before, entry.before?.blob)) &&
+      (await isInCommit(after, entry.after?.blob));
     if (isAsCommitted) change.isMoved = true;
-    if (conflicts.has(change.path)) change.isConflict = true;
+    if (conflicts.has(path)) change.isConflict = true;
+    const brought =
+      entry && !isAsCommitted && !change.isConflict && isFile(after)
+        ? await bring(folder, before, entry)
+        : null;
+    if (brought) {
+      separated.push({ path, before, after: brought, isMoved: true });
+      if (!isSameEntry(brought, after)) separated.push({ path, before: brought, after });
+    } else separated.push(change);
   }
+  return separated;
+}
+
+/** Returns what commits make of a file that may hold edits. */
+async function bring(
+  folder: string,
+  state: EntryState | null,
+  entry: Record<"before" | "after", { blob: string } | undefined>,
+): Promise<EntryState | null> {
+  if (!state || !isFile(state) || !entry.before || !entry.after) return null;
+  const [from, to] = [entry.before.blob, entry.after.blob];
+  await keepFromRepository(folder, [state.id, from, to]);
+  const id = await merge([state, { ...state, id: from }, { ...state, id: to }]);
+  return id === null ? null : { ...state, id };
 }
 
 /** Git may have changed the line ends of a text, as it does on Windows. */

@@ -114,8 +114,13 @@ export async function planReversal(
   };
 }
 
-/** Null when both sides have changed the same lines, or when there are no lines. */
-async function merge([current, after, before]: (EntryState | null)[]): Promise<string | null> {
+/**
+ * Changes a text as another one has to change to go from `after` to `before`, and returns the name of the result. Null
+ * when both sides have changed the same lines, or when there are no lines.
+ */
+export async function merge([current, after, before]: (EntryState | null)[]): Promise<
+  string | null
+> {
   const read = async (state: EntryState | null | undefined) =>
     isFile(state ?? null) ? await readContent(state!.id) : null;
   // Whatever its encoding, each byte is a letter here.
