@@ -300,7 +300,10 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string
   const ref = branch ?? (await read("orig-head"));
   const resolved = await gitKeepStrayCommits(path);
   await gitLeaveVersion({ path, ref, keepFiles });
+  const hasStashed = existsSync(join(state, "autostash"));
   await runGitChecked(["rebase", "--quit"], path, failure);
+  // Git has set the user's edits aside for the rebase. Where others are in their place, they stay in its stash.
+  if (hasStashed) await runGit(["stash", "pop"], path);
   return resolved;
 }
 

@@ -88,9 +88,9 @@ async function discard(
   if (isPick || (await isStoppedByConflict(path))) {
     if (isPick || isMergeInProgress({ path })) await gitMergeAbort({ path, keepFiles });
     else branch = await gitRebaseAbort({ path, keepFiles });
-    // What was changed beside it is left.
-    const left = new Set((await listUncommittedFiles({ path })).map((file) => file.path));
-    files = files.filter((file) => left.has(file.path));
+    // What was changed beside it is left. Git has also put edits back that it had set aside before, and nobody was shown.
+    const left = new Map((await listUncommittedFiles({ path })).map((file) => [file.path, file]));
+    files = files.filter((file) => left.get(file.path)?.state === file.state);
   }
   const stillIgnored = await gitPutBack({
     path,

@@ -260,11 +260,16 @@ test.each([
     app.git("switch", "--quiet", "-");
     app.git("config", "sequence.editor", "true");
     const start = () => expect(() => app.git(...command.split(" "), "other")).toThrow();
+    app.git("config", `${command.split(" ")[0]}.autostash`, "true");
+    app.write({ "a.txt": "edited before" });
     start();
     app.write({ "notes.txt": "beside it", "new/notes.txt": "in a new folder" });
     const shown = await window.request(gitContracts.getUncommittedFiles, { appId });
     await window.request(gitContracts.discardChanges, { appId, files: shown });
-    expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([ours, ""]);
+    expect([app.git("rev-parse", "HEAD"), app.git("diff", "--name-only")]).toEqual([ours, "a.txt"]);
+    expect(readFileSync(join(app.folder, "a.txt"), "utf8")).toBe("edited before");
+    app.git("checkout", "a.txt");
+    expect(app.git("status", "--porcelain")).toBe("");
 
     start();
     const change = { appId, message: "Both" };
