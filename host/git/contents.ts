@@ -51,6 +51,23 @@ async function readSizes(path: string, blobs: string[]): Promise<string> {
   return (await mapConcurrently(parts, 8, read)).join("");
 }
 
+/** The names of all contents that files have had in the versions up to a commit. */
+export async function gitListFormerContents({
+  path,
+  commit,
+  files,
+}: {
+  path: string;
+  commit: string;
+  files: readonly string[];
+}): Promise<Set<string>> {
+  // Else git leaves out the side of a merge whose files were not taken.
+  const args = ["--literal-pathspecs", "rev-list", "--objects", "--full-history", "--stdin"];
+  const stdin = [commit, "--", ...files].join("\n");
+  const listed = await readGit(args, path, "Failed to list former contents", { stdin });
+  return new Set(Array.from(listed.matchAll(/^(\w+) ./gm), ([, name]) => name!));
+}
+
 /** The ignored files among these files and folders, without installed packages. */
 export async function gitListIgnoredFiles({
   path,

@@ -7,7 +7,6 @@ import { isMergeOrRebaseInProgress } from "./merges.ts";
 import { gitCurrentBranch, gitResolveRef } from "./refs.ts";
 import { gitCompare } from "./revert-commit.ts";
 import { readGit, runGit } from "./run.ts";
-import { listFilesOf } from "./temporary-index.ts";
 
 const failure = "Failed to list commits";
 
@@ -71,27 +70,10 @@ export async function gitListMoved({
       if (isDeepStrictEqual(moved.get(file), own)) moved.delete(file);
   if (!isSameBranch) return moved;
   // What only the branch itself had, a reset has taken from it: no commit of others has changed that.
-  const base = await findShared(path, from, to.commit);
+  const { stdout } = await runGit(["merge-base", from.commit, to.commit], path);
+  const base = stdout.trim() || from.commit;
   const brought = await gitCompare({ path, from: base, to: to.commit });
   return new Map([...moved].filter(([file]) => brought.has(file)));
-}
-
-/** The last commit that both have. */
-async function findShared(path: string, from: Position, to: string): Promise<string> {
-  const { stdout } = await runGit(["merge-base", from.commit, to], path);
-  return stdout.trim() || from.commit;
-}
-
-/** What a program puts back that throws edits away since then, as by a reset: by file, the name of its content. */
-export async function gitListFormer({
-  path,
-  from,
-}: {
-  path: string;
-  from: Position;
-}): Promise<Map<string, string>> {
-  const files = await listFilesOf(path, await findShared(path, from, "HEAD"));
-  return new Map(files.map(({ file, state }) => [file, state.split(" ").at(-1)!]));
 }
 
 /**

@@ -338,26 +338,26 @@ test("what others have committed stays, also in files with edits of the user or 
 
 test("edits that a long command throws away are not taken for the user's work during it", async () => {
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folder, stdio: "ignore" });
-  git("init", "-q");
   const commit = (text: string) => {
-    write({ "a.txt": `a ${text}\n`, "b.txt": `b ${text}\n`, "c.txt": "c\n", "mine.txt": "" });
+    write({ "committed.txt": text, "edited.txt": text, "older.txt": text, "popped.txt": text });
     git("add", ".");
     git("-c", "user.name=A", "-c", "user.email=a@b.c", "commit", "-qm", text);
   };
-  commit("one");
-  commit("two");
-  write({ "b.txt": "b edited\n", "c.txt": "c edited\n" });
+  git("init", "-q");
+  for (const text of ["one", "two", "three"]) commit(text);
+  write({ "edited.txt": "edited", "older.txt": "edited" });
   const changes = await change(wholeProject, async () => {
     git("reset", "-q", "--hard", "HEAD~1");
-    write({ "mine.txt": "mine" });
+    git("checkout", "-q", "HEAD~1", "--", "older.txt");
+    write({ "popped.txt": "mine" });
     await wait(2100);
   });
   const doubts = changes.map(({ path, isDoubtful = false }) => [path, isDoubtful]);
   expect(Object.fromEntries(doubts)).toEqual({
-    "a.txt": false,
-    "b.txt": false,
-    "c.txt": false,
-    "mine.txt": true,
+    "committed.txt": false,
+    "edited.txt": false,
+    "older.txt": false,
+    "popped.txt": true,
   });
 });
 

@@ -9,10 +9,10 @@ import { renamePath } from "#host/base/rename.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
-import { gitListIgnoredFiles } from "#host/git/contents.ts";
+import { gitListFormerContents, gitListIgnoredFiles } from "#host/git/contents.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
-import { gitListFormer, gitListMoved, type Position, readPosition } from "#host/git/position.ts";
+import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepFromRepository, nameOf, readContent } from "./contents.ts";
@@ -312,13 +312,16 @@ async function bring(
   return id === null ? null : { ...state, id };
 }
 
+const isInCommit = async (state: EntryState | null, blob: string | undefined) =>
+  state?.id === blob || (blob !== undefined && isAmong(state, new Set([blob])));
+
 /** Git may have changed the line ends of a text, as it does on Windows. */
-async function isInCommit(state: EntryState | null, blob: string | undefined): Promise<boolean> {
-  if (state?.id === blob) return true;
-  const content = blob && isFile(state) ? await readContent(state!.id) : null;
+async function isAmong(state: EntryState | null, blobs: ReadonlySet<string>): Promise<boolean> {
+  if (!state || blobs.has(state.id)) return state !== null;
+  const content = isFile(state) ? await readContent(state.id) : null;
   if (!content?.includes("\r\n")) return false;
-  return (
-    blob === nameOf(Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1"))
+  return blobs.has(
+    nameOf(Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1")),
   );
 }
 
@@ -357,11 +360,32 @@ async function markDoubtful(
     fresh?.has(path) || (isLong && (!isToChangeFiles || isOpenInOffice(folder, path)));
   const doubtful = found.filter((change) => !results.has(change.path) && isAnothers(change));
   if (doubtful.length === 0) return;
-  // Who is at work on a file does not save what git had of it: the command has thrown his edits away.
-  const former =
-    position && (await gitListFormer({ path: folder, from: position }).catch(() => null));
-  for (const change of doubtful)
-    if (!(await isInCommit(change.after, former?.get(change.path)))) change.isDoubtful = true;
+  const thrownAway = await listThrownAway(folder, position, doubtful);
+  for (const change of doubtful) if (!thrownAway.has(change)) change.isDoubtful = true;
+}
+
+/**
+ * Changes from what no version holds to what a former one does, as by a reset or a checkout. Who is at work on a file
+ * does not save that: the command has thrown his edits away, and only an undo has them.
+ */
+async function listThrownAway(
+  folder: string,
+  position: Position | null,
+  changes: EntryChange[],
+): Promise<Set<EntryChange>> {
+  if (!position) return new Set();
+  const files = changes.map(({ path }) => path);
+  const list = (commit: string) =>
+    gitListFormerContents({ path: folder, commit, files }).catch(() => null);
+  const [former, present] = await Promise.all([list(position.commit), list("HEAD")]);
+  if (!former || !present) return new Set();
+  const found = new Set<EntryChange>();
+  for (const change of changes) {
+    const { before, after } = change;
+    if (before && !(await isAmong(before, present)) && (await isAmong(after, former)))
+      found.add(change);
+  }
+  return found;
 }
 
 /** Office programs mark what somebody has open by a file beside it. Word leaves out the first letters of a long name. */
