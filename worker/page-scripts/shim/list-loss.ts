@@ -69,10 +69,10 @@ function holds(whole: unknown, part: unknown): boolean {
   );
 }
 
-/** Each present entry stands for one: a customer may have ordered the same again. */
-function findOthers(stored: string, present: string): unknown[] {
+/** The first entry that is missing. Each present one stands for one: a customer may have ordered the same again. */
+function findOther(stored: string, present: string): unknown {
   const rest = rowsIn(present);
-  return rowsIn(stored).filter((row) => {
+  return rowsIn(stored).find((row) => {
     const index = rest.findIndex((one) => holds(one, row));
     if (index >= 0) rest.splice(index, 1);
     return index < 0;
@@ -81,7 +81,7 @@ function findOthers(stored: string, present: string): unknown[] {
 
 /** Whether something is there that the present entries lack, such as another amount. */
 export const hasOthers = (stored: string, present: string): boolean =>
-  findOthers(stored, present).length > 0;
+  findOther(stored, present) !== undefined;
 
 /** One of the entries that are gone, by its first words. */
 export function describeLost(former: string, value: string): string {
@@ -89,11 +89,15 @@ export function describeLost(former: string, value: string): string {
   const all = entriesIn(former);
   // What several entries have is a state or a group.
   const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry));
-  const others = findOthers(former, value);
   const known = new Set(entriesIn(value, true));
-  const other = entriesIn(others).find((entry) => !known.has(entry));
+  const other = entriesIn(findOther(former, value) ?? [], true);
   const text = String(
-    own ?? lost[0] ?? other ?? textsIn(others)[0] ?? textsIn(former)[0] ?? former,
+    own ??
+      lost[0] ??
+      other.find((entry) => !known.has(entry)) ??
+      textsIn([other])[0] ??
+      textsIn(former)[0] ??
+      former,
   );
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
