@@ -198,6 +198,8 @@ test("pages to which the app no longer leads are named", () => {
   expect(describe(app("/", "/harvest", "/expenses Pcosts"))).toBeUndefined();
   expect(describe(app("/", "/harvest"), ["src/pages/Pcosts.tsx"])).toBeUndefined();
   expect(describe(app("/"), ["src/pages/Pcosts.tsx"])).toContain("no longer leads to /harvest. ");
+  // The app itself stands at "/" now.
+  expect(describe("export default Game;")).toContain("no longer leads to /harvest, /costs. ");
   // The answer has moved them to another file.
   expect(describe("useRoutes(routes)", [], app("/", "/harvest", "/costs"))).toBeUndefined();
   const tabs = ["/", "harvest", "costs"].map((name) => `import P${name} from "./pages/P${name}";`);

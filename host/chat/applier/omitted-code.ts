@@ -125,10 +125,12 @@ function describeLostPages(
     countOf(present, page) >= countOf(old, page) ||
     (present.length === 0 && new RegExp(`\\bimport\\b.*\\b${page}\\b`).test(after)) ||
     leaving.some((file) => parse(file).name === page);
-  const lost = old.filter(
-    ({ path, page }) =>
-      path !== "*" && !present.some((route) => route.path === path) && !(page && isMeant(page)),
-  );
+  // An app without routes is itself what stands at "/".
+  const isThere = (path: string) =>
+    path === "*" ||
+    (path === "/" && present.length === 0) ||
+    present.some((route) => route.path === path);
+  const lost = old.filter(({ path, page }) => !isThere(path) && !(page && isMeant(page)));
   if (lost.length === 0) return undefined;
   const paths = [...new Set(lost.map(({ path }) => path))].join(", ");
   return `It no longer leads to ${paths.slice(0, 200).toWellFormed()}. ${writeAll}`;
