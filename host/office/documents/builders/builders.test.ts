@@ -711,7 +711,13 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
       sheets: [
         { headers: ["", "May"], rows: budget },
         { name: "Costs", headers: ["Cost", "May"], rows: costs, totals: ["May"] },
-        { headers: ["", "May"], rows: [["Costs", "=Costs!B4"]] },
+        {
+          headers: ["", "May"],
+          rows: [
+            ["Costs", "=Costs!B4"],
+            ["Rate", 383.0512],
+          ],
+        },
       ],
     });
     const styles = worksheets.map(({ rows }) => rows.slice(1).map(({ cells }) => cells[1]?.style));
@@ -719,7 +725,7 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
     expect(styles).toMatchObject([
       withFormats("#,##0", "#,##0", "#,##0.00", "#,##0.0000"),
       withFormats("#,##0", "#,##0.00", "#,##0.00"),
-      withFormats("#,##0.00"),
+      withFormats("#,##0.00", "#,##0.0000"),
     ]);
   });
 

@@ -328,8 +328,8 @@ const formatIn = (cell: TypedValue | undefined) =>
   (typeof cell?.value === "number" && !Number.isInteger(cell.value) ? general : undefined);
 
 /**
- * The results of a column show as many decimals as the longest of its values, but amounts not those of a margin
- * below them, which has another formula.
+ * The results of a column show as many decimals as the longest of its values, but amounts neither those of a rate
+ * nor those of a margin below them, which has another formula.
  */
 function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
   const widest = new Map<string, number>();
@@ -340,7 +340,7 @@ function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
       widest.set(key, Math.max(widest.get(key) ?? 0, decimalsOf(numFmt)));
     }
   const decimalsLike = (column: number, formula?: string) =>
-    Math.max(widest.get(keyOf(column)) ?? 0, widest.get(keyOf(column, formula)) ?? 0);
+    Math.max(Math.min(2, widest.get(keyOf(column)) ?? 0), widest.get(keyOf(column, formula)) ?? 0);
   return rows.map((cells) =>
     cells.map((cell, column) =>
       cell.formula && cell.numFmt
