@@ -54,7 +54,7 @@ test("the user is asked about a new line that takes the place of a skill, whatev
   const result = call("update_skill", { name: "visit", instructions: "Add the weather." });
   const request = await nextRequest({ kind: "agent-consent", decision: "decline" });
   const shown = JSON.parse(String(Reflect.get(request, "inputPreview"))) as object;
-  expect(shown).toMatchObject({ "removed lines": lines });
+  expect(shown).toMatchObject({ "removed lines": lines.join("\n") });
   expect(await result).toMatch("declined");
   const instructions = ["Weather.", ...lines].join("\n");
   expect(await call("update_skill", { name: "visit", instructions })).toMatch(/^Updated/);

@@ -141,7 +141,7 @@ const updateSkillTool = defineTool({
     const removed = before.filter((line) => line.trim() && !after.includes(line));
     return {
       ...change,
-      shown: { ...change.shown, "removed lines": removed.length > 0 ? removed : undefined },
+      shown: { ...change.shown, "removed lines": removed.join("\n") || undefined },
       evenAlways: isPartAlone(before, after),
     };
   },
