@@ -498,7 +498,7 @@ test.each([
     })
     .toBe(people);
   // Or the next answer would not do it again.
-  expect(await page.evaluate("localStorage.getItem('hasDoneIt')")).toBeNull();
+  await expect.poll(() => page.evaluate("localStorage.getItem('hasDoneIt')")).toBeNull();
 });
 
 test("an undo offers what was entered in a form that its code may not know, and a redo returns it", async () => {
