@@ -18,8 +18,11 @@ function readOrigins() {
   }
 }
 
-/** They admit every page. So they may still ask for its address, to which a payment returns. */
-const openServers = new WeakSet();
+/**
+ * Whether a server has admitted every page so far. Such a one may still ask for the page's address, to which a payment
+ * returns. One that does so only for some of its paths may refuse an address that it does not know.
+ */
+const isOpen = new WeakMap();
 
 /** `origin` is that of the preview, if the request is from there. */
 function admit(server, response, origin) {
@@ -28,7 +31,8 @@ function admit(server, response, origin) {
     const result = writeHead.apply(this, args);
     // Whichever way the headers were given, they all stand here until the first part of the body is sent.
     const head = this._header || "";
-    if (/^access-control-allow-origin: \*/im.test(head)) openServers.add(server);
+    const admitsAll = /^access-control-allow-origin: \*/im.test(head);
+    if (admitsAll ? !isOpen.has(server) : origin) isOpen.set(server, admitsAll);
     if (!origin) return result;
     if (admitted.test(head)) this._header = head.replace(admitted, `$1${origin}`);
     else if (hasChosen.test(head) && !/^access-control-allow-origin:/im.test(head))
@@ -44,7 +48,7 @@ Server.prototype.emit = function (...args) {
   const [usual, ...others] = origin ? readOrigins() : [];
   // The page's own server, which may have parts on other ports, compares the two.
   const isOfPreview = others.includes(origin) && !origin.endsWith(`//${host}`);
-  if (isOfPreview && !openServers.has(this)) {
+  if (isOfPreview && !isOpen.get(this)) {
     request.headers.origin = usual;
     const { rawHeaders } = request;
     rawHeaders[rawHeaders.indexOf(origin)] = usual;

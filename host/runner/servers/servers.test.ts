@@ -580,15 +580,16 @@ test.each([
   };
   const preview = `http://localhost:${app.proxyPort}`;
   const api = app.read("api");
+  // One that admits every page may send a payment back to where it came from, until it turns out to choose.
+  await ask(`${api}/open`, preview);
+  expect(await ask(`${api}/open`, preview)).toEqual([preview, "*"]);
+  await ask(api, preview);
   expect(await ask(api, preview)).toEqual([`http://localhost:${port}`, preview]);
   expect((await ask(api, "http://localhost:1"))[1]).not.toBe("http://localhost:1");
   // The page's server may pass requests on with its own address, which only its own programs compare.
   const own = `http://localhost:${app.port}`;
   expect(await ask(api, own)).toEqual([`http://localhost:${port}`, own]);
   expect((await ask(app.proxyPort, preview))[0]).toBe(own);
-  // One that admits every page may send a payment back to where it came from.
-  await ask(`${api}/open`, preview);
-  expect(await ask(`${api}/open`, preview)).toEqual([preview, "*"]);
 });
 
 test("neither an API nor its own page replaces that of the app, even one that is slow", async () => {
