@@ -122,12 +122,13 @@ export const textToEdit = (cell: SheetCell): string =>
 
 /**
  * Where amounts stand, a date brings its own format: it would be a number in theirs. So does an amount in
- * another currency, and plain amounts are mostly in the user's.
+ * another currency, and plain amounts are mostly in the user's. A discount of 10% is no £0.10.
  */
 export function fitsFormat({ format }: TypedText, code: string): boolean {
   const shown = currenciesOf(code);
   return (
     !(isNumberFormat(code) && isDateOrTime(format)) &&
+    !(shown.length > 0 && formatKind(format) === "percent") &&
     !areOthers(currenciesOf(format), shown.length > 0 ? shown : [userForms.currencyCode])
   );
 }

@@ -215,6 +215,8 @@ test("an invoice whose prices are put into another currency has its total in tha
   const [first, second] = ["C2", "C3"].map((cell) => ({ cell, value: "11.50 €" }));
   expect(await totalAfter(first!)).toEqual(["23 €", "2400 ֏", "2423 ֏"]);
   expect(await totalAfter(second!, first!)).toEqual(["23 €", "34.5 €", "57.5 €"]);
+  const rename = { cell: "C2", value: "900 €" };
+  expect(await totalAfter(rename)).toEqual(["1800 €", "2400 ֏", "4200 ֏"]);
   const added = { after_row: 3, cells: ["C", 2, "11.50 €", null] };
   expect(await totalAfter(added)).toEqual(["1800 ֏", "2400 ֏", "23 €", "4223 ֏"]);
 

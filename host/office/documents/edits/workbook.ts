@@ -251,7 +251,9 @@ const isAsBefore = (step: Step, { workbook: before }: ComputedWorkbook, after: W
     old !== undefined &&
     written !== undefined &&
     old.text === written.text &&
-    constantOf(old) === constantOf(written)
+    constantOf(old) === constantOf(written) &&
+    // Such as the currency of an amount.
+    old.style?.numberFormat === written.style?.numberFormat
   );
 };
 
