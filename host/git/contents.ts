@@ -1,5 +1,6 @@
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { ignoreInsideSubmodules, readGit, readGitPlain, runGit } from "./run.ts";
+import { listFilesOf } from "./temporary-index.ts";
 
 /**
  * The files that are exactly as the repository holds them, with the names and sizes of their
@@ -51,7 +52,13 @@ async function readSizes(path: string, blobs: string[]): Promise<string> {
   return (await mapConcurrently(parts, 8, read)).join("");
 }
 
-/** The names of all contents that files have had in the versions up to a commit. */
+/** By file, the name of its content in the last version. */
+export async function gitListCommitted({ path }: { path: string }): Promise<Map<string, string>> {
+  const files = await listFilesOf(path, "HEAD");
+  return new Map(files.map(({ file, state }) => [file, state.split(" ").at(-1)!]));
+}
+
+/** The names of all contents that files have had in the newest versions up to a commit. */
 export async function gitListFormerContents({
   path,
   commit,
@@ -62,7 +69,8 @@ export async function gitListFormerContents({
   files: readonly string[];
 }): Promise<Set<string>> {
   // Else git leaves out the side of a merge whose files were not taken.
-  const args = ["--literal-pathspecs", "rev-list", "--objects", "--full-history", "--stdin"];
+  const options = ["--objects", "--full-history", "--max-count=1000", "--stdin"];
+  const args = ["--literal-pathspecs", "rev-list", ...options];
   const stdin = [commit, "--", ...files].join("\n");
   const listed = await readGit(args, path, "Failed to list former contents", { stdin });
   return new Set(Array.from(listed.matchAll(/^(\w+) ./gm), ([, name]) => name!));

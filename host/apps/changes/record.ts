@@ -9,7 +9,11 @@ import { renamePath } from "#host/base/rename.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
-import { gitListFormerContents, gitListIgnoredFiles } from "#host/git/contents.ts";
+import {
+  gitListCommitted,
+  gitListFormerContents,
+  gitListIgnoredFiles,
+} from "#host/git/contents.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
 import { gitConflictedFiles } from "#host/git/merges.ts";
 import { gitListMoved, type Position, readPosition } from "#host/git/position.ts";
@@ -360,32 +364,31 @@ async function markDoubtful(
     fresh?.has(path) || (isLong && (!isToChangeFiles || isOpenInOffice(folder, path)));
   const doubtful = found.filter((change) => !results.has(change.path) && isAnothers(change));
   if (doubtful.length === 0) return;
-  const thrownAway = await listThrownAway(folder, position, doubtful);
+  const thrownAway = new Set(await listThrownAway(folder, position, doubtful).catch(() => null));
   for (const change of doubtful) if (!thrownAway.has(change)) change.isDoubtful = true;
 }
 
 /**
- * Changes from what no version holds to what a former one does, as by a reset or a checkout. Who is at work on a file
- * does not save that: the command has thrown his edits away, and only an undo has them.
+ * Changes from what the last version does not hold to what a former one does, as by a reset or a checkout. Who is at
+ * work on a file does not save that: the command has thrown his edits away, and only an undo has them.
  */
 async function listThrownAway(
   folder: string,
   position: Position | null,
   changes: EntryChange[],
-): Promise<Set<EntryChange>> {
-  if (!position) return new Set();
-  const files = changes.map(({ path }) => path);
-  const list = (commit: string) =>
-    gitListFormerContents({ path: folder, commit, files }).catch(() => null);
-  const [former, present] = await Promise.all([list(position.commit), list("HEAD")]);
-  if (!former || !present) return new Set();
-  const found = new Set<EntryChange>();
-  for (const change of changes) {
-    const { before, after } = change;
-    if (before && !(await isAmong(before, present)) && (await isAmong(after, former)))
-      found.add(change);
-  }
-  return found;
+): Promise<EntryChange[]> {
+  if (!position) return [];
+  const committed = await gitListCommitted({ path: folder });
+  const edited: EntryChange[] = [];
+  for (const change of changes)
+    if (change.before && !(await isInCommit(change.before, committed.get(change.path))))
+      edited.push(change);
+  if (edited.length === 0) return [];
+  const files = edited.map(({ path }) => path);
+  const { commit } = position;
+  const former = await gitListFormerContents({ path: folder, commit, files });
+  const isFormer = await Promise.all(edited.map(({ after }) => isAmong(after, former)));
+  return edited.filter((_, index) => isFormer[index]);
 }
 
 /** Office programs mark what somebody has open by a file beside it. Word leaves out the first letters of a long name. */
