@@ -190,6 +190,8 @@ test.each<[Record<string, string>, string]>([
   [{ "package.json": '{"workspaces":["apps/*"]}', "package-lock.json": "" }, "npm"],
   [{ "package.json": '{"workspaces":{"packages":["./apps/*"]}}', "yarn.lock": "" }, "yarn@1.22.22"],
   [{ ...pin("pnpm@8.15.0"), "pnpm-workspace.yaml": "", ...lock("6.0") }, "pnpm@8"],
+  [{ "package.json": '{"workspaces":["apps/*/"]}' }, "npm"],
+  [{ "package.json": '{"workspaces":["apps/*","!apps/web"]}', "package-lock.json": "" }, "pnpm"],
   [{ "package.json": '{"workspaces":["libs/*"]}', "package-lock.json": "" }, "pnpm"],
   [{ "package-lock.json": "" }, "pnpm"],
 ])("an app inside of a folder with %j uses %s, and needs no migration", async (files, expected) => {

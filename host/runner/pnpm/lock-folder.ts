@@ -13,6 +13,8 @@ const lockFiles = [
   "bun.lockb",
 ];
 
+const hasLock = (folder: string) => lockFiles.some((file) => existsSync(join(folder, file)));
+
 const folderList = z.array(z.string());
 const workspacesSchema = z.union([
   folderList,
@@ -20,19 +22,19 @@ const workspacesSchema = z.union([
 ]);
 
 /**
- * The folder whose lock file holds for an app: one above it where the app is a part of a workspace. Any other
- * lock file there, as in the user's home, is of another project.
+ * The folder whose lock file holds for an app, or will once there is one: above the app where that is a part of a
+ * workspace. Any other lock file there, as in the user's home, is of another project.
  */
 export async function findLockFolder(appPath: string): Promise<string> {
-  const hasLock = (folder: string) => lockFiles.some((file) => existsSync(join(folder, file)));
   if (hasLock(appPath)) return appPath;
   for (let folder = dirname(appPath); dirname(folder) !== folder; folder = dirname(folder))
-    if (hasLock(folder) && (await isPart(folder, appPath))) return folder;
+    if (await isPart(folder, appPath)) return folder;
   return appPath;
 }
 
 async function isPart(workspace: string, appPath: string): Promise<boolean> {
-  if (existsSync(join(workspace, "pnpm-workspace.yaml"))) return true;
+  // It may hold nothing but settings.
+  if (existsSync(join(workspace, "pnpm-workspace.yaml"))) return hasLock(workspace);
   const text = await readProjectText(workspace, "package.json").catch(() => null);
   const { data } = z.object({ workspaces: z.unknown() }).safeParse(parseJson(text ?? ""));
   return workspaceTest(data?.workspaces)(relative(workspace, appPath).replaceAll(sep, "/"));
@@ -41,5 +43,8 @@ async function isPart(workspace: string, appPath: string): Promise<boolean> {
 /** For the `workspaces` of a package.json: tells of each folder below whether it is one of them. */
 export function workspaceTest(workspaces: unknown): (folder: string) => boolean {
   const patterns = workspacesSchema.safeParse(workspaces).data ?? [];
-  return (folder) => patterns.some((pattern) => posix.matchesGlob(folder, posix.join(pattern)));
+  const isNamed = (folder: string, pattern: string) =>
+    posix.matchesGlob(folder, posix.join(pattern.replaceAll(/^!|\/+$/g, "")));
+  // A later one with "!" leaves a folder out again.
+  return (folder) => /^[^!]/.test(patterns.findLast((one) => isNamed(folder, one)) ?? "");
 }
