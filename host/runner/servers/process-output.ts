@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
@@ -122,22 +122,27 @@ async function listServers(port: number) {
   return servers.flatMap(({ folder, startedAt }) => (folder ? { folder, startedAt } : []));
 }
 
-async function isOfSidePart(port: number, appPath: string): Promise<boolean> {
-  const servers = await listServers(port);
-  return servers.some(({ folder }) => isSidePart(relative(realpathSync(appPath), folder)));
-}
+const backEnd = /\b(api|backend|server)\b/i;
+
+/** How much a part of a workspace shows of the app, by its folder. */
+const weightOf = (folder: string) => (isSidePart(folder) ? 0 : backEnd.test(folder) ? 1 : 2);
 
 /**
- * Of two apps side by side in a workspace, the same one is shown at each start, whichever is ready first: by the
- * alphabet, `web` or `site` rather than `admin`.
+ * Of the pages of several parts, the same one is shown at each start, whichever is ready first: rather that of the app
+ * than of its documentation, or of a server that may have an older build, and else by the alphabet, `web` or `site`
+ * rather than `admin`.
  */
-async function isOfLesserPart(port: number, shown: string): Promise<boolean> {
+async function isOfLesserPart(port: number, shown: string, appPath: string): Promise<boolean> {
   const ports = [port, Number(URL.parse(shown)?.port)];
+  const root = realpathSync(appPath);
   const [own, other] = (await Promise.all(ports.map(listServers))).map(
-    ([server]) => server?.folder,
+    ([server]) => server && relative(root, server.folder),
   );
-  if (!own || !other || dirname(own) !== dirname(other)) return false;
-  return own < other;
+  if (own === undefined) return false;
+  if (other === undefined) return isSidePart(own);
+  const difference = weightOf(own) - weightOf(other);
+  if (difference !== 0) return difference < 0;
+  return own < other && !isWithin(join(root, own), join(root, other));
 }
 
 /** A server may have a second page for its own settings, as Browsersync does, and names that last. */
@@ -207,9 +212,7 @@ function createAddressFollower(run: LocalRun, { appId, appPath, previewUrl }: Ap
       if (advantage > 0) return;
       if (
         advantage === 0 &&
-        ((await isOfSidePart(port, appPath)) ||
-          (await isOfSameServer(port, shown)) ||
-          (await isOfLesserPart(port, shown)))
+        ((await isOfSameServer(port, shown)) || (await isOfLesserPart(port, shown, appPath)))
       )
         return;
     }

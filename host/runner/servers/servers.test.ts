@@ -64,24 +64,26 @@ test("an app is installed with npm in the user's environment, and served through
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
 });
 
-test.each([
-  ["admin", "web"],
-  ["web", "admin"],
-])("of a workspace's two apps, %s and then %s, the same one is shown", async (first, second) => {
-  const serve = (part: string) => `(cd ${part} && exec node server.cjs $(cat port))`;
-  const startCommand = `${serve(first)} & sleep 1; ${serve(second)}`;
-  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
-  for (const part of ["web", "admin"])
-    app.write({
-      [`${part}/server.cjs`]: smallServer(part),
-      [`${part}/port`]: `${await freePort()}`,
-    });
-  await app.start();
-  await expect.poll(app.printed).toMatch(/Local: .*Local: /s);
-  await expect.poll(() => app.get()).toContain("web");
-  await delay(500);
-  expect(await app.get()).toContain("web");
-});
+test.each([["docs server admin app"], ["app admin server docs"]])(
+  "of the pages that the parts of a workspace show in the order %s, that of the app is shown",
+  async (order) => {
+    const parts = order.split(" ");
+    const serve = (part: string) => `(cd ${part} && exec node server.cjs $(cat port)) & sleep 0.7`;
+    const startCommand = `${parts.map(serve).join("; ")}; wait`;
+    const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+    for (const part of parts)
+      app.write({
+        [`${part}/server.cjs`]: smallServer(part),
+        [`${part}/port`]: `${await freePort()}`,
+      });
+    await app.start();
+    await expect.poll(app.printed).toMatch(/(Local: .*){4}/s);
+    const page = async () => /<body>([^<]*)/.exec(await app.get())?.[1];
+    await expect.poll(page).toBe("app");
+    await delay(500);
+    expect(await page()).toBe("app");
+  },
+);
 
 const npmManifest = (fields: object) => JSON.stringify({ packageManager: "npm@10.2.0", ...fields });
 
