@@ -145,7 +145,23 @@ test.each([
   ["bun test", { "bunfig.toml": '[test]\npathIgnorePatterns = ["e2e-tests/**"]' }, null],
   ["vitest", { "vitest.config.ts": 'test: { exclude: ["e2e-tests/**"] }' }, null],
   ["vitest", { "vite.config.ts": 'test: { include: ["src/**/*.test.ts"] }' }, null],
-  ["vitest", { "vitest.config.ts": "test: { include: ['**/*.spec.ts'] }" }, "Vitest"],
+  [
+    "vitest",
+    {
+      "vite.config.ts":
+        "optimizeDeps: { include: ['a'] }, test: { include: ['src/**', '**/*.spec.ts'] }",
+    },
+    "Vitest",
+  ],
+  ["vitest", { "vitest.config.ts": "test: { coverage: { include: ['src/**'] } }" }, "Vitest"],
+  [
+    "jest",
+    {
+      "jest.config.js":
+        '{\n  // roots: ["<rootDir>"],\n  testMatch: ["**/?(*.)+(spec|test).[tj]s?(x)"] }',
+    },
+    "Jest",
+  ],
   ["vitest --dir src", {}, null],
   ["react-scripts test", {}, null],
 ])("the unit tests of %j beside %j take the specs for theirs: %j", async (unit, files, runner) => {

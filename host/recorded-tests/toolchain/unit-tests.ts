@@ -1,4 +1,5 @@
 import { readdirSync } from "node:fs";
+import { posix } from "node:path";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { readManifest } from "#host/runner/servers/serve-command.ts";
 import { specFolder } from "../specs/paths.ts";
@@ -7,10 +8,21 @@ import { specFolder } from "../specs/paths.ts";
 const runners = { vitest: "Vitest", jest: "Jest", "bun test": "Bun" };
 const settingsFile =
   /^(?:vite|vitest|jest)\.(?:config|workspace)\.\w+$|^package\.json$|^bunfig\.toml$/;
-const namesFolders = new RegExp(
-  // Some include the specs of all folders.
-  String.raw`${specFolder}|\b(?:dir|include(?!:\s*\[\s*["']\*\*/[^"']*spec)|roots|testMatch|testRegex)\b`,
-);
+/** Whole lines, as those of a new jest.config.js, and the lists of other tools in the same file. */
+const ofOthers = /^\s*\/\/.*$|\b(?:coverage|optimizeDeps)["']?:\s*\{[^}]*\}/gm;
+const folderSettings = new RegExp(String.raw`${specFolder}|\b(?:dir|roots|testRegex)\b`);
+const patternLists = /\b(?:include|testMatch)["']?:\s*\[((?:\s*(["'`]).*?\2\s*,?)*)/g;
+
+/** Whether the settings of the unit tests keep them out of the specs. */
+function leavesSpecs(settings: string): boolean {
+  const text = settings.replaceAll(ofOthers, "");
+  if (folderSettings.test(text)) return true;
+  const lists = Array.from(text.matchAll(patternLists), ([, list = ""]) => list);
+  const patterns = lists.flatMap((list) => list.match(/(?<=(["'`])).+?(?=\1)/g) ?? []);
+  const takesSpecs = (pattern: string) =>
+    posix.matchesGlob(`${specFolder}/a.spec.ts`, posix.join(pattern.replace("<rootDir>/", "")));
+  return lists.length > 0 && !patterns.some(takesSpecs);
+}
 
 /** Returns a warning if the project's unit tests fail now that it has specs. */
 export async function warnOfUnitTests(appPath: string): Promise<string | undefined> {
@@ -23,7 +35,7 @@ export async function warnOfUnitTests(appPath: string): Promise<string | undefin
   const texts = await Promise.all(
     files.map((file) => readProjectText(appPath, file).catch(() => null)),
   );
-  return texts.some((text) => text && namesFolders.test(text))
+  return texts.some((text) => text && leavesSpecs(text))
     ? undefined
     : `The project's unit tests now fail: ${runner[1]} takes the specs in \`${specFolder}/\` for some of them. Exclude that folder in its configuration.`;
 }
