@@ -306,19 +306,23 @@ test("what is saved during a long command, and is not its work, is doubtful", as
   expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 
-test("what others have committed stays, also in files with edits of the user or the command", async () => {
+test.each([
+  ["", "\n", "false"],
+  [" with the line ends of Windows", "\r\n", "true"],
+])("what others have committed stays in edited files%s", async (_, end, autocrlf) => {
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], {
       cwd: folder,
       stdio: "ignore",
     });
-  const text = (first: string, last: string) => `${first}\n2\n3\n4\n${last}\n`;
+  const text = (first: string, last: string) => [first, 2, 3, 4, last, ""].join(end);
   const commitBoth = (first: string) => {
     write({ "edited.txt": text(first, "5"), "formatted.txt": text(first, "5") });
     git("add", ".");
     git("commit", "-qm", first);
   };
   git("init", "-q", "-b", "main");
+  git("config", "core.autocrlf", autocrlf);
   commitBoth("old");
   git("checkout", "-q", "-b", "theirs");
   commitBoth("theirs");
