@@ -281,16 +281,26 @@ test("what another program saves between plan and change stays", async () => {
 });
 
 test("what is saved during a long command, and is not its work, is doubtful", async () => {
-  const command = { words: `make report.txt ${installation.words}`, output: "" };
+  const command = { ...installation, words: "check a.test.ts report.txt", output: "" };
   execFileSync("git", ["init", "-q"], { cwd: folder });
-  write({ ".gitignore": "built/\n", "a.test.ts": "old", "old/built/a.js": "old" });
+  write({
+    ".gitignore": "built/\n",
+    "a.test.ts": "old",
+    "old/built/a.js": "old",
+    "package.json": "",
+  });
   const { changes } = await recordChange(
     { folder, record: "long", command },
     wholeProject,
     async () => {
       write({ "report.txt": "made", "mine.txt": "mine", "mine.png": Buffer.from([0xff, 0]) });
       write({ "built/robots.txt": "made", "notes/mine.txt": "mine" });
-      write({ "bun.lock": "{}", ".pnp.cjs": "", ".velkrinStudio/screenshot/0.png": "picture" });
+      write({
+        "bun.lock": "{}",
+        "package.json": "{}",
+        ".pnp.cjs": "",
+        ".velkrinStudio/screenshot/0.png": "picture",
+      });
       write({ "a.test.ts": "mine", "chart.png": "made", "old/built/a.js": "made" });
       command.output = "ok a.test.ts\nchart.png\nbuilt/a.js 2 kB";
       await wait(2100);

@@ -2,8 +2,8 @@
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, join, posix } from "node:path";
-import { isMadeAgain } from "#host/base/generated-files.ts";
+import { basename, join } from "node:path";
+import { isGeneratedFile, isMadeAgain } from "#host/base/generated-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -30,7 +30,6 @@ import {
   isFolder,
   isSameEntry,
   keepEntries,
-  statusOf,
   wasSavedSince,
 } from "./entries.ts";
 import { merge } from "./reversal.ts";
@@ -41,15 +40,14 @@ const log = createLogger("changes");
 
 /** Tells which files are a command's own work. */
 interface Command {
-  /** Its arguments name what it changes. */
-  words: string;
+  /** The names of files that it is known to write. */
+  writes?: readonly string[];
   /**
-   * What it has printed, once it has ended, names what it has made. A file that was there before may have been only
-   * read, as by a test runner, while somebody else has changed it.
+   * Its arguments, and what it has printed once it has ended, name what it has made. A file that was there before may
+   * have been only read, as by a test runner, while somebody else has changed it.
    */
+  words?: string;
   output?: string;
-  /** As a formatter is. Tests and builds are not: what changes meanwhile is more likely the user's. */
-  isToChangeFiles?: boolean;
 }
 
 export interface RecordPlace {
@@ -83,7 +81,7 @@ type StoredStep =
 
 /** The `command` of a change that installs packages. */
 export const installation = {
-  words: installedFiles.join(" "),
+  writes: installedFiles,
 };
 
 /** Hardly anybody saves a file by chance while a shorter command runs, except for editors that save by themselves. */
@@ -353,26 +351,30 @@ async function storeChanges(
 }
 
 /**
- * Marks what somebody else may have saved while the command ran: files that he had saved just before, too, and, if it
- * took long, those that he has open or that such a command leaves alone.
+ * Marks what somebody else may have saved while the command ran: all files if it took long, else those that he had
+ * saved just before, too. Nobody knows who has changed them, so an undo asks. What kind of command it was tells
+ * nothing of what the user did meanwhile.
  */
 async function markDoubtful(
   { folder, command, fresh, position }: Pick<Step, "folder" | "command" | "fresh" | "position">,
   changes: EntryChange[],
   isLong: boolean,
 ): Promise<void> {
-  const { words = "", output = "", isToChangeFiles } = command ?? {};
+  const { writes = [], words = "", output = "" } = command ?? {};
   const isOwn = ({ path, before }: EntryChange) =>
-    words.includes(basename(path)) ||
-    isReport(path) ||
-    (!before && output.includes(basename(path)));
+    writes.includes(basename(path)) ||
+    isByPrograms(path) ||
+    (!before && `${words}\n${output}`.includes(basename(path)));
   const found = changes.filter(
-    (change) => isFile(change.after) && !change.isMoved && !isOwn(change),
+    (change) =>
+      (isLong || fresh?.has(change.path)) &&
+      isFile(change.after) &&
+      !change.isMoved &&
+      !isOwn(change),
   );
+  if (found.length === 0) return;
   const results = await listResults(folder, changes, output);
-  const isAnothers = ({ path }: EntryChange) =>
-    fresh?.has(path) || (isLong && (!isToChangeFiles || isOpenInOffice(folder, path)));
-  const doubtful = found.filter((change) => !results.has(change.path) && isAnothers(change));
+  const doubtful = found.filter((change) => !results.has(change.path));
   if (doubtful.length === 0) return;
   const thrownAway = new Set(await listThrownAway(folder, position, doubtful).catch(() => null));
   for (const change of doubtful) if (!thrownAway.has(change)) change.isDoubtful = true;
@@ -401,16 +403,11 @@ async function listThrownAway(
   return edited.filter((_, index) => isFormer[index]);
 }
 
-/** Office programs mark what somebody has open by a file beside it. Word leaves out the first letters of a long name. */
-function isOpenInOffice(folder: string, path: string): boolean {
-  const name = basename(path);
-  const marks = [`.~lock.${name}#`, `~$${name}`, `~$${name.slice(2)}`];
-  return marks.some((mark) => statusOf(folder, posix.join(posix.dirname(path), mark)));
-}
-
-/** What tests and checks write without a word. */
-const isReport = (path: string) =>
-  /\.snap$|-snapshots\//.test(path) || [path, ...foldersAbove(path)].some(isMadeAgain);
+/** What nobody writes by hand, such as lock files, and the snapshots and reports of tests. */
+const isByPrograms = (path: string) =>
+  /\.snap$|-snapshots\//.test(path) ||
+  isGeneratedFile(path) ||
+  [path, ...foldersAbove(path)].some(isMadeAgain);
 
 /**
  * What a build has written: the files that git ignores in folders that the command has made, and all in ignored

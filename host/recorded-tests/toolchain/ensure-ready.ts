@@ -36,13 +36,13 @@ interface Bootstrap {
 
 /** The `command` of a change that prepares an app. */
 export const preparation = {
-  words: [
-    installation.words,
+  writes: [
+    ...installation.writes,
     ".gitignore",
     configFileName,
     ...Object.values(standardConfigFiles),
     ...buildConfigs,
-  ].join(" "),
+  ],
 };
 
 /**

@@ -925,46 +925,36 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
   expect([read("page.txt"), read("style.txt")]).toEqual(["one\n\n\n\nmine\n", "a\n"]);
 });
 
-test.each([
-  ["a script", "sed -i s/a/b/ *.txt", ["typed.txt"]],
-  [
-    "a formatter that takes its time",
-    "echo --write; sed -i s/a/b/ *.txt; echo a > 'new'.txt; sleep 2.1",
-    ["in-office.txt", "typed.txt", "new.txt"],
-  ],
-])(
-  "of what %s has changed, only what is open elsewhere is asked about",
-  async (_, script, open) => {
-    const files = { "a.txt": "a\n\n\nend\n", "in-office.txt": "a\n", "typed.txt": "a\n" };
-    const { app, chat, preview, read, send } = await setUp({
-      ...files,
-      ".~lock.in-office.txt#": "Ada",
-      ".~lock.new.txt#": "Ada",
-    });
-    writeSettings({ agentToolConsents: { execute_command: "always" } });
-    for (const [file, minutes] of [
-      ["a.txt", -1],
-      ["in-office.txt", -1],
-      ["typed.txt", 1],
-    ] as const) {
-      const time = new Date(Date.now() + minutes * 60_000);
-      utimesSync(join(app.folder, file), time, time);
-    }
-    const run = (command: string, ...args: string[]) => ({
-      tools: { execute_command: { command, args } },
-    });
-    model.reply(run("sed", "-i", "s/end/END/", "a.txt"), run("sh", "-c", script), "Done.");
-    await send("Shout", "local-agent");
-    const answer = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
-    const find = () =>
-      host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...answer });
-    expect(read("a.txt")).toBe("b\n\n\nEND\n");
-    app.write({ "a.txt": "b\ntyped since\n\n\nEND\n" });
-    expect(await find()).toMatchObject({ files: [], doubtful: open });
-    await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
-    expect(read("a.txt")).toBe("a\ntyped since\n\n\nend\n");
-  },
-);
+test("of what a short script has changed, only what was saved just before is asked about", async () => {
+  const { app, chat, preview, read, send } = await setUp({
+    "a.txt": "a\n\n\nend\n",
+    "typed.txt": "a\n",
+  });
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  for (const [file, minutes] of [
+    ["a.txt", -1],
+    ["typed.txt", 1],
+  ] as const) {
+    const time = new Date(Date.now() + minutes * 60_000);
+    utimesSync(join(app.folder, file), time, time);
+  }
+  const run = (command: string, ...args: string[]) => ({
+    tools: { execute_command: { command, args } },
+  });
+  const script = "sed -i s/a/b/ *.txt";
+  model.reply(run("sed", "-i", "s/end/END/", "a.txt"), run("sh", "-c", script), "Done.");
+  await send("Shout", "local-agent");
+  const answer = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
+  const changes = versionContracts.findLaterChanges;
+  expect(read("a.txt")).toBe("b\n\n\nEND\n");
+  app.write({ "a.txt": "b\ntyped since\n\n\nEND\n" });
+  expect(await host.window.request(changes, { appId: app.id, ...answer })).toMatchObject({
+    files: [],
+    doubtful: ["typed.txt"],
+  });
+  await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
+  expect(read("a.txt")).toBe("a\ntyped since\n\n\nend\n");
+});
 
 test("what git changes for the user during a turn stays", async () => {
   const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "b.txt": "b\n" });

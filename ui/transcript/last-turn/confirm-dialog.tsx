@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { losesData } from "#bridge/shared/data-return.ts";
 import { Button } from "#ui/kit/button.tsx";
-import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { RadioGroup } from "#ui/kit/radio-group.tsx";
 import { DataReturnNotes } from "#ui/shared/versions/data-return-notes.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -43,12 +43,12 @@ export function UndoRetryConfirmDialog({
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
   const { t } = useTranslator("chat");
-  // More likely it is the user's work than a command's.
-  const [leavesDoubtful, setLeavesDoubtful] = useState(true);
+  // Nobody but the user knows whose work it is.
+  const [leavesDoubtful, setLeavesDoubtful] = useState(doubtful.length > 0 ? null : false);
   const [leavesData, setLeavesData] = useState(false);
   const { title, description, confirm } = texts[action];
   const losesNothing = files.length + doubtful.length === 0 && !losesData(data);
-  const revertsOnlyAnswer = files.length === 0 && leavesDoubtful && !losesData(data);
+  const revertsOnlyAnswer = files.length === 0 && !losesData(data);
   const ownTitle =
     action === "undo" && revertsOnlyAnswer ? t("transcript.lastTurn.undo") : t(title);
   return (
@@ -74,9 +74,9 @@ export function UndoRetryConfirmDialog({
           )}
           <Button
             variant="danger"
-            disabled={actionsDisabled}
+            disabled={actionsDisabled || leavesDoubtful === null}
             data-testid="confirm-revert-anyway-button"
-            onClick={() => onConfirm({ leavesData, leavesDoubtful })}
+            onClick={() => onConfirm({ leavesData, leavesDoubtful: leavesDoubtful === true })}
           >
             {t(confirm)}
           </Button>
@@ -89,10 +89,14 @@ export function UndoRetryConfirmDialog({
           <div className="grid gap-2">
             <p>{t("transcript.lastTurn.changedDuringCommand")}</p>
             <Files files={doubtful} />
-            <Checkbox
-              label={t("transcript.lastTurn.leaveThem")}
-              checked={leavesDoubtful}
-              onCheckedChange={setLeavesDoubtful}
+            <RadioGroup
+              aria-label={t("transcript.lastTurn.changedDuringCommand")}
+              value={leavesDoubtful}
+              onValueChange={setLeavesDoubtful}
+              options={[
+                { value: true, label: t("transcript.lastTurn.leaveThem") },
+                { value: false, label: t("transcript.lastTurn.undoThemToo") },
+              ]}
             />
           </div>
         )}

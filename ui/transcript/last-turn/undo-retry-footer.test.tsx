@@ -197,9 +197,9 @@ test("an undo can leave later rows of the database, and what was changed during 
   });
   await press("Undo");
   await expect.element(screen.getByText("mine.ts")).toBeVisible();
-  await expect
-    .element(screen.getByRole("checkbox", { name: "Leave them as they are" }))
-    .toBeChecked();
+  // Only the user knows whose work it is.
+  await expect.element(screen.getByRole("button", { name: "Undo anyway" })).toBeDisabled();
+  await screen.getByRole("radio", { name: "Leave them as they are" }).click();
   await expect.element(screen.getByText(/^3 rows of the database/)).toBeVisible();
   await expect.element(screen.getByText(/: notes and orders/)).toBeVisible();
   await screen.getByRole("checkbox", { name: "Leave the database as it is" }).click();

@@ -123,11 +123,6 @@ const installsByNpm =
   /^npm (?:i|install|add)(?: (?:--save(?:-dev)?|-D|--legacy-peer-deps|[^\s-]\S*))*$/;
 const changesPackages =
   /^(?:npm|pnpm|yarn|bun) (?:.* )?(?:i|install|add|remove|rm|uninstall|up|update|upgrade|audit|dedupe|pkg|version|init)(?: |$)/;
-/** Whoever tests, builds, checks, installs, publishes or waits changes none of the files that people write. */
-const leavesFiles =
-  /\b(?:test|vitest|jest|mocha|cypress|pytest|rspec|phpunit|playwright|e2e|build|lint|eslint|tsc|check|typecheck|ci|pip3? install|docker|deploy|publish|git push|rsync|scp|start|serve|sleep|curl|ssh)\b/;
-/** Unless told to, as by `--fix` or, for the snapshots of tests, `-u`. */
-const mendsFiles = /[\s:-](?:fix|write|update)\b|\s-u\b/;
 const startsServer = /^(?:npm|pnpm|yarn|bun)(?: run)? dev$/;
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
@@ -177,12 +172,7 @@ function runCommand(
       };
       const safeEnv = async () => withSafePython(folder, await withSafeGit(folder, env));
       const line = [command, ...args].join(" ");
-      const isInstall = changesPackages.test(line);
-      const own = {
-        words: isInstall ? `${line} ${installation.words}` : line,
-        output: "",
-        isToChangeFiles: !isInstall && (!leavesFiles.test(line) || mendsFiles.test(line)),
-      };
+      const own = { ...(changesPackages.test(line) && installation), words: line, output: "" };
       const run = async () => {
         const result = await spawnBuffered({
           ...(ownVersion.length > 0

@@ -270,6 +270,7 @@ export const transcript = {
     changedDuringCommand:
       "These files were also changed while a command of the answer ran, perhaps by you:",
     leaveThem: "Leave them as they are",
+    undoThemToo: "Undo these changes, too",
     databaseBehind:
       "The app's database still has the changes of the answer. To take them back as well, redo the answer and undo it again.",
   },

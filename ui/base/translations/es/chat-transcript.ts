@@ -272,6 +272,7 @@ export const transcript: Translation<typeof english> = {
     changedDuringCommand:
       "Estos archivos también cambiaron mientras se ejecutaba un comando de la respuesta, quizá por ti:",
     leaveThem: "Dejarlos como están",
+    undoThemToo: "Deshacer también estos cambios",
     databaseBehind:
       "La base de datos de la app aún tiene los cambios de la respuesta. Para deshacerlos también, rehaz la respuesta y deshazla de nuevo.",
   },

@@ -274,6 +274,7 @@ export const transcript: Translation<typeof english> = {
     changedDuringCommand:
       "Estes arquivos também mudaram enquanto um comando da resposta era executado, talvez por você:",
     leaveThem: "Deixá-los como estão",
+    undoThemToo: "Desfazer também estas alterações",
     databaseBehind:
       "O banco de dados do app ainda tem as alterações da resposta. Para desfazê-las também, refaça a resposta e desfaça-a novamente.",
   },

@@ -259,6 +259,7 @@ export const transcript: Translation<typeof english> = {
     untitledCommit: "未命名的提交",
     changedDuringCommand: "以下文件也在该回答的命令运行期间被更改，可能是你更改的：",
     leaveThem: "保持原样",
+    undoThemToo: "同时撤销这些更改",
     databaseBehind:
       "应用的数据库中仍有该回答所做的更改。若也要撤销这些更改，请重做该回答，然后再次撤销。",
   },
