@@ -105,9 +105,9 @@ export const installedLine = "Packages are installed";
 /** Npm takes "--port" for an option of its own, and passes on a bare number. */
 const endsWithNpm = /(?:^|[&;|]|=\S*)\s*npm\s(?!.*\s--\s)[^&;|]*$/;
 
-/** Each part of the workspace would get the options, and all would want the same port. */
+/** Each part of the workspace would get the options, and all would want the same port; or the shell's "wait" would. */
 const startsParts =
-  /\b(?:pnpm|yarn)\s(?:[^&;|]*\s)?(?:-r|--recursive|--parallel|workspaces)(?!\S)|\bnx run-many\b/;
+  /\b(?:pnpm|yarn)\s(?:[^&;|]*\s)?(?:-r|--recursive|--parallel|workspaces)(?!\S)|\bnx run-many\b|(?:&|[&;]\s*wait)\s*$/;
 
 const whenInstalled = (serve: string) => `echo ${installedLine} && ${serve}`;
 const inOrder = (install: string, serve: string) => `${install} && ${whenInstalled(serve)}`;

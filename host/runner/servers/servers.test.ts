@@ -64,13 +64,15 @@ test("an app is installed with npm in the user's environment, and served through
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
 });
 
+const npmManifest = (fields: object) => JSON.stringify({ packageManager: "npm@10.2.0", ...fields });
+
 test.each([["docs server admin app"], ["app admin server docs"]])(
   "of the pages that the parts of a workspace show in the order %s, that of the app is shown",
   async (order) => {
     const parts = order.split(" ");
     const serve = (part: string) => `(cd ${part} && exec node server.cjs $(cat port)) & sleep 0.7`;
-    const startCommand = `${parts.map(serve).join("; ")}; wait`;
-    const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+    const scripts = { dev: `${parts.map(serve).join("; ")}; wait` };
+    const app = addRunnableApp(host, { "package.json": npmManifest({ scripts }) }, {});
     for (const part of parts)
       app.write({
         [`${part}/server.cjs`]: smallServer(part),
@@ -84,8 +86,6 @@ test.each([["docs server admin app"], ["app admin server docs"]])(
     expect(await page()).toBe("app");
   },
 );
-
-const npmManifest = (fields: object) => JSON.stringify({ packageManager: "npm@10.2.0", ...fields });
 
 test.each<[string, Record<string, string>, object]>([
   [
