@@ -61,22 +61,26 @@ export function findEntrySync(fullPath: string) {
   }
 }
 
-/**
- * Whether a file can be written anew, replaced or deleted: its folder, or the one in which that has to be made, may
- * belong to another user, as one that a container has made, and on Windows another program may have the file open.
- */
-export function canReplace(file: string, platform: NodeJS.Platform = process.platform): boolean {
-  const failureOf = (attempt: () => unknown) => {
-    try {
-      attempt();
-      return "";
-    } catch (error) {
-      return (error as NodeJS.ErrnoException).code ?? "";
-    }
-  };
+/** Returns an empty text for an attempt that succeeds. */
+function failureOf(attempt: () => unknown): string {
+  try {
+    attempt();
+    return "";
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code ?? "";
+  }
+}
+
+/** Whether its folder, or the one in which that has to be made, is another user's, as one that a container has made. */
+export function isOfOtherUser(file: string): boolean {
   let folder = dirname(file);
   while (!existsSync(folder)) folder = dirname(folder);
-  if (failureOf(() => accessSync(folder, constants.W_OK))) return false;
+  return failureOf(() => accessSync(folder, constants.W_OK)) !== "";
+}
+
+/** Whether a file can be written anew, replaced or deleted: on Windows, another program may have it open. */
+export function canReplace(file: string, platform: NodeJS.Platform = process.platform): boolean {
+  if (isOfOtherUser(file)) return false;
   // One that is only protected from changes can be replaced.
   return platform === "win32"
     ? failureOf(() => closeSync(openSync(file, "r+"))) !== "EBUSY"

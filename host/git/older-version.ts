@@ -19,6 +19,7 @@ import {
   tryCheckout,
   tryMove,
 } from "./refs.ts";
+import { listOfOtherUsers } from "./replaceable.ts";
 import { pathsFromStdin, runGit, runGitChecked } from "./run.ts";
 import {
   commitTree,
@@ -38,13 +39,14 @@ const failure = "Failed to prepare the earlier version";
 /**
  * Checks out an older version. The present rules of what git ignores stay in force, and the ignored
  * files lie where they are, so the commit may be a child of that version which belongs to no branch.
+ * Returns the files of other users, which stay as they are.
  */
 export async function gitShowVersion({
   path,
   version,
   keepFiles,
-}: VersionOfRepository & { keepFiles: KeepFiles }): Promise<void> {
-  const { files, present, changes } = await compareWithPresent(path, version);
+}: VersionOfRepository & { keepFiles: KeepFiles }): Promise<string[]> {
+  const { files, present, changes, ofOtherUsers } = await compareWithPresent(path, version);
   if (!haveSameRules(files, present)) {
     changes.removed.push(...namesOf(files).filter(isIgnoreFile));
     changes.added.push(...present.filter(({ file }) => isIgnoreFile(file)));
@@ -56,6 +58,7 @@ export async function gitShowVersion({
     await runGitChecked(["update-ref", shownHead, ref], path, failure);
   }
   await gitLeaveVersion({ path, ref, keepFiles });
+  return ofOtherUsers;
 }
 
 /**
@@ -137,7 +140,10 @@ async function commitFiles(path: string, files: string[], message: string, ...op
   await makeOwnCommit(path, ["commit", "--allow-empty", "-m", message], failure);
 }
 
-/** `changes` keep it from replacing ignored files, and edits that the user has told git to overlook. */
+/**
+ * `changes` keep it from replacing ignored files, those of other users, and edits that the user has told git to
+ * overlook.
+ */
 async function compareWithPresent(path: string, version: string) {
   const [files, present, overlooked] = await Promise.all([
     listFilesOf(path, version),
@@ -146,11 +152,18 @@ async function compareWithPresent(path: string, version: string) {
   ]);
   const known = new Set(namesOf(present));
   const others = namesOf(files).filter((file) => !known.has(file));
+  const states = new Map(files.map(({ file, state }) => [file, state]));
+  const replaced = present.filter(({ file, state }) => states.get(file) !== state);
+  const ofOtherUsers = await listOfOtherUsers(path, [...others, ...namesOf(replaced)]);
+  const fixed = new Set(ofOtherUsers);
   const changes: Exceptions = {
-    removed: await findIgnoredInTheWay(path, others),
-    added: present.filter(({ file }) => overlooked.has(file)),
+    removed: [
+      ...(await findIgnoredInTheWay(path, others)),
+      ...others.filter((file) => fixed.has(file)),
+    ],
+    added: present.filter(({ file }) => overlooked.has(file) || fixed.has(file)),
   };
-  return { files, present, changes };
+  return { files, present, changes, ofOtherUsers };
 }
 
 /** Finds edits of files that are marked as unchanged (assume-unchanged, skip-worktree). */

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
-import { canReplace } from "#host/base/safe-paths.ts";
+import { canReplace, isOfOtherUser } from "#host/base/safe-paths.ts";
 import { safeRef } from "./arguments.ts";
 import { runGit } from "./run.ts";
 
@@ -16,12 +16,21 @@ export async function assertReplaceable(path: string, version: string): Promise<
   await assertCanReplace(path, stdout.split("\0").filter(Boolean));
 }
 
-export async function assertCanReplace(path: string, files: readonly string[]): Promise<void> {
-  const held: string[] = [];
+/** Files of other users, such as the database of a container: no version replaces them. */
+export const listOfOtherUsers = (path: string, files: readonly string[]): Promise<string[]> =>
+  select(files, (file) => isOfOtherUser(join(path, file)));
+
+async function select(files: readonly string[], test: (file: string) => boolean) {
+  const found: string[] = [];
   for (const file of files) {
     await pauseWhenBusy();
-    if (!canReplace(join(path, file))) held.push(file);
+    if (test(file)) found.push(file);
   }
+  return found;
+}
+
+export async function assertCanReplace(path: string, files: readonly string[]): Promise<void> {
+  const held = await select(files, (file) => !canReplace(join(path, file)));
   if (held.length > 0)
     throw preconditionError(
       `Nothing was changed, since ${nameSome(held)} can't be replaced. Another program may have it open, or it belongs to another user.`,

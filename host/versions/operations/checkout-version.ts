@@ -10,7 +10,7 @@ import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
 import { momentOfVersion, planRestore } from "./data-return.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
-import { appliedResult, type VersionOperationResult } from "./records.ts";
+import { appliedResult, describeOfOtherUsers, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch } from "./restore-version.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
@@ -58,14 +58,14 @@ export function checkoutVersion({
     } else if (!isUnwatched) await leaveData();
 
     try {
-      const { warning } = await writeInFolder(appId, request.operation, () =>
-        replaceFiles(path, ({ keepFiles }) =>
-          purpose === "preview"
-            ? gitShowVersion({ path, version: ref, keepFiles })
-            : gitLeaveVersion({ path, ref, keepFiles: isUnwatched ? refuse : keepFiles }),
-        ),
+      const { result: ofOtherUsers, warning } = await writeInFolder(appId, request.operation, () =>
+        replaceFiles(path, async ({ keepFiles }) => {
+          if (purpose === "preview") return gitShowVersion({ path, version: ref, keepFiles });
+          await gitLeaveVersion({ path, ref, keepFiles: isUnwatched ? refuse : keepFiles });
+          return [];
+        }),
       );
-      warnings.push(warning ?? null);
+      warnings.push(warning ?? null, describeOfOtherUsers(ofOtherUsers));
       // Where the version stays, its code must not meet the present data.
       if (isUnwatched) await leaveData();
     } catch (error) {

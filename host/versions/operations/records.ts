@@ -35,6 +35,9 @@ export function unchangedResult(
 export const describeStaying = (reason: string, files: string[]) =>
   files.length > 0 ? `These files stay as they are: ${nameSome(files)} (${reason})` : null;
 
+export const describeOfOtherUsers = (files: string[]) =>
+  describeStaying("they belong to another user", files);
+
 export function appliedResult(
   app: AppRecord,
   notification: VersionOperationResult["notification"],

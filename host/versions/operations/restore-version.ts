@@ -9,6 +9,7 @@ import { gitService } from "#host/git/git-service.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
 import { gitLeaveVersion, gitRestoreVersion } from "#host/git/older-version.ts";
 import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import { listOfOtherUsers } from "#host/git/replaceable.ts";
 import { gitCompare } from "#host/git/revert-commit.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { AppDatabase } from "./app-database.ts";
@@ -21,7 +22,7 @@ import {
   type RestoredMoment,
 } from "./data-return.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
-import { describeStaying } from "./records.ts";
+import { describeOfOtherUsers, describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
 /** Development servers miss the second of two changes that a file has within 50 ms. */
@@ -128,8 +129,14 @@ async function restoreFiles(
   });
   const completedHead = await gitResolveRef({ path });
   const others = await gitCompare({ path, from: completedHead, to: targetHead });
-  const ignored = [...others].flatMap(([file, { before }]) => (before ? [] : file));
-  warnings.push(describeStaying("git ignores them by now", ignored));
+  const ofOtherUsers = await listOfOtherUsers(path, [...others.keys()]);
+  const ignored = [...others].flatMap(([file, { before }]) =>
+    before || ofOtherUsers.includes(file) ? [] : file,
+  );
+  warnings.push(
+    describeStaying("git ignores them by now", ignored),
+    describeOfOtherUsers(ofOtherUsers),
+  );
   const former = (!isDetached && savedWork) || head;
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));

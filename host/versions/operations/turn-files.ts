@@ -15,7 +15,7 @@ import { gitReopenConflicts } from "#host/git/conflict-markers.ts";
 import { gitListBranchesWith } from "#host/git/branches.ts";
 import { gitCurrentBranch, gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitCloseMerge, gitReopenMerge } from "#host/git/reopened-merges.ts";
-import { assertCanReplace } from "#host/git/replaceable.ts";
+import { assertCanReplace, listOfOtherUsers } from "#host/git/replaceable.ts";
 import { gitRevertCommit, gitUnstageMissing, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitListStaged } from "#host/git/staged.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
@@ -160,7 +160,11 @@ export async function takeBackFiles(
   };
   const places = steps.map((step) => step.path);
   // A workbook that is open elsewhere would keep what the answer did, and no other undo would come for it.
-  await assertCanReplace(path, places);
+  const ofOtherUsers = new Set(await listOfOtherUsers(path, places));
+  await assertCanReplace(
+    path,
+    places.filter((file) => !ofOtherUsers.has(file)),
+  );
   const isVersioned = hasVersions(appId, path);
   const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
   // Whoever stages what he approves of, and undoes the next answer, commits the former later. Only what
@@ -200,7 +204,7 @@ export async function takeBackFiles(
     warning,
     isVersioned && commit ? await describeOtherBranch(path, commit, record !== undefined) : null,
     describeStaying("too large to be kept, or kept too long ago", lost),
-    describeStaying("saved by another program meanwhile", busy),
+    describeStaying("saved by another program meanwhile, or another user's", busy),
     describeStaying("you have restored another version since", restored),
     describeStaying("they came with commits of others or of another branch", moved),
   ];

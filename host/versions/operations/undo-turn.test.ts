@@ -16,7 +16,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { recordCall } from "#host/agent/sub-agents/task-records.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
-import { canReplace } from "#host/base/safe-paths.ts";
+import { canReplace, isOfOtherUser } from "#host/base/safe-paths.ts";
 import { createCard, listCards, updateCard } from "#host/automation/planner/cards.ts";
 import { listNewestTasks, updateTask } from "#host/automation/tasks/records.ts";
 import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
@@ -113,8 +113,10 @@ test("with a file that can't be replaced, an undo leaves all as it is, and can b
   const failure = { message: expect.stringContaining("open.txt can't be replaced") as string };
   expect(await undo().catch((error: unknown) => error)).toMatchObject(failure);
   expect([read("page.txt"), (await chat.texts()).length]).toEqual(["two\n", 2]);
-  vi.mocked(canReplace).mockReset();
+  // What belongs to another user, such as the database of a container that the answer has started, always will.
+  vi.mocked(isOfOtherUser).mockImplementation((file) => file.endsWith("open.txt"));
   await undo();
+  for (const check of [canReplace, isOfOtherUser]) vi.mocked(check).mockReset();
   expect([read("page.txt"), read("open.txt"), await chat.texts()]).toEqual(["one\n", null, []]);
 });
 
@@ -1330,7 +1332,7 @@ test("what a redo leaves to a program that saves a file all the time comes with 
   onTestFinished(() => clearInterval(program));
   const { message } = await redo();
   clearInterval(program);
-  expect(message).toContain("list.txt (saved by another program meanwhile)");
+  expect(message).toContain("list.txt (saved by another program meanwhile, or another user's)");
   await undo();
   await redo();
   expect(read("list.txt")).toMatch(/^A\nb\nc\nd\ne\d+\n$/);
@@ -1347,7 +1349,7 @@ test("a redo takes back nothing that another program has saved during the undo",
   const { message } = await undo({ overwrite: true });
   clearInterval(program);
   expect(message).toBe(
-    "These files stay as they are: log.txt (saved by another program meanwhile)",
+    "These files stay as they are: log.txt (saved by another program meanwhile, or another user's)",
   );
   const last = read("log.txt");
   await redo();
