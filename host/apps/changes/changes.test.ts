@@ -17,7 +17,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setImmediate as pause, setTimeout as wait } from "node:timers/promises";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
 import { changesFolder, readContent } from "./contents.ts";
 import { keepEntries } from "./entries.ts";
@@ -218,6 +218,20 @@ test("photos that were moved or deleted come back with their dates", async () =>
   await change(["deleted.jpg"], () => remove("deleted.jpg"));
   await takeBack();
   expect(photos.map((photo) => statSync(photo).mtime)).toEqual([taken, taken]);
+});
+
+test("what lay in a folder that a command has opened is not the command's", async () => {
+  write({ "data/customers.txt": "mine" });
+  // Nothing is closed to an administrator.
+  if (process.geteuid?.() === 0) {
+    execFileSync("chown", ["-R", "65534", root]);
+    process.seteuid!(65534);
+    onTestFinished(() => process.seteuid!(0));
+  }
+  chmodSync(join(folder, "data"), 0);
+  await change(wholeProject, () => chmodSync(join(folder, "data"), 0o700));
+  await takeBack();
+  expect(read("data/customers.txt")).toBe("mine");
 });
 
 const lines = "a\nb\nc\nd\ne\n";

@@ -19,6 +19,8 @@ export interface EntryState {
   id: string;
   /** When a file or link was saved. Older records lack it. */
   savedAt?: number | undefined;
+  /** Of a folder in which we can't see or change everything, as in that of a container's database. */
+  isClosed?: true | undefined;
 }
 
 /** By path, with forward slashes. */
@@ -132,7 +134,7 @@ export async function listUnkept(folder: string): Promise<string[]> {
   return unread.toSorted(bySize).flatMap(([path, status]) => {
     if (!status.isFile()) return [];
     room -= status.size;
-    return room < 0 || !isReadable(locate(folder, path)) ? path : [];
+    return room < 0 || !isAllowed(locate(folder, path), constants.R_OK) ? path : [];
   });
 }
 
@@ -161,9 +163,9 @@ function stampsOf(folder: string) {
 export const wasSavedSince = (folder: string, path: string, time: number): boolean =>
   (stampsOf(folder).get(path)?.mtimeMs ?? Infinity) > time;
 
-function isReadable(place: string | Buffer): boolean {
+function isAllowed(place: string | Buffer, rights: number): boolean {
   try {
-    accessSync(place, constants.R_OK);
+    accessSync(place, rights);
     return true;
   } catch {
     return false;
@@ -232,7 +234,10 @@ async function listEntries(
   for (const path of queue) {
     await pauseWhenBusy();
     if (path !== "" && !find(path)) continue;
-    for (const name of listNames(folder, path, withCaches))
+    const names = listNames(folder, path, withCaches);
+    const state = states.get(path);
+    if (state && !(names && isAllowed(locate(folder, path), constants.W_OK))) state.isClosed = true;
+    for (const name of names ?? [])
       if (path !== "") queue.add(`${path}/${name}`);
       else if (name !== ".git") queue.add(name);
   }
@@ -262,7 +267,8 @@ export function statusOf(folder: string, path: string): Stats | undefined {
 /** They tell who has a document open now. One that an undo brought back would lock it for good. */
 const officeLock = /^(?:\.~lock\..*#|~\$.*)$/;
 
-function listNames(folder: string, path: string, withCaches: boolean): string[] {
+/** Null for a folder that is closed to us. */
+function listNames(folder: string, path: string, withCaches: boolean): string[] | null {
   try {
     const all = readdirSync(locate(folder, path), { encoding: "buffer" }).map(toPath);
     const names = all.filter((name) => !isUnfinishedWrite(name) && !officeLock.test(name));
@@ -274,7 +280,7 @@ function listNames(folder: string, path: string, withCaches: boolean): string[] 
           (name) => !packagesAndCaches.has(name) && `${path}/${name}` !== screenshotFolder,
         );
   } catch {
-    return [];
+    return null;
   }
 }
 
@@ -284,9 +290,12 @@ export const foldersAbove = (path: string): string[] =>
 
 export function compareEntries(before: EntryStates, after: EntryStates): EntryChange[] {
   const changes: EntryChange[] = [];
+  const isClosed = (path: string) => before.get(path)?.isClosed ?? after.get(path)?.isClosed;
   for (const path of new Set([...before.keys(), ...after.keys()])) {
     const change = { path, before: before.get(path) ?? null, after: after.get(path) ?? null };
     if (change.before === change.after) continue;
+    // It was there before the folder was opened, or belongs to a container: no undo may delete it.
+    if (!change.before && [path, ...foldersAbove(path)].some(isClosed)) continue;
     // Single files of a repository inside of the project mean nothing without the others.
     const [, repository] = /^((?:.*\/)?\.git)\//.exec(path) ?? [];
     const isInsideRepository = repository && before.has(repository) && after.has(repository);
