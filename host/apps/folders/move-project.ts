@@ -1,6 +1,6 @@
 import { cpSync, existsSync, statSync } from "node:fs";
-import { lstat, mkdir, realpath } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { lstat, mkdir, readdir, realpath } from "node:fs/promises";
+import { dirname, join, relative, resolve } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { renamePath } from "#host/base/rename.ts";
@@ -67,16 +67,29 @@ export async function moveProject({
   });
 }
 
-/** A repository and its further working trees know each other by their places. */
+/**
+ * A repository and its further working trees know each other by their places. The user may have moved the folder
+ * himself, and with it the one around all of them.
+ */
 export async function repairWorktrees(from: string, to: string): Promise<void> {
-  const repository = gitFolderOf(to);
-  if (existsSync(join(repository, "worktrees"))) await runGit(["worktree", "repair"], to);
-  // Not by git, which we don't let use a repository that names another folder.
-  const named = await readProjectText(repository, "gitdir");
-  // The user may have moved the folder himself.
   const former = await realpath(from).catch(() => from);
-  if (named?.trim() === join(former, ".git"))
-    await writeProjectFile(repository, "gitdir", `${join(await realpath(to), ".git")}\n`);
+  const present = await realpath(to);
+  const movedAlong = (path: string) => resolve(present, relative(former, path));
+  const noted = gitFolderOf(to);
+  const repository = existsSync(noted) ? noted : movedAlong(noted);
+  const readTree = async (folder: string) => (await readProjectText(folder, "gitdir"))?.trim();
+
+  const worktrees = join(repository, "worktrees");
+  if (existsSync(worktrees)) {
+    const names = await readdir(worktrees);
+    const trees = await Promise.all(names.map((name) => readTree(join(worktrees, name))));
+    const moved = trees.flatMap((tree) => (tree ? movedAlong(dirname(tree)) : []));
+    await runGit(["worktree", "repair", ...moved.filter((tree) => existsSync(tree))], to);
+  }
+  // Not by git, which we don't let use a repository that names another folder.
+  if ((await readTree(repository)) !== join(former, ".git")) return;
+  await writeProjectFile(repository, "gitdir", `${join(present, ".git")}\n`);
+  if (repository !== noted) await writeProjectFile(to, ".git", `gitdir: ${repository}\n`);
 }
 
 /**

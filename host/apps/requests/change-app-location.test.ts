@@ -94,14 +94,21 @@ test("a place is stored without moving anything when the folder is there or gone
   expect(await move(appId, renamed)).toBe(renamed);
 });
 
-test("a repository and its other working trees find each other after the user has moved them", async () => {
-  const shop = host.add("shop");
-  const hotfix = host.add("hotfix", {});
-  const git = (folder: string, ...args: string[]) =>
-    execFileSync("git", args, { cwd: folder, encoding: "utf8" });
+/** Two apps: a repository, and another working tree of it. */
+function addWorkingTrees() {
+  const shop = host.add("work/shop");
+  const hotfix = host.add("work/hotfix");
   startRepository(shop.folder);
   commitAll(shop.folder, "First");
-  git(shop.folder, "worktree", "add", "--quiet", hotfix.folder);
+  shop.git("worktree", "add", "--quiet", hotfix.folder);
+  return { shop, hotfix };
+}
+
+const git = (folder: string, ...args: string[]) =>
+  execFileSync("git", args, { cwd: folder, encoding: "utf8" });
+
+test("a repository and its other working trees find each other after the user has moved them", async () => {
+  const { shop, hotfix } = addWorkingTrees();
   const moveByHand = ({ id, folder }: { id: number; folder: string }) => {
     renameSync(folder, `${folder} 2`);
     return move(id, `${folder} 2`);
@@ -112,6 +119,18 @@ test("a repository and its other working trees find each other after the user ha
   const movedTree = await moveByHand(hotfix);
   expect(git(moved, "worktree", "list")).toContain(movedTree);
 });
+
+test.each(["shop", "hotfix"] as const)(
+  "they do so after he has moved the folder around both, too, once he has told where %s is",
+  async (told) => {
+    const trees = addWorkingTrees();
+    const around = `${host.folder("work")} 2`;
+    renameSync(host.folder("work"), around);
+    await move(trees[told].id, around);
+    expect(git(join(around, "hotfix"), "log", "--format=%s")).toBe("First\n");
+    expect(git(join(around, "shop"), "worktree", "list")).toContain(join(around, "hotfix"));
+  },
+);
 
 test("the folder that a running server makes at an app's old place is not the app", async () => {
   const { id: appId } = host.add("shop", { ".vite/deps/package.json": "{}" });
