@@ -180,3 +180,7 @@ export function currencySigns(): ReadonlyMap<string, ReadonlySet<string>> {
   }
   return signs;
 }
+
+/** As "$" and "kr" are. */
+export const isSharedSign = (sign: string): boolean =>
+  (currencySigns().get(plainSign(sign))?.size ?? 0) > 1;

@@ -1,7 +1,7 @@
 // The one reader of numbers: whatever is typed, pasted, written by a model or held by a table comes through here.
 import { escapeRegExp } from "../escaping.ts";
 import { withLatinDigits } from "../latin-digits.ts";
-import { plainSign, signCode } from "./currencies.ts";
+import { isSharedSign, plainSign, signCode } from "./currencies.ts";
 import type { CountryForms } from "./local-forms.ts";
 
 /** Around amounts in Hebrew, Arabic and Persian, where nobody sees them. */
@@ -101,6 +101,16 @@ function readMixedNumber(text: string): TypedNumber | undefined {
   return { value: sign === "-" ? -size : size, format: parts.length > 1 ? "# ??/??" : "# ?/?" };
 }
 
+/**
+ * Who writes NT$, A$, SRD or NOK at home has readers for whom "$" or "kr" alone would be another amount. In Suriname,
+ * people pay with American dollars as well. Panama has both "B/." and "$".
+ */
+function clearSign(text: string, { currency, currencyCode }: CountryForms): string | undefined {
+  const [dollars] = /\p{L}*\$/u.exec(text) ?? [];
+  if (dollars) return dollars.toUpperCase();
+  return text.includes(currencyCode) && isSharedSign(currency) ? currencyCode : undefined;
+}
+
 /** Reads a text with plain signs. */
 export function readNumber(text: string, forms: CountryForms): TypedNumber | undefined {
   // People write the currency on either side, as in "12.50 CHF".
@@ -135,11 +145,13 @@ export function readNumber(text: string, forms: CountryForms): TypedNumber | und
     const format = decimals
       ? forms.currencyFormat.replace(/#,##0(?!\.)/, withCents)
       : forms.wholeCurrencyFormat;
-    // Who writes NT$ or A$ at home has readers abroad, where "$" alone would be another amount. Panama has both
-    // "B/." and "$".
-    const [dollars] = /\p{L}*\$/u.exec(text) ?? [];
+    const sign = clearSign(text, forms);
     const shown =
-      dollars && format.replace(signCode(forms.currency), () => signCode(dollars.toUpperCase()));
+      sign &&
+      format
+        .replace(signCode(forms.currency), () => signCode(sign))
+        // As in "SRD 12.50", where the sign alone has no blank.
+        .replace(/(?<=\p{L}\])(?=#)/u, " ");
     return { value, format: shown ?? format };
   }
   if (percent) {
