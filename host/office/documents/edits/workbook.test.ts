@@ -44,6 +44,23 @@ test("all changes count rows as in the file that was read, and tell what the row
   });
 });
 
+test("formulas of new rows read those below them, and shares are of the total that was read", async () => {
+  const { lines } = await change(
+    { after_row: 2, cells: ["Personal", "=SUM(B4:B5)"] },
+    { after_row: 2, cells: ["Koch", 100, 1, null, "=B4/B$3"] },
+    { after_row: 2, cells: ["Kellner", 300, 1, null, "=B5/B$3"] },
+    { after_row: 5, cells: ["Gas", 2, 10, null, "=D6/D$6"] },
+  );
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      expect.stringContaining("A3: Personal | B3: =SUM(B4:B5) -> 400"),
+      expect.stringMatching(/^A4: Koch .*=B4\/B\$3 -> 0\.25/),
+      expect.stringMatching(/^A9: Gas .*=D9\/D\$10 ->/),
+      expect.stringContaining("A10: Gesamt"),
+    ]),
+  );
+});
+
 test("a first row below the header goes on with the formulas below it, and is summed up", async () => {
   const { lines } = await change({ after_row: 1, cells: ["Gas", 2, 10] });
   expect(lines[0]).toBe("A2: Gas | B2: 2 | C2: 10 € | D2: =B2*C2 -> 20 €");

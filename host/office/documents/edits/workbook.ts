@@ -1,6 +1,7 @@
 // Single changes of a workbook, as its editor makes them. All else stays as the file has it.
 import {
   type CellPosition,
+  cellAddress,
   isInRange,
   parseCellAddress,
 } from "#bridge/shared/office/formula/addresses.ts";
@@ -27,6 +28,7 @@ import {
 } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
+  type Grid,
   isFormulaText,
   type PlacedCell,
   placeCells,
@@ -190,16 +192,39 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     return moveWorkbook(computed, index, { axis: "row", at: row - 1, count: -1 }, row - 1);
   if (step.kind === "add") {
     const added = [row, row + step.rows.length - 1] as const;
-    return step.rows.reduce(
-      (before, cells, at) => insertRow(before, index, { row: row + at, cells, added }),
+    const totals = totalsOfShares(step.rows, sheet.grid);
+    const inserted = step.rows.reduce(
+      (before, cells, at) => insertRow(before, index, { row: row + at, cells, added, totals }),
       computed,
     );
+    return writeFormulasAgain(inserted, index, step, { added, totals });
   }
   const { position, value } = step;
   const old = cellAt(sheet.grid, position);
   const written = changeCell(old, value, sheet, position, computed.workbook);
   const placed = place(computed, index, [{ ...position, cell: written }]);
   return followCurrency(placed, { ...position, sheet: index }, old.style?.numberFormat);
+}
+
+/** Those that read a new row further down, as the sum in a heading does, were written before it was there. */
+function writeFormulasAgain(
+  computed: ComputedWorkbook,
+  index: number,
+  { row, rows }: Extract<Step, { kind: "add" }>,
+  names: Pick<NewRow, "added" | "totals">,
+): ComputedWorkbook {
+  const { workbook } = computed;
+  const sheet = workbook[index]!;
+  const cells = rows.slice(0, -1).flatMap((values, at) =>
+    values.flatMap((value, col): PlacedCell[] => {
+      if (typeof value !== "string" || !isFormulaText(value)) return [];
+      const position = { row: row + at, col };
+      const cell = cellAt(sheet.grid, position);
+      const formula = asMoved(value, workbook, index, names);
+      return [{ ...position, cell: changeCell(cell, formula, sheet, position, workbook) }];
+    }),
+  );
+  return cells.length > 0 ? place(computed, index, cells) : computed;
 }
 
 /** The last row of a table is only emptied. It goes once others have been added. */
@@ -213,17 +238,44 @@ function deleteEmptiedRow(computed: ComputedWorkbook, step: Step): ComputedWorkb
 }
 
 /**
+ * In a new row 8 above the total, "=C8/C$8" is its share of the total that the model has read in row 8. Elsewhere it is
+ * that of a new total, which is all of it.
+ */
+function totalsOfShares(rows: Value[][], grid: Grid): ReadonlySet<string> {
+  const shares = rows
+    .flat()
+    .flatMap((value) => [...String(value).matchAll(/\b([a-z]{1,3})(\d+)\/\$?\1\$\2\b/gi)]);
+  const totals = shares.map(([, column = "", row = ""]) => column.toUpperCase() + row);
+  return new Set(
+    totals.filter((cell) => {
+      const position = parseCellAddress(cell)!;
+      return isTotalAt(cellAt(grid, position).text, "row", position.row);
+    }),
+  );
+}
+
+/**
  * The formula of a new row names rows by their numbers in the file, which have moved, and itself and
  * those that are added with it, from the first to the last, by their own.
  */
-function asMoved(value: Value, workbook: Workbook, own: number, added: Span): Value {
+function asMoved(
+  value: Value,
+  workbook: Workbook,
+  own: number,
+  { added, totals }: Pick<NewRow, "added" | "totals">,
+): Value {
   if (typeof value !== "string" || !isFormulaText(value)) return value;
   const indexes = sheetIndexes(workbook);
   return rewriteReferences(value, (reference) => {
     const name = sheetOfPrefix(reference.prefix);
     const index = name === null ? own : (indexes.get(name.toLowerCase()) ?? -1);
-    const isAdded = (row = -1) => index === own && row >= added[0] && row <= added[1];
     const { from, to = from } = reference;
+    const isTotal =
+      from.row?.mark === "$" &&
+      from.col !== undefined &&
+      !reference.to &&
+      totals.has(cellAddress({ row: from.row.at, col: from.col.at }));
+    const isAdded = (row = -1) => index === own && row >= added[0] && row <= added[1] && !isTotal;
     if (isAdded(from.row?.at) && isAdded(to.row?.at)) return reference;
     const moved = (workbook[index]?.moves ?? []).reduce<Reference | undefined>(
       // A new row belongs to none of its own ranges.
@@ -315,11 +367,20 @@ const changeCell = (
       )
     : withValue(cell, value, sheet, at.col);
 
+interface NewRow {
+  row: number;
+  cells: Value[];
+  /** From the first to the last row that is added with it. */
+  added: Span;
+  /** The cells that shares are of. */
+  totals: ReadonlySet<string>;
+}
+
 /** A cell that is left out goes on with the formula above it, or below a header with the one that stood there. */
 function insertRow(
   computed: ComputedWorkbook,
   index: number,
-  { row, cells, added }: { row: number; cells: Value[]; added: Span },
+  { row, cells, added, totals }: NewRow,
 ) {
   const above = row - 1;
   const sheet = computed.workbook[index];
@@ -352,7 +413,7 @@ function insertRow(
     const write = (value: Value) =>
       changeCell(
         cell,
-        asMoved(value, moved.workbook, index, added),
+        asMoved(value, moved.workbook, index, { added, totals }),
         sheet,
         at,
         computed.workbook,
