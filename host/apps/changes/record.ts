@@ -377,7 +377,24 @@ async function markDoubtful(
   const doubtful = found.filter((change) => !results.has(change.path));
   if (doubtful.length === 0) return;
   const thrownAway = new Set(await listThrownAway(folder, position, doubtful).catch(() => null));
-  for (const change of doubtful) if (!thrownAway.has(change)) change.isDoubtful = true;
+  const others = doubtful.filter((change) => !thrownAway.has(change));
+  await keepFromRepository(
+    folder,
+    others.flatMap(({ before, after }) => (before ? [before.id, after!.id] : [])),
+  );
+  for (const change of others)
+    // A video may be longer than any text.
+    if (!(await isReformatted(change).catch(() => false))) change.isDoubtful = true;
+}
+
+/** A formatter goes over many files, and changes hardly more than spaces, quotes, commas and brackets. */
+async function isReformatted({ before, after }: EntryChange): Promise<boolean> {
+  const readWords = async (state: EntryState | null) => {
+    const content = state && (await readContent(state.id));
+    return content?.toString("latin1").replaceAll(/[ \t\r\n'"`,;(){}\\]+/g, "");
+  };
+  const words = await readWords(before);
+  return words !== undefined && words === (await readWords(after));
 }
 
 /**

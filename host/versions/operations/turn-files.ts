@@ -103,24 +103,26 @@ async function planTakingBack(path: string, { changes, source }: Undoable) {
 /** What `takeBackFiles` would replace. */
 export async function findReplacedFiles(path: string, undoable: Undoable) {
   const { overlapping, restored } = await planTakingBack(path, undoable);
-  const doubtful = await listDoubtful(path, undoable.changes);
+  const doubtful = listDoubtful(path, undoable.changes);
   return {
     files: overlapping.filter((file) => !doubtful.includes(file)),
     doubtful: doubtful.filter((file) => !restored.includes(file)),
   };
 }
 
-/**
- * Files that may be the user's. One that a tool has changed, too, is the answer's where these changes touch, as when a
- * formatter has gone over it. Apart from them, the user may have been at work there.
- */
-async function listDoubtful(path: string, changes: EntryChange[]): Promise<string[]> {
+/** Files that may hold the user's work. */
+function listDoubtful(path: string, changes: EntryChange[]): string[] {
   const doubtful = new Set(changes.flatMap((change) => (change.isDoubtful ? change.path : [])));
-  const own = changes.filter((change) => !change.isDoubtful && doubtful.has(change.path));
+  return [...doubtful].filter((file) => existsSync(join(path, file))).toSorted();
+}
+
+/** What the answer has changed in other lines of these files is taken back. Where both touch, the file stays. */
+async function leaveDoubtful(path: string, changes: EntryChange[]): Promise<EntryChange[]> {
+  const doubtful = new Set(listDoubtful(path, changes));
+  const others = changes.filter((change) => !change.isDoubtful || !doubtful.has(change.path));
+  const own = others.filter((change) => doubtful.has(change.path));
   const { overlapping } = await planReversal(path, own);
-  return [...doubtful].filter(
-    (file) => !overlapping.includes(file) && existsSync(join(path, file)),
-  );
+  return others.filter((change) => !overlapping.includes(change.path));
 }
 
 export interface FileChoices {
@@ -137,16 +139,13 @@ export async function takeBackFiles(
   { changes, commit, source, moved = [] }: Undoable,
   record?: string,
 ) {
-  const allDoubtful = await listDoubtful(path, changes);
   const reversal = await planTakingBack(path, {
-    changes: leavesDoubtful
-      ? changes.filter((change) => !change.isDoubtful || !allDoubtful.includes(change.path))
-      : changes,
+    changes: leavesDoubtful ? await leaveDoubtful(path, changes) : changes,
     commit,
     source,
   });
   const { steps, overlapping, lost, restored } = reversal;
-  const doubtful = allDoubtful.filter((file) => !restored.includes(file));
+  const doubtful = listDoubtful(path, changes).filter((file) => !restored.includes(file));
   const replaced = [...new Set([...overlapping, ...(leavesDoubtful ? [] : doubtful)])];
   if (replaced.length > 0 && !overwrite) {
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;

@@ -899,18 +899,22 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
   const { app, chat, preview, read, send } = await setUp({
     "page.txt": "one\n\n\n\nfive\n",
     "style.txt": "a\n",
+    "title.txt": "a\n",
   });
   writeSettings({ agentToolConsents: { execute_command: "always" } });
   const edit = (file_path: string, search: string, replace: string) => ({
     tools: { search_replace: { file_path, search, replace } },
   });
-  // The user saves one file meanwhile, and a formatter goes over what the answer has written in the other.
-  const script = "sed -i s/five/mine/ p*; sed -i s/b/B/ s*; sleep 2.1";
+  // The user saves two files meanwhile, one where the answer has changed it, too. A formatter goes over the third.
+  const script =
+    "sed -i s/five/mine/ page.txt; sed -i s/b/mine/ title.txt; sed -i 's/b/(b);/' style.txt; sleep 2.1";
   model.reply(
     { tools: { read_file: { file_path: "page.txt" } } },
     { tools: { read_file: { file_path: "style.txt" } } },
+    { tools: { read_file: { file_path: "title.txt" } } },
     edit("page.txt", "one", "ONE"),
     edit("style.txt", "a", "b"),
+    edit("title.txt", "a", "b"),
     { tools: { execute_command: { command: "sh", args: ["-c", script] } } },
     "Done.",
   );
@@ -920,11 +924,15 @@ test("an undo asks about what may be the user's, and leaves it beside the answer
   const changes = versionContracts.findLaterChanges;
   expect(await host.window.request(changes, { appId: app.id, ...answer })).toMatchObject({
     files: [],
-    doubtful: ["page.txt"],
+    doubtful: ["page.txt", "title.txt"],
   });
 
   await preview.run({ type: "UNDO", ...answer, overwrite: true, leavesDoubtful: true });
-  expect([read("page.txt"), read("style.txt")]).toEqual(["one\n\n\n\nmine\n", "a\n"]);
+  expect(["page.txt", "title.txt", "style.txt"].map(read)).toEqual([
+    "one\n\n\n\nmine\n",
+    "mine\n",
+    "a\n",
+  ]);
 });
 
 test("of what a short script has changed, only what was saved just before is asked about", async () => {
