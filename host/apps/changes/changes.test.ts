@@ -234,6 +234,19 @@ test("what lay in a folder that a command has opened is not the command's", asyn
   expect(read("data/customers.txt")).toBe("mine");
 });
 
+test("what a command has moved here from another folder is marked, and what it has made or renamed is not", async () => {
+  const elsewhere = mkdtempSync(join(root, "photos-"));
+  writeFileSync(join(elsewhere, "trip.jpg"), "photo");
+  write({ "old.txt": "old" });
+  await wait(50);
+  const changes = await change(wholeProject, () => {
+    renameSync(join(elsewhere, "trip.jpg"), join(folder, "trip.jpg"));
+    renameSync(join(folder, "old.txt"), join(folder, "renamed.txt"));
+    write({ "made.txt": "made" });
+  });
+  expect(changes.flatMap(({ path, isMoved }) => (isMoved ? path : []))).toEqual(["trip.jpg"]);
+});
+
 const lines = "a\nb\nc\nd\ne\n";
 
 test("a folder comes back that has moved, with a link in its place", async () => {

@@ -33,7 +33,10 @@ export interface EntryChange {
   after: EntryState | null;
   /** Somebody else may have saved the file while a command ran. */
   isDoubtful?: true;
-  /** The change came with commits that others had made, as by a pull or a checkout, and goes with them. */
+  /**
+   * The change came with commits that others had made, as by a pull or a checkout, and goes with them; or the file was
+   * moved here from elsewhere.
+   */
   isMoved?: true;
   /** The change has brought a conflict: what resolves that goes with those commits, too. */
   isConflict?: true;

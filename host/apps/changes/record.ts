@@ -1,8 +1,9 @@
 // What a turn has changed in the files of its project, noted where it changes them. Each step of a
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
-import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { isGeneratedFile, isMadeAgain } from "#host/base/generated-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { renamePath } from "#host/base/rename.ts";
@@ -30,6 +31,7 @@ import {
   isFolder,
   isSameEntry,
   keepEntries,
+  statusOf,
   wasSavedSince,
 } from "./entries.ts";
 import { merge } from "./reversal.ts";
@@ -255,7 +257,10 @@ async function endStep(step: Omit<Step, "record">) {
     const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
     const found = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     const changes = await separateMoved(step, found);
-    if (places[0] === "") await markDoubtful(step, changes, Date.now() - since > longMs);
+    if (places[0] === "") {
+      await markFetched(step, changes);
+      await markDoubtful(step, changes, Date.now() - since > longMs);
+    }
     await storeChanges({ file, folder }, changes);
     return { changes, after };
   } catch (error) {
@@ -299,6 +304,25 @@ async function separateMoved(
     } else separated.push(change);
   }
   return separated;
+}
+
+/**
+ * Marks files that a command has moved here, as photos of the user's: they are nowhere else by now, and an undo would
+ * delete them. Whoever copies or unpacks a file makes a new one.
+ */
+async function markFetched(
+  { file, folder }: Pick<Step, "file" | "folder">,
+  changes: EntryChange[],
+): Promise<void> {
+  const former = new Set(changes.map(({ before }) => before?.id));
+  const { birthtimeMs: turnBegan } = await stat(dirname(file));
+  for (const change of changes) {
+    await pauseWhenBusy();
+    if (change.before || !isFile(change.after) || former.has(change.after?.id)) continue;
+    // Some disks do not tell when a file was made.
+    const { birthtimeMs = 0, nlink } = statusOf(folder, change.path) ?? {};
+    if (birthtimeMs > 0 && birthtimeMs < turnBegan && nlink === 1) change.isMoved = true;
+  }
 }
 
 /** Returns what commits make of a file that may hold edits. */

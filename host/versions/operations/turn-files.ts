@@ -205,7 +205,7 @@ export async function takeBackFiles(
     describeStaying("too large to be kept, or kept too long ago", lost),
     describeStaying("saved by another program meanwhile, or another user's", busy),
     describeStaying("you have restored another version since", restored),
-    describeStaying("they came with commits of others or of another branch", moved),
+    describeStaying("they came from another folder or branch, or with commits of others", moved),
   ];
   return { files, busy, notes, revertCommit };
 }
