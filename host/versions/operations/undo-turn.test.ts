@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
@@ -948,6 +949,8 @@ test("of what a short script has changed, only what was saved just before is ask
     const time = new Date(Date.now() + minutes * 60_000);
     utimesSync(join(app.folder, file), time, time);
   }
+  // Else they could still be in the middle of a save.
+  await wait(100);
   const run = (command: string, ...args: string[]) => ({
     tools: { execute_command: { command, args } },
   });
