@@ -540,9 +540,14 @@ test("an undo offers what was entered in a form that its code may not know, and 
   await panel.evaluate("received.splice(0)");
   await expectAfter(2, false, former);
   await waitForOffer();
-  await enter([...former, { id: 3, name: "Emil" }]);
-  await expectAfter(3, true, later);
-  await waitForOffer();
+  const withEmil = [...former, { id: 3, name: "Emil" }];
+  await enter(withEmil);
+  // Also when he has entered nothing since the last step: each one takes something out of his sight.
+  for (const step of [3, 4, 5]) {
+    const isRedo = step !== 4;
+    await expectAfter(step, isRedo, isRedo ? later : withEmil);
+    await waitForOffer();
+  }
 });
 
 test("the code to which a look at another version returns finds the entries in its own form", async () => {

@@ -14,8 +14,10 @@ export interface KeptEntries {
   wantedAt?: number;
   /** An undo of the code since then has replaced it: a redo returns it. */
   undoneSince?: number;
-  /** What an undo has left out, and a redo returned, holds what the user has done: not the code alone has made it. */
-  isMixed?: boolean;
+  /** The value has what the user has entered since it and what replaced it had the same entries. */
+  hasOwn?: boolean;
+  /** So has what replaced it. */
+  hasMadeOwn?: boolean;
   /** It holds what the user has done in other code. He may have it in place of what is there. */
   isOffered?: boolean;
 }

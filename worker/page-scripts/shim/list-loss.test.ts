@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeLost, hasOtherForm, hasOthers, losesEntries } from "./list-loss.ts";
+import { describeLost, findAdded, hasOtherForm, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -26,6 +26,7 @@ test.each([
     items.map(({ text, due, group }) => ({ names: text.split(" "), due: Date.parse(due), group })),
     false,
   ],
+  ["no day of a diary", { "2027-01-05": { mood: "calm" } }, {}, true],
   ["emptied notes", "Call Anna on Monday", "", true],
   ["another day and tab", { day: "Sat Jan 02 2027", tab: "plan" }, { day: "", tab: "home" }, false],
   ["the list in a store", items, store(items), false],
@@ -61,9 +62,11 @@ test.each([
   ["a payment that equals the price", [{ ...keisha, paid: 3250 }, anil], true],
   ["another day", [{ ...keisha, days: [false, true] }, anil], true],
   ["one order less", [anil], false],
-  ["the orders in a store", { state: { orders } }, false],
-])("tells whether the present entries lack %s", (_, stored, isLacking) => {
-  expect(hasOthers(JSON.stringify(stored), JSON.stringify(orders))).toBe(isLacking);
+  ["the orders in another sequence", orders.toReversed(), false],
+  ["the orders and an open tab in a store", { state: { orders, tab: "paid" } }, false],
+  ["an order under its id", { orders, "8f-a": { customer: "Anil" } }, true],
+])("tells whether the user has entered something: %s", (_, value, isAdded) => {
+  expect(findAdded(JSON.stringify(orders), JSON.stringify(value)) !== undefined).toBe(isAdded);
 });
 
 const other = (form: (one: (typeof items)[number]) => unknown) => items.map(form);

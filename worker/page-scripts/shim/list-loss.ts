@@ -16,12 +16,15 @@ const isProse = (value: unknown) =>
 
 type Leaf = string | number | boolean | null;
 
+/** A place in a list, or the day or the id under which an entry is stored, and not a field that the code knows. */
+const isOfEntry = (name: string) => /\d/.test(name);
+
 /** What the user may have entered: all that stands in a list, and prose elsewhere. */
 function entriesIn(stored: unknown, isInList = false): Leaf[] {
   const value = open(stored);
   if (!isRecord(value)) return isInList || isProse(value) ? [value as Leaf] : [];
   return Object.entries(value).flatMap(([name, part]) =>
-    name === "id" ? [] : entriesIn(part, isInList || Array.isArray(value)),
+    name === "id" ? [] : entriesIn(part, isInList || isOfEntry(name)),
   );
 }
 
@@ -52,36 +55,22 @@ export const beginsAnew = (former: string, value: string): boolean =>
   losesEntries(value, former) &&
   textsIn(value).length < textsIn(former).length;
 
-/** The entries of all lists, and prose elsewhere. */
-function rowsIn(stored: unknown): unknown[] {
+/** The entries of all lists, and prose elsewhere, as text without their ids. */
+function rowsIn(stored: unknown): string[] {
   const value = open(stored);
-  if (Array.isArray(value)) return value;
-  if (isRecord(value)) return Object.values(value).flatMap(rowsIn);
-  return isProse(value) ? [value] : [];
-}
-
-/** Whether an entry has all that another one has, apart from its id. */
-function holds(whole: unknown, part: unknown): boolean {
-  const [all, some] = [open(whole), open(part)];
-  if (!isRecord(some)) return all === some;
-  return Object.entries(some).every(
-    ([name, value]) => name === "id" || holds(Object(all)[name], value),
+  if (!isRecord(value)) return isProse(value) ? [JSON.stringify(value)] : [];
+  return Object.entries(value).flatMap(([name, part]) =>
+    isOfEntry(name)
+      ? JSON.stringify(part, (field, one) => (field === "id" ? undefined : one))
+      : rowsIn(part),
   );
 }
 
-/** The first entry that is missing. Each present one stands for one: a customer may have ordered the same again. */
-function findOther(stored: string, present: string): unknown {
-  const rest = rowsIn(present);
-  return rowsIn(stored).find((row) => {
-    const index = rest.findIndex((one) => holds(one, row));
-    if (index >= 0) rest.splice(index, 1);
-    return index < 0;
-  });
+/** An entry that has come since, or another amount in one. The same customer may have ordered the same again. */
+export function findAdded(former: string | null, value: string | null): string | undefined {
+  const rest = Map.groupBy(rowsIn(former), (row) => row);
+  return rowsIn(value).find((row) => rest.get(row)?.pop() === undefined);
 }
-
-/** Whether something is there that the present entries lack, such as another amount. */
-export const hasOthers = (stored: string, present: string): boolean =>
-  findOther(stored, present) !== undefined;
 
 /** One of the entries that are gone, by its first words. */
 export function describeLost(former: string, value: string): string {
@@ -90,7 +79,7 @@ export function describeLost(former: string, value: string): string {
   // What several entries have is a state or a group.
   const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry));
   const known = new Set(entriesIn(value, true));
-  const other = entriesIn(findOther(former, value) ?? [], true);
+  const other = entriesIn(findAdded(value, former) ?? [], true);
   const text = String(
     own ??
       lost[0] ??

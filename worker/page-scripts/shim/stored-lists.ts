@@ -6,9 +6,9 @@ import { changeKept, type KeptEntries, noteReplaced } from "./kept-entries.ts";
 import {
   beginsAnew,
   describeLost,
+  findAdded,
   hasEntries,
   hasOtherForm,
-  hasOthers,
   losesEntries,
 } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
@@ -235,15 +235,18 @@ const isMissing = (
 
 /** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
 function exchange(kept: KeptEntries, now: number, give: Give): KeptEntries[] {
-  const { key, value, made, isOffered } = kept;
+  const { key, value, isOffered } = kept;
   const current = read(key);
   give(key, value);
   const other: KeptEntries = { key, at: now, value: current, isOffered: true };
   if (isOffered) return [other];
   const returned = { ...kept, made: value, wantedAt: changedAt() };
-  const isOfCode = current === made || !hasOthers(current ?? "", value ?? "");
-  return isOfCode ? [returned] : [returned, other];
+  return hasAdded(kept, current) ? [returned, other] : [returned];
 }
+
+/** Whether the user has entered something since the code has replaced what is kept. */
+const hasAdded = ({ value, made = value }: KeptEntries, next: string | null) =>
+  findAdded(made, next) !== undefined;
 
 /** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
 function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
@@ -260,11 +263,10 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
     const own = kept.find((one) => one.at >= at);
     const left = own ? own.value : read(key);
     const later = [...changes.slice(1).map(({ value }) => value), left];
-    const isOfCode = changes.every(({ made }, n) => made === later[n]);
     const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
     const isKnown = isOfUser && (left === null || !hasOtherForm(first.value, left));
     // He has looked at the version which he restores, and entered something there.
-    const isUsed = kept.some((one) => one.at >= at && !("made" in one));
+    const isUsed = own !== undefined && hasAdded(own, read(key));
     const present = isUsed ? read(key) : left;
     const value = isKnown ? present : first.value;
     give(key, value);
@@ -272,19 +274,18 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
     );
     if (value === present) continue;
-    const isMixed = !isOfCode || first.isMixed === true;
-    const isOfOther = isUsed || (isMixed && !(isOfCode && isRedo));
-    const isOffered = isOfOther && hasOthers(present ?? "", value ?? "");
+    const hasOwn = isUsed || changes.some((one, n) => one.hasMadeOwn || hasAdded(one, later[n]!));
     const record: KeptEntries = {
       key,
       at: isRedo ? since : at - 1,
       value: left,
       made: value,
-      isLost: !isOffered && first.isLost === true,
-      isMixed,
+      isLost: !hasOwn && first.isLost === true,
+      hasOwn,
+      hasMadeOwn: first.hasOwn === true,
     };
     if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since });
-    if (isOffered) rest.push({ key, at, value: present, isOffered });
+    if (hasOwn) rest.push({ key, at, value: present, isOffered: true });
   }
   return rest;
 }
