@@ -161,7 +161,11 @@ export function keepStoredLists(): void {
   const askLater = () => (timer ??= setTimeout(() => void ask(), beginMs));
   askLater();
 
-  const findMissing = (all: KeptEntries[]) => all.filter((kept) => isMissing(kept, read(kept.key)));
+  /** First what the code has lost: it may do the same with what is offered. */
+  const findMissing = (all: KeptEntries[]) =>
+    all
+      .filter((kept) => isMissing(kept, read(kept.key)))
+      .toSorted((one, other) => Number(one.isOffered ?? false) - Number(other.isOffered ?? false));
   let isLossTold = false;
   /** An app may save something each second, and the question would come anew. */
   let told = "";
@@ -219,7 +223,7 @@ export function keepStoredLists(): void {
         return all.flatMap((kept) => {
           if (!missing.includes(kept) || kept.at !== missing[0]?.at) return kept;
           if (!isWanted) return isOtherForm ? [] : { ...kept, isLost: false };
-          return exchange(kept, now, give);
+          return exchange(kept, all, now, give);
         });
       }),
   });
@@ -234,14 +238,16 @@ const isMissing = (
 ) => isOffered || (isLost && !undoneSince && losesEntries(value ?? "", current ?? ""));
 
 /** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
-function exchange(kept: KeptEntries, now: number, give: Give): KeptEntries[] {
+function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give): KeptEntries[] {
   const { key, value, isOffered } = kept;
   const current = read(key);
+  // He wants back what he has entered, and not what the code has made of it, such as clients without names.
+  const source = all.findLast((one) => one.isLost && one.key === key && one.made === current);
+  const present = source ? source.value : current;
   give(key, value);
-  const other: KeptEntries = { key, at: now, value: current, isOffered: true };
-  if (isOffered) return [other];
-  const returned = { ...kept, made: value, wantedAt: changedAt() };
-  return hasAdded(kept, current) ? [returned, other] : [returned];
+  const rest = isOffered ? [] : [{ ...kept, made: value, wantedAt: changedAt() }];
+  if (findAdded(value, present) === undefined) return rest;
+  return [...rest, { key, at: now, value: present, isOffered: true }];
 }
 
 /** Whether the user has entered something since the code has replaced what is kept. */
