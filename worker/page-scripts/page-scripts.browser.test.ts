@@ -563,6 +563,26 @@ test("the code to which a look at another version returns finds the entries in i
   await expect.poll(readOrders).toBe(people);
 });
 
+test("a restore offers what was entered before it, and during a look at that version", async () => {
+  const since = Date.now();
+  const save = (entries: unknown) =>
+    page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(entries)}')`);
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  await save([{ person: "Anna" }, { person: "Ben" }, { person: "Emil" }]);
+  const at = Date.now();
+  await changeCode();
+  const withoutNames = [{ name: "" }, { name: "" }, { name: "" }];
+  await save(withoutNames);
+  await page.click("text=First");
+  await save([...withoutNames, { name: "Ida" }]);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at });
+  await expect.poll(readOrders).toBe(people);
+  for (const example of ["Emil", "Ida"]) {
+    await panel.waitForFunction(`received.some((one) => one.example === "${example}")`);
+    await post({ type: "morvint-bring-entries-back", isWanted: false, isOtherForm: true });
+  }
+});
+
 test("a page of Next loads its entries anew with changed code, once the user has no draft there", async () => {
   await page.evaluate(
     `$RefreshHelpers$ = { scheduleUpdate() {} }; dispatchEvent(new Event("load"))`,

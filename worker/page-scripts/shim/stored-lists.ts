@@ -250,9 +250,12 @@ function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give
   return [...rest, { key, at: now, value: present, isOffered: true }];
 }
 
-/** Whether the user has entered something since the code has replaced what is kept. */
-const hasAdded = ({ value, made = value }: KeptEntries, next: string | null) =>
-  findAdded(made, next) !== undefined;
+/** What was there when the user had last entered something between these changes of the code. */
+const findEntered = (changes: KeptEntries[], last: string | null) =>
+  [...changes.slice(1).map(({ value }) => value), last].findLast((next, n) => {
+    const { value, made = value } = changes[n] ?? { value: next };
+    return findAdded(made, next) !== undefined;
+  });
 
 /** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
 function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
@@ -266,21 +269,21 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
     const [first] = changes;
     if (!first) continue;
     // The code that is there again may have begun with what the other one has left, and replaced that.
-    const own = kept.find((one) => one.at >= at);
-    const left = own ? own.value : read(key);
-    const later = [...changes.slice(1).map(({ value }) => value), left];
+    const own = kept.filter((one) => one.at >= at);
+    const left = own[0] ? own[0].value : read(key);
     const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
     const isKnown = isOfUser && (left === null || !hasOtherForm(first.value, left));
     // He has looked at the version which he restores, and entered something there.
-    const isUsed = own !== undefined && hasAdded(own, read(key));
-    const present = isUsed ? read(key) : left;
+    const seen = findEntered(own, read(key));
+    const present = seen ?? left;
     const value = isKnown ? present : first.value;
     give(key, value);
     rest = rest.filter(
       (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
     );
     if (value === present) continue;
-    const hasOwn = isUsed || changes.some((one, n) => one.hasMadeOwn || hasAdded(one, later[n]!));
+    const hasOwn =
+      changes.some((one) => one.hasMadeOwn) || findEntered(changes, left) !== undefined;
     const record: KeptEntries = {
       key,
       at: isRedo ? since : at - 1,
@@ -291,7 +294,8 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       hasMadeOwn: first.hasOwn === true,
     };
     if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since });
-    if (hasOwn) rest.push({ key, at, value: present, isOffered: true });
+    if (hasOwn) rest.push({ key, at, value: left, isOffered: true });
+    if (seen !== undefined) rest.push({ key, at: at + 1, value: seen, isOffered: true });
   }
   return rest;
 }
