@@ -64,6 +64,22 @@ function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
   return [...paragraphs.slice(0, at).toReversed(), ...paragraphs.slice(at)];
 }
 
+/** Number 4 goes on from number 3. Between the clauses of a contract stand headings, and others such as "(c)". */
+function clauseBefore(
+  near: Paragraph,
+  { numbering }: ChangedParagraph,
+  models: Models,
+): Paragraph | undefined {
+  if (!numbering?.start || numbering.start === 1) return undefined;
+  const all = models();
+  return all
+    .slice(0, Math.max(0, all.indexOf(near)))
+    .findLast(
+      ({ heading, number }) =>
+        !heading && number?.count === numbering.start! - 1 && !/\p{L}/u.test(number.shown ?? ""),
+    );
+}
+
 /** A new paragraph, without bookmarks and pictures, that looks like its kind does in the file. */
 export function createParagraph(
   near: Paragraph,
@@ -81,7 +97,8 @@ export function createParagraph(
   const goesOn = numbering
     ? isItemNear
     : !heading && !near.heading && !near.isTitle && !(isBody && near.numbering);
-  const model = goesOn ? near : nearestFirst(models(), near).find(isAlike);
+  const before = goesOn ? undefined : clauseBefore(near, changed, models);
+  const model = goesOn ? near : (before ?? nearestFirst(models(), near).find(isAlike));
   const {
     sourceId: _id,
     hasObjects: _objects,
@@ -92,12 +109,13 @@ export function createParagraph(
   const { runs } = withoutNumber(changed, { number: model?.number });
   const level = (near.numbering?.level ?? 0) + (numbering?.level ?? 0);
   const list =
-    numbering &&
-    (isItemNear && near.numbering
-      ? { ...near.numbering, level }
-      : numbering.isOrdered
-        ? numbering
-        : { ...newList(numbering), ...model?.numbering, level: numbering.level });
+    before?.numbering ??
+    (numbering &&
+      (isItemNear && near.numbering
+        ? { ...near.numbering, level }
+        : numbering.isOrdered
+          ? numbering
+          : { ...newList(numbering), ...model?.numbering, level: numbering.level }));
   // A new heading has only the looks of its style, and any other text those of the words around.
   const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
   const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);

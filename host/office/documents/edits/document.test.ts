@@ -159,6 +159,19 @@ test("a clause is known by the number that others see before it", async () => {
   expect(await validationErrors(written, "docx")).toEqual([]);
 });
 
+test("a new clause between others is counted with them, also below a heading of its own", async () => {
+  const file = await fileOf("Supply", "1 Daily", "2 hot", "Term", "1 One year");
+  const replace = "Notice\n\n2. Until noon\n3. By phone\n\nTerm";
+  const { text } = await change(file, { find: "Term", replace });
+  expect(text.match(/\d\. .*(?= <)/g)).toEqual([
+    "1. Daily",
+    "1. hot",
+    "2. Until noon",
+    "3. By phone",
+    "4. One year",
+  ]);
+});
+
 test("a text and a table below the title have the looks of the text", async () => {
   const parts = partsOf(await fileOf("Report", "# Sales", "They grow."));
   const [main, styles] = ["word/document.xml", "word/styles.xml"];
