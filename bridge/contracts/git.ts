@@ -52,8 +52,8 @@ export const gitContracts = {
       keptIn: z.string().nullable(),
       /** The branch that has the commits of a rebase that was given up. */
       branch: z.string().nullable(),
-      /** Files that have changed since the question, and stay. */
-      changedSince: z.array(z.string()),
+      /** Files that have changed since the question, or belong to another user. */
+      notDiscarded: z.array(z.string()),
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
       stillIgnored: z.array(z.string()),
       /** Null while the user looks at another version: its end tells the page. */

@@ -24,6 +24,7 @@ import {
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
 import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import { listOfOtherUsers } from "#host/git/replaceable.ts";
 import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedFiles, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
@@ -80,9 +81,12 @@ async function discard(
 ) {
   const at = Date.now();
   const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
-  const isAsShown = shown.map(({ state }, index) => state === states[index]);
-  const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
-  let files = shown.filter((_, index) => isAsShown[index]);
+  const paths = shown.map((file) => file.path);
+  const ofOtherUsers = new Set(await listOfOtherUsers(path, paths));
+  let files = shown.filter(
+    (file, index) => file.state === states[index] && !ofOtherUsers.has(file.path),
+  );
+  const notDiscarded = shown.filter((file) => !files.includes(file)).map((file) => file.path);
   let branch: string | null = null;
   const isPick = isPickInProgress({ path });
   if (isPick || (await isStoppedByConflict(path))) {
@@ -97,10 +101,10 @@ async function discard(
     files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
     keepFiles,
   });
-  const isBack = changedSince.length < shown.length && (await gitCurrentBranch({ path })) !== null;
+  const isBack = notDiscarded.length < shown.length && (await gitCurrentBranch({ path })) !== null;
   const since = isBack && (await readVersion(path, "HEAD")).time + 1000;
   const codeReturn = since ? { since, isRedo: false, at } : null;
-  return { keptIn: place(), branch, changedSince, stillIgnored, codeReturn };
+  return { keptIn: place(), branch, notDiscarded, stillIgnored, codeReturn };
 }
 
 /** A rebase that its user has paused himself is his to continue: there a commit or a discard is only that. */

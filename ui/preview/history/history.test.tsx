@@ -153,7 +153,7 @@ test.each([
   host.answer(gitContracts.discardChanges, () => ({
     branch: null,
     keptIn: "/kept",
-    changedSince: [],
+    notDiscarded: [],
     stillIgnored: ["data/"],
     codeReturn: null,
   }));

@@ -231,7 +231,8 @@ export const shared = {
     allChangesDiscarded: "All changes discarded",
     rebaseGivenUp: "The rebase was given up. Its commits are kept on the branch {{branch}}",
     discardedKeptIn: "Changes discarded. For a while, they are kept in {{folder}}",
-    changedSince: "Changed after you were asked, and so not discarded: {{files}}",
+    notDiscarded:
+      "Not discarded, since they have changed after you were asked, or belong to another user: {{files}}",
     failedDiscardChanges: "Failed to discard changes: {{error}}",
     versionPreviewCouldNot:
       "Version preview could not finish switching apps. Reopen the app and try again.",

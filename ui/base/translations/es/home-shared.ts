@@ -236,7 +236,8 @@ export const shared: Translation<typeof english> = {
     allChangesDiscarded: "Se han descartado todos los cambios",
     rebaseGivenUp: "Se abandonó el rebase. Sus commits se conservan en la rama {{branch}}",
     discardedKeptIn: "Cambios descartados. Durante un tiempo se guardan en {{folder}}",
-    changedSince: "Ha cambiado después de la pregunta y, por tanto, no se ha descartado: {{files}}",
+    notDiscarded:
+      "No se ha descartado, porque ha cambiado después de la pregunta o pertenece a otro usuario: {{files}}",
     failedDiscardChanges: "No se pudieron descartar los cambios: {{error}}",
     versionPreviewCouldNot:
       "La vista previa de la versión no pudo cambiar de app. Vuelve a abrir la app e inténtalo de nuevo.",

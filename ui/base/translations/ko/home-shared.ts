@@ -224,7 +224,8 @@ export const shared: Translation<typeof english> = {
     allChangesDiscarded: "모든 변경 사항을 버렸습니다",
     rebaseGivenUp: "리베이스를 중단했습니다. 해당 커밋은 {{branch}} 브랜치에 보관됩니다",
     discardedKeptIn: "변경 사항을 버렸습니다. 한동안 다음 폴더에 보관됩니다: {{folder}}",
-    changedSince: "확인 요청 후에 변경되어 버리지 않았습니다: {{files}}",
+    notDiscarded:
+      "확인 요청 후에 변경되었거나 다른 사용자의 파일이어서 버리지 않았습니다: {{files}}",
     failedDiscardChanges: "변경 사항을 버리지 못했습니다: {{error}}",
     versionPreviewCouldNot:
       "버전 미리보기가 앱 전환을 마치지 못했습니다. 앱을 다시 열고 시도하세요.",

@@ -231,7 +231,8 @@ export const shared: Translation<typeof english> = {
     allChangesDiscarded: "Todas as alterações foram descartadas",
     rebaseGivenUp: "O rebase foi abandonado. Os commits dele ficam guardados na branch {{branch}}",
     discardedKeptIn: "Alterações descartadas. Por um tempo, elas ficam guardadas em {{folder}}",
-    changedSince: "Alterado depois da pergunta e, portanto, não descartado: {{files}}",
+    notDiscarded:
+      "Não descartado, pois foi alterado depois da pergunta ou pertence a outro usuário: {{files}}",
     failedDiscardChanges: "Falha ao descartar as alterações: {{error}}",
     versionPreviewCouldNot:
       "A prévia da versão não conseguiu trocar de app. Reabra o app e tente novamente.",

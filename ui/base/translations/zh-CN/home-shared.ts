@@ -210,7 +210,7 @@ export const shared: Translation<typeof english> = {
     allChangesDiscarded: "所有更改已放弃",
     rebaseGivenUp: "已放弃变基，其提交保留在分支 {{branch}} 上",
     discardedKeptIn: "更改已放弃，并会在此文件夹中保留一段时间：{{folder}}",
-    changedSince: "在询问之后又有更改，因此未放弃：{{files}}",
+    notDiscarded: "在询问之后又有更改，或属于其他用户，因此未放弃：{{files}}",
     failedDiscardChanges: "无法放弃更改：{{error}}",
     versionPreviewCouldNot: "版本预览无法完成应用切换。请重新打开应用后重试。",
     versionPreviewCouldNotRestored: "窗口重新加载后无法恢复版本预览。请重新打开应用后重试。",

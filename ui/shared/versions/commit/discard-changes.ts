@@ -23,14 +23,14 @@ function report(
   result: Omit<ContractOutput<typeof gitContracts.discardChanges>, "codeReturn">,
   shownCount: number,
 ) {
-  const { keptIn, branch, changedSince, stillIgnored } = result;
+  const { keptIn, branch, notDiscarded, stillIgnored } = result;
   if (keptIn !== null)
     showSuccess(phrase("home:shared.versions.discardedKeptIn", { folder: keptIn }), forLong);
-  else if (changedSince.length < shownCount)
+  else if (notDiscarded.length < shownCount)
     showSuccess(phrase("home:shared.versions.allChangesDiscarded"));
   if (branch !== null) showWarning(phrase("home:shared.versions.rebaseGivenUp", { branch }));
-  if (changedSince.length > 0)
-    showWarning(phrase("home:shared.versions.changedSince", { files: nameSome(changedSince) }));
+  if (notDiscarded.length > 0)
+    showWarning(phrase("home:shared.versions.notDiscarded", { files: nameSome(notDiscarded) }));
   if (stillIgnored.length > 0)
     showWarning(phrase("home:shared.versions.stillIgnored", { files: nameSome(stillIgnored) }));
 }
