@@ -18,6 +18,11 @@ export interface SheetMove {
    */
   joins?: "before" | "after" | "none";
   /**
+   * Nothing stood there or below. So the new lines are as if typed into empty ones, and whoever reads a cell of those
+   * goes on reading it.
+   */
+  isAtEnd?: boolean;
+  /**
    * Set when a table has taken in rows that were written right below it, with a count of 0: no cell moves, and
    * only ranges in its columns grow.
    */
@@ -105,10 +110,10 @@ export function moveReference(
   move: SheetMove,
   ownLine?: number,
 ): Reference | undefined {
-  const { axis, count, grown } = move;
+  const { axis, count, grown, isAtEnd } = move;
   const { from, to } = reference;
   const [first, last] = [from[axis], (to ?? from)[axis]];
-  if (!first || !last) return reference;
+  if (!first || !last || (isAtEnd && !to)) return reference;
   const isReversed = first.at > last.at;
   const span: Span = isReversed ? [last.at, first.at] : [first.at, last.at];
   const moved = takesIn(reference, move, ownLine)

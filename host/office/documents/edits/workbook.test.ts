@@ -61,6 +61,15 @@ test("formulas of new rows read those below them, and shares are of the total th
   );
 });
 
+test("a cell reads the row that is added below the last one in the same edit", async () => {
+  const { lines } = await change(
+    { after_row: 6, cells: ["Kurs", 1.5] },
+    { after_row: 6, cells: ["Steuer", 0.2] },
+    { cell: "C2", value: "=100*B7+B8" },
+  );
+  expect(lines[0]).toContain("C2: =100*B7+B8 -> 150.2");
+});
+
 test("a first row below the header goes on with the formulas below it, and is summed up", async () => {
   const { lines } = await change({ after_row: 1, cells: ["Gas", 2, 10] });
   expect(lines[0]).toBe("A2: Gas | B2: 2 | C2: 10 € | D2: =B2*C2 -> 20 €");

@@ -109,6 +109,9 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
 export const describeNewSheets = (tree: WorkbookTree, names: readonly string[]): string[] =>
   names.length > 0 ? findUncountedTexts(openWorkbook(readSheets(tree)), names) : [];
 
+const isBlankFrom = (grid: Grid, row: number) =>
+  grid.slice(row).every((cells) => cells.every(({ text }) => text === ""));
+
 /** Below the last row there is none that a counted one could mean: what is added there stays together. */
 function joinRowsAtEnd(changes: WorkbookChange[], workbook: Workbook): WorkbookChange[] {
   let former: { row: number; after: number; sheet: string | undefined } | undefined;
@@ -116,7 +119,7 @@ function joinRowsAtEnd(changes: WorkbookChange[], workbook: Workbook): WorkbookC
     const { after_row: row, sheet } = change;
     if (row === undefined) return change;
     const { grid } = findSheet(workbook, sheet);
-    const isAtEnd = !grid.slice(row - 1).some((cells) => cells.some(({ text }) => text !== ""));
+    const isAtEnd = isBlankFrom(grid, row - 1);
     const after = isAtEnd && former?.row === row - 1 && former.sheet === sheet ? former.after : row;
     former = { row, after, sheet };
     return { ...change, after_row: after };
@@ -402,7 +405,8 @@ function insertRow(
   const model = isFirst ? row : above;
   const start = cells.findIndex((value) => value !== null);
   const list = regionAround(sheet.grid, { row: model, col: Math.max(0, start) });
-  const move = { axis: "row", at: row, count: 1, joins } as const;
+  const isAtEnd = isBlankFrom(sheet.grid, row);
+  const move = { axis: "row", at: row, count: 1, joins, isAtEnd } as const;
   const moved = moveWorkbook(computed, index, move, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
