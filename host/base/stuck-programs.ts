@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
+import { statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { runProgram } from "./run-program.ts";
 
@@ -8,6 +9,34 @@ const lookEveryMs = 4_000;
 const looksUntilStuck = 4;
 /** A program may compute for long on what it has read, such as the differences of two large texts. */
 const looksUntilEndless = 15;
+
+/** The cause may also lie where no change of it is noticed. */
+const refusedMs = 5 * 60_000;
+
+/** What has computed without end, by its folder and command. */
+const endless = new Map<string, { reason: string; rules: string; until: number }>();
+const keyOf = (folder: string, command: readonly string[]) => [folder, ...command].join("\0");
+
+const readRules = (folder: string) =>
+  [".gitignore", ".git/info/exclude"].map((name) => readChangeTime(join(folder, name))).join();
+
+function readChangeTime(path: string): number | null {
+  try {
+    return statSync(path).ctimeMs;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Refuses what has just computed without end, until the folder has other rules. Windows ask for the same
+ * every few seconds, and would keep a core busy for good.
+ */
+export function assertEnds(command: readonly string[], folder: string): void {
+  const known = endless.get(keyOf(folder, command));
+  if (known && Date.now() < known.until && known.rules === readRules(folder))
+    throw preconditionError(known.reason);
+}
 
 /**
  * Ends a program that whoever made a project keeps from ever ending. Returns a function that then throws.
@@ -19,6 +48,7 @@ const looksUntilEndless = 15;
  */
 export function endWhenStuck(child: ChildProcess, folder: string): () => void {
   const program = basename(child.spawnfile);
+  const rules = readRules(folder);
   let reason: string | undefined;
   let [former, looks] = ["", 0];
   let isLooking = false;
@@ -32,6 +62,8 @@ export function endWhenStuck(child: ChildProcess, folder: string): () => void {
     reason = isAsleep
       ? `${program} would wait for ever in ${folder}: a pipe or a device is in the place of a file that it reads, such as .gitignore. Please remove it.`
       : `${program} would compute for ever in ${folder}. Mostly a line with many "**" in a file such as .gitignore is the cause. Please remove it, or install a newer ${program}.`;
+    if (!isAsleep)
+      endless.set(keyOf(folder, child.spawnargs), { reason, rules, until: Date.now() + refusedMs });
     for (const { pid } of family) process.kill(pid);
   };
   // Folders of Windows hold neither pipes nor devices.

@@ -13,7 +13,7 @@ import { isInsideAppsFolder } from "#host/core/folders.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
-import { endWhenStuck } from "#host/base/stuck-programs.ts";
+import { assertEnds, endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment, realPlace } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
@@ -193,6 +193,7 @@ function execute(
   // Windows itself would first look in the folder, and run a program that a stranger has put there.
   const { command } = resolveStartCommand(program, [], place);
   return new Promise((end, reject) => {
+    assertEnds([command, ...args], place.cwd);
     const child = execFile(command, args, options, (error, stdout, stderr) => {
       try {
         assertNotStuck();

@@ -48,6 +48,10 @@ test.runIf(process.platform === "linux" && hasSlowPatterns)(
   async () => {
     app.write({ ".gitignore": `${"a/**/".repeat(12)}b`, [`${"a/".repeat(40)}a.txt`]: "a" });
     await expect(runWatched("status")).rejects.toThrow('a line with many "**"');
+    // Windows ask again and again.
+    await expect(runGit(["status"], app.path)).rejects.toThrow('a line with many "**"');
+    app.write({ ".gitignore": "" });
+    expect(await runGit(["status"], app.path)).toMatchObject({ exitCode: 0 });
   },
 );
 
