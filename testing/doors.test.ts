@@ -184,6 +184,12 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "host/runner/terminal/session-manager.ts",
     ],
   },
+  // A project brings the patterns, and Node would compare some for hours: `globToRegExp` never does.
+  "compares names with a pattern as Node does": {
+    code: /\bmatchesGlob\b/,
+    // Jest has signs that only Node knows. There, the braces are gone before, and the name is short.
+    files: ["host/recorded-tests/toolchain/unit-tests.ts"],
+  },
   // `gitPush` publishes only what the user has seen, wherever the settings of the project would lead.
   "pushes versions to a server": {
     code: /\/run\.ts"[^]*\["push",/,

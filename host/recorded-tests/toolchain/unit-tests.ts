@@ -1,5 +1,6 @@
 import { readdirSync } from "node:fs";
 import { posix } from "node:path";
+import { expandBraces } from "#host/base/glob.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { readManifest } from "#host/runner/servers/serve-command.ts";
 import { specFolder } from "../specs/paths.ts";
@@ -20,7 +21,10 @@ function leavesSpecs(settings: string): boolean {
   const lists = Array.from(text.matchAll(patternLists), ([, list = ""]) => list);
   const patterns = lists.flatMap((list) => list.match(/(?<=(["'`])).+?(?=\1)/g) ?? []);
   const takesSpecs = (pattern: string) =>
-    posix.matchesGlob(`${specFolder}/a.spec.ts`, posix.join(pattern.replace("<rootDir>/", "")));
+    expandBraces(posix.join(pattern.replace("<rootDir>/", "")))
+      // Too many were left as they are, and Node would make each of them.
+      .filter((glob) => !glob.includes("{"))
+      .some((glob) => posix.matchesGlob(`${specFolder}/a.spec.ts`, glob));
   return lists.length > 0 && !patterns.some(takesSpecs);
 }
 

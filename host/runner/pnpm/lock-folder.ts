@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname, join, posix, relative, sep } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
+import { expandBraces, globToRegExp } from "#host/base/glob.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 const lockFiles = [
@@ -42,9 +43,12 @@ async function isPart(workspace: string, appPath: string): Promise<boolean> {
 
 /** For the `workspaces` of a package.json: tells of each folder below whether it is one of them. */
 export function workspaceTest(workspaces: unknown): (folder: string) => boolean {
-  const patterns = workspacesSchema.safeParse(workspaces).data ?? [];
-  const isNamed = (folder: string, pattern: string) =>
-    posix.matchesGlob(folder, posix.join(pattern.replaceAll(/^!|\/+$/g, "")));
+  const patterns = (workspacesSchema.safeParse(workspaces).data ?? []).flatMap((pattern) =>
+    expandBraces(posix.join(pattern.replace(/^!/, "")).replace(/\/$/, "")).map((glob) => ({
+      isIn: !pattern.startsWith("!"),
+      names: globToRegExp(glob),
+    })),
+  );
   // A later one with "!" leaves a folder out again.
-  return (folder) => /^[^!]/.test(patterns.findLast((one) => isNamed(folder, one)) ?? "");
+  return (folder) => patterns.findLast(({ names }) => names.test(folder))?.isIn ?? false;
 }
