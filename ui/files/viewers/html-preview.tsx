@@ -57,14 +57,19 @@ function Page({ content, title }: { content: string; title: string }) {
   );
 }
 
+const ofWeb = [
+  /\ssrc\s*=\s*["']?(?:https?:)?\/\//i,
+  /\ssrcset\s*=\s*["'][^"']*\/\//i,
+  /<link\b[^<>]*\shref\s*=\s*["']?[^"'<>]*\/\//i,
+];
+
+/** Reads no tree: for a page whose elements never end, that takes minutes, and the window would stand still. */
 function wantsWeb(text: string): boolean {
-  const page = new DOMParser().parseFromString(text, "text/html");
-  const parts = ["[src^=http]", "[src^='//']", "[srcset*='//']", "link[href*='//']"];
   return (
-    page.querySelector(parts.join()) !== null ||
-    Array.from(page.querySelectorAll("script, style")).some(({ textContent }) =>
+    ofWeb.some((part) => part.test(text)) ||
+    Array.from(text.matchAll(/<(script|style)\b[^]*?(?:<\/\1|$)/gi)).some(([code]) =>
       // Scripts that draw name the format of their pictures like an address.
-      /https?:\/\/(?!www\.w3\.org\/)/.test(textContent),
+      /https?:\/\/(?!www\.w3\.org\/)/.test(code),
     )
   );
 }

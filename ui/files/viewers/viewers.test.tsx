@@ -1,5 +1,5 @@
 import { createStore, useAtomValue } from "jotai";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { validationError } from "#bridge/shared/errors.ts";
@@ -168,6 +168,20 @@ test("an HTML file that only draws offers nothing from the web", async () => {
   await show("chart.html");
   await expect.element(page.getByTitle("chart.html")).toBeVisible();
   expect(page.getByRole("button", { name: "Load from the web" }).query()).toBeNull();
+});
+
+test("an HTML file whose elements never end keeps the window free", async () => {
+  new TestHost().answer(appContracts.readAppFile, () => "<b>".repeat(100_000));
+  let longest = 0;
+  const observer = new PerformanceObserver((list) => {
+    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+  });
+  observer.observe({ entryTypes: ["longtask"] });
+  onTestFinished(() => observer.disconnect());
+  await show("endless.html");
+  await expect.element(page.getByTitle("endless.html")).toBeVisible();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(longest).toBeLessThan(3_000);
 });
 
 test("a file without a viewer opens outside, and shows why that failed", async () => {

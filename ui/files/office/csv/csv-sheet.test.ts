@@ -98,3 +98,9 @@ test.each([
   expect(session.values[0]?.[1]).toBe(3121);
   expect(write().split("\n")[1]).toBe(`${written}${text.includes(";") ? ";" : ","}1`);
 });
+
+test("a cell of a hundred thousand digits keeps nobody waiting", () => {
+  const start = performance.now();
+  expect(csvDialect("a.csv", `a,b\n1,${"0".repeat(200_000)}x\n`).delimiter).toBe(",");
+  expect(performance.now() - start).toBeLessThan(2_000);
+});

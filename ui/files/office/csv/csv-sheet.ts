@@ -57,7 +57,7 @@ type FieldKind = "empty" | "code" | "number" | "text";
 function kindOf(field: string): FieldKind {
   if (field === "") return "empty";
   if (/^0\d+$/.test(field)) return "code";
-  return /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
+  return /\d/.test(field) && !/\p{L}/u.test(field) ? "number" : "text";
 }
 
 /** Throws before anything is made of each column in each row: a small file can have billions of these. */
