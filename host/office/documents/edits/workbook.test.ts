@@ -140,6 +140,18 @@ test("a price in thousandths stays one where a point parts thousands", async () 
   expect(officeTreeToText(tree)).toContain("A3: 1.215 | B3: 1215");
 });
 
+test("in Suriname, amounts with SRD are told apart from those with $, which may be American", async () => {
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  setUserCountry("nl-SR");
+  const rows = [["SRD 1.250,50"], ["$ 40,00"], ["US$ 30,00"]];
+  const old = buildXlsxFromToolInput({ sheets: [{ headers: ["Bedrag"], rows }] });
+  const file = await parseOfficeWorkbook(await generateOfficeWorkbook(old));
+  const { tree } = changeWorkbook(file, [{ cell: "A2", value: "99.5 SRD" }]);
+  expect(officeTreeToText(file)).toContain("A2: 1250.5 SRD\nA3: 40\nA4: 30 US$");
+  expect(officeTreeToText(tree)).toContain("A2: 99.5 SRD");
+});
+
 test("a sheet is found, and named in formulas, whatever the form of its letters", async () => {
   const [one, two] = ["\u09df", "\u09df".normalize()];
   const sheet = (name: string, ...texts: (string | number)[]) => ({
