@@ -9,7 +9,7 @@ import { SupabaseService } from "#testing/services/supabase.ts";
 
 const model = scriptModel();
 const supabase = new SupabaseService();
-serveForTests(supabase);
+const server = serveForTests(supabase);
 const host = startTestHost();
 
 const write = (path: string, content: string) => ({
@@ -45,6 +45,15 @@ test("edge functions are deployed once a turn has changed them", async () => {
   model.reply("It is there.");
   await chat.send("Go on");
   expect(project.functions.has("form")).toBe(true);
+
+  // Nothing changes in the file when the model is asked to mend this.
+  server.script(/functions\/deploy/, () => new Response(null, { status: 503 }));
+  model.reply(write("form/index.ts", "export {};"), "Done.");
+  await chat.send("Change the form");
+  expect(chat.shown.at(-1)?.content).toContain("Failed to deploy");
+  model.reply("Supabase was down.");
+  await chat.send("Fix the error");
+  expect(project.functions.get("form")).toMatchObject({ "form/index.ts": "export {};" });
 
   model.reply(write("mail/index.ts", "broken"), "Done.");
   await chat.send("Change it");

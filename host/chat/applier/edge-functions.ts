@@ -1,3 +1,4 @@
+import { findApp } from "#host/apps/app-records.ts";
 import {
   getSupabaseFunctionName,
   isSupabaseFunctionPath,
@@ -11,10 +12,11 @@ import { announceLeftoverFunctions } from "#host/cloud/supabase/leftover-functio
 import type { ApplyReport } from "./report.ts";
 
 /**
- * Keeps a Supabase project's edge functions in step with the files that one answer changes. All of it
- * happens in `finish`: nobody should have to wait for the network to write a file. Once a
- * shared module has changed, deploys wait for the end, where each function is deployed only once. So
- * does a function that has lost a file: its other files may still import that one.
+ * Keeps a Supabase project's edge functions in step with the files that one answer changes, and with
+ * those that could not be deployed before. All of it happens in `finish`: nobody should have to wait
+ * for the network to write a file. Once a shared module has changed, deploys wait for the end, where
+ * each function is deployed only once. So does a function that has lost a file: its other files may
+ * still import that one.
  */
 export class EdgeFunctionSync {
   readonly #sharedModules = new Set<string>();
@@ -74,8 +76,10 @@ export class EdgeFunctionSync {
   }
 
   async finish(): Promise<void> {
-    for (const step of this.#steps) await step();
     const { project, appPath, report } = this.#target;
+    const late = (project && findApp(project.appId)?.supabaseLateFunctions) ?? [];
+    for (const name of late) if (hasEntryPoint(appPath, name)) this.#pending.add(name);
+    for (const step of this.#steps) await step();
     if (!project) return;
     if (this.#sharedModules.size > 0) {
       await this.#redeployAffected(project);

@@ -17,14 +17,14 @@ export function noteChangesOfTurn(appId: number, requestId: string): void {
 
 /**
  * Deploys the edge functions that the tools of a turn have changed, once it has ended: their files
- * are written one by one. The same for earlier turns that the user has stopped. Returns the failures
- * as output tags.
+ * are written one by one. The same for earlier turns that the user has stopped, and for what could not
+ * be deployed then. Returns the failures as output tags.
  */
 export async function deployChangedFunctions(app: AppRecord): Promise<string> {
   const turns = changedBy.get(app.id) ?? [];
   changedBy.delete(app.id);
   const linked = supabaseProjectOf(app);
-  if (!linked || turns.length === 0) return "";
+  if (!linked || (turns.length === 0 && !app.supabaseLateFunctions?.length)) return "";
   const report = new ApplyReport();
   const deploy = async (appPath: string) => {
     const changes = (await Promise.all(turns.map(readRecord))).flatMap((record) => record ?? []);

@@ -4,7 +4,11 @@ import { createLogger } from "#host/base/logging.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
-import { type DeployingApp, noteDeployedFunctions } from "./deployed-functions.ts";
+import {
+  type DeployingApp,
+  noteDeployedFunctions,
+  noteLateFunctions,
+} from "./deployed-functions.ts";
 import { SupabaseFunctionDeployQueue } from "./deploy-queue.ts";
 import { collectUpload, hasSignInCheck } from "./function-files.ts";
 
@@ -69,6 +73,9 @@ export function deploySupabaseFunction({
       method: "POST",
       path: `${functionsPath(project)}/deploy?${query}`,
       body: form,
+    }).catch((error: unknown) => {
+      noteLateFunctions(project, [functionName], error);
+      throw error;
     });
     if (!bundleOnly) noteDeployedFunctions(project, [functionName]);
     return functionRecordSchema.parse(response);
@@ -80,13 +87,16 @@ export function activateSupabaseFunctions(
   functions: SupabaseFunctionRecord[],
 ): Promise<void> {
   return queueOf(project).run("activation", async () => {
+    const names = functions.map(({ slug }) => slug);
     await requestSupabase(project.organizationSlug, {
       action: "bulk update functions",
       method: "PUT",
       path: functionsPath(project),
       body: functions,
+    }).catch((error: unknown) => {
+      noteLateFunctions(project, names, error);
+      throw error;
     });
-    const names = functions.map(({ slug }) => slug);
     noteDeployedFunctions(project, names);
   });
 }

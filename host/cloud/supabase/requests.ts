@@ -101,6 +101,7 @@ function storeLink(
     supabaseParentProjectId: link.parentProjectId ?? null,
     supabaseOrganizationSlug: link.organizationSlug ?? null,
     supabaseDeployedFunctions: null,
+    supabaseLateFunctions: null,
   });
 }
 

@@ -1,5 +1,6 @@
 // Brings what runs outside this machine up to the files of another version.
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
@@ -26,6 +27,9 @@ export async function redeploySupabaseFunctions(app: AppRecord): Promise<string 
     warning = `Error re-deploying Supabase edge functions after revert: ${errorMessage(error)}`;
   }
   log.warn(warning);
+  if (findApp(app.id)?.supabaseLateFunctions?.length)
+    warning +=
+      "\nUntil they are deployed, Supabase runs their former code. Your next prompt tries it again.";
   return warning;
 }
 

@@ -73,6 +73,8 @@ export const apps = sqliteTable(
     supabaseDeployedFunctions: text("supabase_deployed_functions", { mode: "json" }).$type<
       string[]
     >(),
+    /** Those that could not be deployed when they had changed. The next turn tries again. */
+    supabaseLateFunctions: text("supabase_late_functions", { mode: "json" }).$type<string[]>(),
   },
   (table) => [
     uniqueIndex("apps_default_chat_project_unique")
