@@ -1,18 +1,12 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
-import { nameFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
 import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { placesOfCopy, readFileTags } from "../response-tags/file-tags.ts";
-import {
-  type FileTag,
-  findFormerPath,
-  parseFileChanges,
-  type RenameTag,
-} from "../response-tags/parsers.ts";
+import { type FileTag, findFormerPath, type RenameTag } from "../response-tags/parsers.ts";
 import { readCopySource } from "./copy-file.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
@@ -50,15 +44,14 @@ export class DryRun {
   }
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
-    const { renames, copies, deletions } = readFileTags(appPath, text);
+    const { renames, copies, deletions, writes, edits } = readFileTags(appPath, text);
     const leaving = [...deletions, ...renames.map(({ from }) => from)];
     this.#renames.push(...renames);
     for (const copy of copies)
       for (const path of placesOfCopy(copy)) this.#copies.set(path, copy.from);
-    const { writes, edits } = parseFileChanges(text);
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const { path, content } of writes) {
-      const presentPath = this.#presentPath(appPath, path);
+      const presentPath = this.#presentPath(path);
       const file = await locateFile(appPath, presentPath).catch(() => null);
       const realPath = file?.relativePath ?? "";
       const present =
@@ -82,7 +75,7 @@ export class DryRun {
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
         continue;
-      const path = this.#presentPath(appPath, tag.path);
+      const path = this.#presentPath(tag.path);
       const present = this.#texts.get(path) ?? (await this.#readCopied(appPath, tag.path));
       const edit = await prepareEdit(appPath, { ...tag, path }, present).catch(
         (error: unknown): Unfit => ({ problem: errorMessage(error) || "Unknown error" }),
@@ -101,7 +94,7 @@ export class DryRun {
       after: content,
     }));
     return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
-      const present = this.#texts.get(this.#presentPath(appPath, tag.path)) ?? fileText;
+      const present = this.#texts.get(this.#presentPath(tag.path)) ?? fileText;
       return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
     });
   }
@@ -174,7 +167,7 @@ export class DryRun {
 
   /** The text of a file that the answer makes by a copy. */
   async #readCopied(appPath: string, path: string): Promise<string | undefined> {
-    const from = this.#copies.get(nameFromAppRoot(appPath, path));
+    const from = this.#copies.get(path);
     if (from === undefined) return undefined;
     const source = await readCopySource(appPath, findFormerPath(from, this.#renames)).catch(
       () => null,
@@ -184,8 +177,8 @@ export class DryRun {
     return decodeText(source.content)?.text;
   }
 
-  #presentPath(appPath: string, path: string): string {
-    return findFormerPath(nameFromAppRoot(appPath, path), this.#renames);
+  #presentPath(path: string): string {
+    return findFormerPath(path, this.#renames);
   }
 }
 

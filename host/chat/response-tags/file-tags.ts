@@ -1,4 +1,5 @@
 import { basename, join } from "node:path/posix";
+import { parseTagAttributes, readTagContent } from "#bridge/shared/response-tags/parser.ts";
 import { nameFromAppRoot } from "#host/apps/files/from-app-root.ts";
 import * as tags from "./parsers.ts";
 
@@ -7,18 +8,15 @@ export type FileTags = ReturnType<typeof readFileTags>;
 /** What an answer does with files, which it may name from the root of the disk or with a slash for the app. */
 export function readFileTags(folder: string, answer: string) {
   const nameOf = (path: string) => nameFromAppRoot(folder, path);
-  const withName = (tag: tags.FileTag) => ({ ...tag, path: nameOf(tag.path) });
   const withNames = ({ from, to }: tags.RenameTag) => ({ from: nameOf(from), to: nameOf(to) });
-  const { writes, edits } = tags.parseFileChanges(answer);
   return {
     deletions: tags.parseDeleteTags(answer).map(nameOf),
     renames: tags.parseRenameTags(answer).map(withNames),
     copies: tags.parseCopyTags(answer).map((copy, index) => ({
       ...withNames(copy),
-      isEditedLater: tags.isEditedAfterCopy(answer, index),
+      isEditedLater: tags.isEditedAfterCopy(answer, index, nameOf),
     })),
-    writes: writes.map(withName),
-    edits: edits.map(withName),
+    ...tags.parseFileChanges(answer, nameOf),
   };
 }
 
@@ -27,3 +25,24 @@ export const placesOfCopy = ({ from, to }: tags.RenameTag): string[] => [
   to,
   join(to, basename(from)),
 ];
+
+const fileElement = /<(velkrin-studio-(?:write|search-replace))\s([^>]*)>(.*?)<\/\1>\n*/gs;
+
+/**
+ * The answer without these changes, as `readFileTags` has read them: a whole file with all that was edited
+ * in it.
+ */
+export function removeFileChanges(
+  folder: string,
+  answer: string,
+  changes: readonly tags.FileTag[],
+): string {
+  return answer.replace(fileElement, (whole, tag: string, attributeText: string, raw: string) => {
+    const attributes = parseTagAttributes(attributeText);
+    const path = nameFromAppRoot(folder, tags.readPath(attributes.path));
+    const content = readTagContent(tag, raw, attributes);
+    const isRemoved = (change: tags.FileTag) =>
+      change.path === path && (change.isWhole || change.content === content);
+    return changes.some(isRemoved) ? "" : whole;
+  });
+}

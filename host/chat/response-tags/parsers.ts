@@ -4,9 +4,7 @@ import { countOf } from "#bridge/shared/count-of.ts";
 import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
 import {
   parseMessageBlocks,
-  parseTagAttributes,
   readPackages,
-  readTagContent,
   type TagAttributes,
 } from "#bridge/shared/response-tags/parser.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
@@ -38,6 +36,9 @@ export interface SqlTag {
   content: string;
   description?: string;
 }
+
+/** The file's path in the app, of which an answer may write more than one form. */
+type NameOf = (path: string) => string;
 
 /** An answer is read for one kind after the other. */
 let lastRead: { text: string; tags: readonly ResponseTag[] } = { text: "", tags: [] };
@@ -75,12 +76,15 @@ export const parseSearchReplaceTags = parseFileTags("search-replace");
  * that, and holds those after it; one that does not fit there is among the edits. An edit that a model
  * repeats is the same one: applied again, it could add its lines a second time.
  */
-export function parseFileChanges(text: string): { writes: FileTag[]; edits: FileTag[] } {
+export function parseFileChanges(
+  text: string,
+  nameOf: NameOf = (path) => path,
+): { writes: FileTag[]; edits: FileTag[] } {
   const writes = new Map<string, FileTag>();
   let edits: FileTag[] = [];
   const editsOf = new Map<string, Set<string>>();
   for (const { kind, attributes, content } of parseResponseTags(text)) {
-    const path = readPath(attributes.path);
+    const path = nameOf(readPath(attributes.path));
     const written = writes.get(path);
     if (kind === "write") {
       writes.set(path, { path, content });
@@ -96,23 +100,6 @@ export function parseFileChanges(text: string): { writes: FileTag[]; edits: File
   return { writes: [...writes.values()], edits };
 }
 
-const fileElement = /<(velkrin-studio-(?:write|search-replace))\s([^>]*)>(.*?)<\/\1>\n*/gs;
-
-/**
- * The text without these changes, as `parseFileChanges` has read them: a whole file with all that was
- * edited in it.
- */
-export function removeFileChanges(text: string, changes: readonly FileTag[]): string {
-  return text.replace(fileElement, (whole, tag: string, attributeText: string, raw: string) => {
-    const attributes = parseTagAttributes(attributeText);
-    const path = readPath(attributes.path);
-    const content = readTagContent(tag, raw, attributes);
-    const isRemoved = (change: FileTag) =>
-      change.path === path && (change.isWhole || change.content === content);
-    return changes.some(isRemoved) ? "" : whole;
-  });
-}
-
 const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
   readTags(text, kind).map(({ attributes }): RenameTag => {
     const [from, to] = [readPath(attributes.from), readPath(attributes.to)];
@@ -122,13 +109,14 @@ const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>
 export const parseCopyTags = parseMoveTags("copy");
 
 /** Whether the answer edits the file only after it has made this copy of it, as for a backup. */
-export function isEditedAfterCopy(text: string, copyIndex: number): boolean {
+export function isEditedAfterCopy(text: string, copyIndex: number, nameOf: NameOf): boolean {
   const tags = parseResponseTags(text);
   const copy = tags.filter(({ kind }) => kind === "copy")[copyIndex]!;
-  const [from, place] = [readPath(copy.attributes.from), tags.indexOf(copy)];
+  const nameIn = (path?: string) => nameOf(readPath(path));
+  const [from, place] = [nameIn(copy.attributes.from), tags.indexOf(copy)];
   const isEdited = (some: readonly ResponseTag[]) =>
     some.some(
-      ({ kind, attributes }) => kind === "search-replace" && readPath(attributes.path) === from,
+      ({ kind, attributes }) => kind === "search-replace" && nameIn(attributes.path) === from,
     );
   return !isEdited(tags.slice(0, place)) && isEdited(tags.slice(place));
 }

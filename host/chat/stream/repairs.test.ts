@@ -68,6 +68,18 @@ test("an edit that fits is applied once, however often the model writes it", asy
   expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("1\none\ntwo");
 });
 
+test("a path with a slash before it means the same file, also where an edit is made anew", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n", "b.ts": "one\n" });
+  const changed = searchReplaceTag("/a.ts", "one", "one\ntwo") + writeTag("a.ts", "one\ntwo");
+  model.reply(
+    changed + searchReplaceTag("/b.ts", "no such line", "1"),
+    searchReplaceTag("b.ts", "one", "1"),
+  );
+  await chat.send("Edit");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("one\ntwo\n1");
+  expect(await chat.answer()).not.toContain("Skipped");
+});
+
 test("an edit of a file that does not exist is replaced by that of the right one", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\n" });
   model.reply(searchReplaceTag("b.ts", "one", "1"), searchReplaceTag("a.ts", "one", "1"));

@@ -21,13 +21,9 @@ import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { planSlugForChat, readPlanFile } from "../plans/plan-file.ts";
 import { isBuildingMode, isToolCallingMode } from "../records/chat-mode.ts";
 import { shownCutLength } from "../response-tags/continuation.ts";
+import { type FileTags, readFileTags, removeFileChanges } from "../response-tags/file-tags.ts";
 import { type ModelMarkup, readModelText, type UnreadTag } from "../response-tags/model-markup.ts";
-import {
-  type FileTag,
-  parseFileChanges,
-  removeFileChanges,
-  summarizeResponseActions,
-} from "../response-tags/parsers.ts";
+import { type FileTag, summarizeResponseActions } from "../response-tags/parsers.ts";
 import { parseSecurityFindings } from "../security/findings.ts";
 import { listFailedChanges, nothingDone, readEndedCalls } from "./failed-changes.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
@@ -385,11 +381,17 @@ const repairFileChanges: Repair = async (answering, end) => {
     }
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));
     asked.push(...issues);
-    const repeated = findRepeated(asked, repaired);
+    const repeated = await inFolder(async (folder) =>
+      findRepeated(asked, readFileTags(folder, repaired)),
+    );
     // What was not written again stays, and is reported when the answer is applied. What was may be the
     // same tag, which fits after the other changes.
     if (repeated.length > 0)
-      answer.edit((text) => removeFileChanges(text.slice(0, start), repeated) + text.slice(start));
+      await inFolder(async (folder) =>
+        answer.edit(
+          (text) => removeFileChanges(folder, text.slice(0, start), repeated) + text.slice(start),
+        ),
+      );
     asked = asked.filter(({ tag }) => !repeated.includes(tag));
     for (const { path } of repeated) shown.add(path);
     issues = await dryRun(repaired, index + 1);
@@ -398,8 +400,7 @@ const repairFileChanges: Repair = async (answering, end) => {
 };
 
 /** The edits that the model has written again, whether they fit now or not. */
-function findRepeated(asked: readonly ChangeIssue[], repaired: string): FileTag[] {
-  const { writes, edits } = parseFileChanges(repaired);
+function findRepeated(asked: readonly ChangeIssue[], { writes, edits }: FileTags): FileTag[] {
   const tags = asked.map(({ tag }) => tag);
   // An edit of a file that does not exist comes again for another one.
   const hasOtherFile = [...writes, ...edits].some(
