@@ -30,6 +30,7 @@ test.each([
     true,
   ],
   ['useLocalStorage<Order[]>("orders", [])', 'useLocalStorage<Order[]>("all", [])', true],
+  ['useLocalStorage("orders", [])', 'useLocalStorage("all", []); <ul id="orders">', true],
   [
     'localStorage.getItem("orders")',
     'localStorage.getItem("all") ?? localStorage.getItem("orders")',

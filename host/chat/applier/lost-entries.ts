@@ -19,12 +19,13 @@ const listStoredNames = (text: string) =>
     ([, , name, constant]) => name ?? valueOf(constant!, text),
   ).filter((name) => name !== undefined);
 
-/** Models may leave the old name where the list is saved. */
-const writeToStorage = /Storage\.(?:set|remove)Item\(\s*(["'`]).*?\1/g;
+/** Models may leave the old name where the list is saved, and often give it to an element or a tab, too. */
+const otherUse =
+  /(?:Storage\.(?:set|remove)Item\(\s*|\b(?:id|name|value|for|htmlFor)=)(["'`]).*?\1/g;
 
 const quotes = (texts: readonly string[], name: string) =>
   texts.some((text) => {
-    const rest = text.replace(writeToStorage, "");
+    const rest = text.replace(otherUse, "");
     return ['"', "'", "`"].some((quote) => rest.includes(quote + name + quote));
   });
 
