@@ -82,4 +82,6 @@ test.each([
 ])("tells whether code can show entries with %s", (_, value, isOther) => {
   expect(hasOtherForm(JSON.stringify(items), JSON.stringify(value))).toBe(isOther);
   expect(hasOtherForm(store(items), store(value))).toBe(isOther);
+  // Entries under their ids.
+  expect(hasOtherForm({ ...items }, { ...value })).toBe(isOther);
 });

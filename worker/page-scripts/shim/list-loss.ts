@@ -97,16 +97,22 @@ const hasField = (entry: unknown, name: string, type: string) => {
   return field === null || typeof field === type;
 };
 
+/** Of a list, or of entries under their ids. */
+const toList = (value: object): unknown[] | null =>
+  Object.keys(value).every(isOfEntry) ? Object.values(value) : null;
+
 /** Whether an entry lacks what code finds in all of the former ones, such as a name. A tick may be missing. */
 export function hasOtherForm(former: unknown, value: unknown): boolean {
   const [old, now] = [open(former), open(value)];
   if (!isRecord(old)) return false;
-  if (!Array.isArray(old))
+  const entries = toList(old);
+  if (!entries)
     return Object.entries(old).some(([name, part]) => hasOtherForm(part, Object(now)[name]));
-  if (!Array.isArray(now)) return old.length > 0;
-  const known = isRecord(old[0]) ? Object.entries(old[0]) : [];
+  const present = isRecord(now) && toList(now);
+  if (!present) return entries.length > 0;
+  const known = isRecord(entries[0]) ? Object.entries(entries[0]) : [];
   return known.some(([name, field]) => {
     const isIn = (entry: unknown) => hasField(entry, name, typeof field);
-    return field !== null && typeof field !== "boolean" && old.every(isIn) && !now.every(isIn);
+    return field !== null && typeof field !== "boolean" && entries.every(isIn) && !present.every(isIn);
   });
 }
