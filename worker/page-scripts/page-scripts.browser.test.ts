@@ -433,9 +433,9 @@ test.each([
   await enterAndChange(script);
   expect(await readOrders()).toBe(saved);
   await waitForQuestion(true);
-  const code = await page.evaluate(
-    `performance.getEntriesByType("resource").map(({ name }) => /t=(\\d+)$/.exec(name)?.[1]).findLast(Boolean)`,
-  );
+  // Another file of the same change, such as its styles.
+  const code = Date.now() + 1;
+  await changeCode(code);
   const reloaded = page.waitForNavigation();
   await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: false });
   await reloaded;
@@ -443,7 +443,7 @@ test.each([
   expect(await panel.evaluate(isErrorTold)).toBe(false);
   await panel.evaluate("received.splice(0)");
   expect(await next("morvint-page-lacks-entries")).toMatchObject({ example: added });
-  await changeCode(Number(code));
+  await changeCode(code);
   await page.evaluate(`localStorage.setItem("orders", "[]")`);
   await panel.waitForFunction(isErrorTold);
   // Another "Yes" would be in vain.

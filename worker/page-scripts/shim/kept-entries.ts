@@ -58,7 +58,11 @@ export const changeKept = (change: (all: KeptEntries[]) => KeptEntries[]): Promi
 
 function addKept(all: KeptEntries[], kept: KeptEntries): KeptEntries[] {
   const last = all.findLast(({ key, at }) => key === kept.key && at === kept.at);
-  if (!last) return [...all, kept];
+  if (!last) {
+    // What he has just got back may be gone again by a later file of the same change.
+    const returned = all.findLast((one) => one.key === kept.key && one.made === kept.value);
+    return [...all, { ...kept, ...(returned?.wantedAt && { wantedAt: returned.wantedAt }) }];
+  }
   const { value, made = value } = last;
   // What code deletes is deleted, until an undo.
   const isLost = kept.made !== null && (last.isLost || kept.isLost) === true;
