@@ -83,5 +83,5 @@ test.each([
   expect(hasOtherForm(JSON.stringify(items), JSON.stringify(value))).toBe(isOther);
   expect(hasOtherForm(store(items), store(value))).toBe(isOther);
   // Entries under their ids.
-  expect(hasOtherForm({ ...items }, { ...value })).toBe(isOther);
+  expect(hasOtherForm(Object.assign({}, items), Object.assign({}, value))).toBe(isOther);
 });

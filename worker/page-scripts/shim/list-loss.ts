@@ -113,6 +113,8 @@ export function hasOtherForm(former: unknown, value: unknown): boolean {
   const known = isRecord(entries[0]) ? Object.entries(entries[0]) : [];
   return known.some(([name, field]) => {
     const isIn = (entry: unknown) => hasField(entry, name, typeof field);
-    return field !== null && typeof field !== "boolean" && entries.every(isIn) && !present.every(isIn);
+    return (
+      field !== null && typeof field !== "boolean" && entries.every(isIn) && !present.every(isIn)
+    );
   });
 }

@@ -239,15 +239,21 @@ const isMissing = (
 
 /** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
 function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give): KeptEntries[] {
-  const { key, value, isOffered } = kept;
+  const { key, value, at, isOffered } = kept;
   const current = read(key);
-  // He wants back what he has entered, and not what the code has made of it, such as clients without names.
-  const source = all.findLast((one) => one.isLost && one.key === key && one.made === current);
-  const present = source ? source.value : current;
   give(key, value);
+  const changes = all.filter((one) => one.key === key && !one.isOffered && !one.undoneSince);
+  // He wants back what he has entered, and not what the code has made of it, such as clients without names.
+  const source = changes.findLast((one) => one.isLost && one.made === current);
+  const entered = isOffered
+    ? (source ?? { value: current }).value
+    : findEntered(
+        changes.filter((one) => one.at >= at),
+        current,
+      );
   const rest = isOffered ? [] : [{ ...kept, made: value, wantedAt: changedAt() }];
-  if (findAdded(value, present) === undefined) return rest;
-  return [...rest, { key, at: now, value: present, isOffered: true }];
+  if (entered === undefined || findAdded(value, entered) === undefined) return rest;
+  return [...rest, { key, at: now, value: entered, isOffered: true }];
 }
 
 /** What was there when the user had last entered something between these changes of the code. */
