@@ -300,11 +300,27 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string
   const ref = branch ?? (await read("orig-head"));
   const resolved = await gitKeepStrayCommits(path);
   await gitLeaveVersion({ path, ref, keepFiles });
-  const hasStashed = existsSync(join(state, "autostash"));
+  const setAside = await readSetAside({ path });
   await runGitChecked(["rebase", "--quit"], path, failure);
-  // Git has set the user's edits aside for the rebase. Where others are in their place, they stay in its stash.
-  if (hasStashed) await runGit(["stash", "pop"], path);
+  await gitPutBackSetAside({ path, setAside });
   return resolved;
+}
+
+/** The commit with the edits of the user that git has set aside for the merge or rebase in progress. */
+export async function readSetAside({ path }: Repository): Promise<string | undefined> {
+  const places = ["MERGE_AUTOSTASH", "rebase-merge/autostash", "rebase-apply/autostash"];
+  const texts = places.map((place) => readProjectText(gitFolderOf(path), place));
+  return (await Promise.all(texts)).find(Boolean)?.trim();
+}
+
+/** Once the merge or rebase is over. Where other edits are in their place, git keeps them as its newest stash. */
+export async function gitPutBackSetAside({
+  path,
+  setAside,
+}: Repository & { setAside: string | undefined }): Promise<void> {
+  if (!setAside) return;
+  const { stdout } = await runGit(["rev-parse", "--verify", "--quiet", "refs/stash"], path);
+  if (stdout.trim() === setAside) await runGit(["stash", "pop"], path);
 }
 
 export async function gitConflictedFiles({ path }: Repository): Promise<string[]> {

@@ -13,6 +13,7 @@ import {
   gitConflictedFiles,
   gitForgetEmptyPick,
   gitMergeAbort,
+  gitPutBackSetAside,
   gitRebaseAbort,
   gitRebaseContinue,
   isMergeInProgress,
@@ -21,6 +22,7 @@ import {
   isRebaseInProgress,
   isRebasePausedByUser,
   readRebasedAuthor,
+  readSetAside,
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
 import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
@@ -88,6 +90,7 @@ async function discard(
   );
   const notDiscarded = shown.filter((file) => !files.includes(file)).map((file) => file.path);
   let branch: string | null = null;
+  const setAside = await readSetAside({ path });
   const isPick = isPickInProgress({ path });
   if (isPick || (await isStoppedByConflict(path))) {
     if (isPick || isMergeInProgress({ path })) await gitMergeAbort({ path, keepFiles });
@@ -101,6 +104,8 @@ async function discard(
     files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
     keepFiles,
   });
+  // They could not come back as long as these files were in their place.
+  await gitPutBackSetAside({ path, setAside });
   const isBack = notDiscarded.length < shown.length && (await gitCurrentBranch({ path })) !== null;
   const since = isBack && (await readVersion(path, "HEAD")).time + 1000;
   const codeReturn = since ? { since, isRedo: false, at } : null;

@@ -244,7 +244,7 @@ test.each([
   async (command, author) => {
     const rules = "pnpm-lock.yaml -merge";
     const files = { "a.txt": "one", "logo.png": "\0", "pnpm-lock.yaml": "one" };
-    const app = host.addApp({ ...files, ".gitattributes": rules });
+    const app = host.addApp({ ...files, "b.txt": "one", ".gitattributes": rules });
     const appId = app.id;
     app.git("branch", "other");
     commit(app, { "a.txt": "ours", "logo.png": "\0ours", "pnpm-lock.yaml": "ours" });
@@ -270,6 +270,14 @@ test.each([
     expect(readFileSync(join(app.folder, "a.txt"), "utf8")).toBe("edited before");
     app.git("checkout", "a.txt");
     expect(app.git("status", "--porcelain")).toBe("");
+
+    app.write({ "b.txt": "edited before" });
+    start();
+    app.write({ "b.txt": "edited again" });
+    const both = await window.request(gitContracts.getUncommittedFiles, { appId });
+    await window.request(gitContracts.discardChanges, { appId, files: both });
+    expect(readFileSync(join(app.folder, "b.txt"), "utf8")).toBe("edited before");
+    app.git("checkout", "b.txt");
 
     start();
     const change = { appId, message: "Both" };
