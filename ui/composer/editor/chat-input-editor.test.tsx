@@ -33,7 +33,13 @@ test("the menus offer what is not mentioned yet, and Enter picks instead of send
     },
   ];
   host.answer(skillContracts.listSkills, () => ({
-    skills: [{ name: "deploy", description: "", instructions: "", updatedAt: now }],
+    // The second has the command of the prompt, which is what the host would send.
+    skills: ["deploy", "Tidy"].map((name) => ({
+      name,
+      description: "",
+      instructions: "",
+      updatedAt: now,
+    })),
   }));
   await host.openChat();
 

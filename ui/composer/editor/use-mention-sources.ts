@@ -33,14 +33,17 @@ export function useMentionSources({ wantsSkills }: { wantsSkills: boolean }) {
     ];
   }, [mediaApps, appId, apps, prompts, app?.files]);
 
-  const shortcuts = useMemo(
-    (): MentionItem[] =>
-      [
-        ...skills.map(({ name }) => ({ type: "skill", value: skillSlug(name) }) as const),
-        ...prompts.map(({ slug }) => ({ type: "shortcut", value: slug ?? "" }) as const),
-      ].filter(({ value }) => value !== ""),
-    [skills, prompts],
-  );
+  const shortcuts = useMemo((): MentionItem[] => {
+    const commands = prompts.flatMap(({ slug }) => slug || []);
+    // Where a prompt has the command of a skill, the host sends the prompt.
+    const callable = skills
+      .map(({ name }) => skillSlug(name))
+      .filter((slug) => slug !== "" && !commands.includes(slug));
+    return [
+      ...callable.map((value) => ({ type: "skill", value }) as const),
+      ...commands.map((value) => ({ type: "shortcut", value }) as const),
+    ];
+  }, [skills, prompts]);
 
   const names = useMemo(
     (): MentionNames => ({
