@@ -24,6 +24,7 @@ import { keepEntries } from "./entries.ts";
 import { replaceFiles } from "./kept-files.ts";
 import {
   installation,
+  isOlder,
   readRecord,
   recordChange,
   wholeProject,
@@ -245,6 +246,13 @@ test("what a command has moved here from another folder is marked, and what it h
     write({ "made.txt": "made" });
   });
   expect(changes.flatMap(({ path, isMoved }) => (isMoved ? path : []))).toEqual(["trip.jpg"]);
+});
+
+test("a file that was unpacked with its old date is new, also where that becomes its birth", () => {
+  const turn = { dev: 1, ino: 100, birthtimeMs: 1000 };
+  const unpacked = { dev: 1, ino: 101, birthtimeMs: 10 };
+  expect(isOlder(unpacked, turn, "darwin")).toBe(false);
+  expect(isOlder({ ...unpacked, ino: 99 }, turn, "darwin")).toBe(true);
 });
 
 const lines = "a\nb\nc\nd\ne\n";

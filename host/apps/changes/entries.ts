@@ -175,6 +175,11 @@ function isAllowed(place: string | Buffer, rights: number): boolean {
   }
 }
 
+/** A folder of ours that is only protected from changes, as programs leave some, is none. */
+const isKeptByOther = (folder: string, path: string) =>
+  !isAllowed(locate(folder, path), constants.W_OK) &&
+  statusOf(folder, path)?.uid !== process.geteuid?.();
+
 /** Keeps what a file holds, or where a link leads to. */
 export const keepContent = async (place: string | Buffer, status: Stats, { flush = true } = {}) =>
   status.isFile()
@@ -239,7 +244,7 @@ async function listEntries(
     if (path !== "" && !find(path)) continue;
     const names = listNames(folder, path, withCaches);
     const state = states.get(path);
-    if (state && !(names && isAllowed(locate(folder, path), constants.W_OK))) state.isClosed = true;
+    if (state && (!names || isKeptByOther(folder, path))) state.isClosed = true;
     for (const name of names ?? [])
       if (path !== "") queue.add(`${path}/${name}`);
       else if (name !== ".git") queue.add(name);

@@ -1,6 +1,7 @@
 // What a turn has changed in the files of its project, noted where it changes them. Each step of a
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
+import type { Stats } from "node:fs";
 import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
@@ -315,14 +316,23 @@ async function markFetched(
   changes: EntryChange[],
 ): Promise<void> {
   const former = new Set(changes.map(({ before }) => before?.id));
-  const { birthtimeMs: turnBegan } = await stat(dirname(file));
+  const turn = await stat(dirname(file));
   for (const change of changes) {
     await pauseWhenBusy();
     if (change.before || !isFile(change.after) || former.has(change.after?.id)) continue;
-    // Some disks do not tell when a file was made.
-    const { birthtimeMs = 0, nlink } = statusOf(folder, change.path) ?? {};
-    if (birthtimeMs > 0 && birthtimeMs < turnBegan && nlink === 1) change.isMoved = true;
+    const status = statusOf(folder, change.path);
+    if (status?.nlink === 1 && isOlder(status, turn)) change.isMoved = true;
   }
+}
+
+type Age = Pick<Stats, "dev" | "ino" | "birthtimeMs">;
+
+/** Whether a file was made before a folder, whatever dates it was given since. */
+export function isOlder(file: Age, folder: Age, platform: NodeJS.Platform = process.platform) {
+  // There a copy or unpacked file that gets its old date seems to be as old, but disks number their files in turn.
+  if (platform === "darwin") return file.dev === folder.dev && file.ino < folder.ino;
+  // Some disks do not tell when a file was made.
+  return file.birthtimeMs > 0 && file.birthtimeMs < folder.birthtimeMs;
 }
 
 /** Returns what commits make of a file that may hold edits. */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { hasVersions } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
-import { type EntryChange, isSameEntry } from "#host/apps/changes/entries.ts";
+import { type EntryChange, isFile, isSameEntry } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
@@ -64,7 +64,11 @@ export async function findChangesOfAnswer(
 function listOwn(changes: EntryChange[]): EntryChange[] {
   /** By file, what it held before its conflict: it holds that again once the merge is aborted. */
   const merged = new Map<string, string | undefined>();
+  /** What the answer has taken out of the project may be back in another place: an undo needs no second copy. */
+  const takenOut = new Set<string>();
   const own = changes.filter(({ path, before, after, isMoved, isConflict }) => {
+    if (isMoved && !before && after && takenOut.has(after.id)) return true;
+    if (!isMoved && isFile(before) && !after) takenOut.add(before!.id);
     const isMerged = merged.has(path);
     if (isConflict && !isMerged) merged.set(path, before?.id);
     else if (!isConflict && isMerged && merged.get(path) === after?.id) merged.delete(path);

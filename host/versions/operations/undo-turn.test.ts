@@ -1,4 +1,14 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { and, eq, gt } from "drizzle-orm";
@@ -1329,6 +1339,24 @@ test("a file has one name in all versions after only its case has changed", asyn
   await redo();
   await buildWrites("new.txt", "new");
   expect(names()).toEqual([["Page.txt", "new.txt"], ["Page.txt", "new.txt"], ""]);
+});
+
+test("an undo leaves no second copy of what an answer has put aside, and a photo from there", async () => {
+  const { app, send, read, undo } = await setUp({ "page.txt": "one" });
+  const aside = mkdtempSync(join(tmpdir(), "morvint-aside-"));
+  writeFileSync(join(aside, "photo.txt"), "photo");
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  const move = (from: string, to: string) => ({
+    tools: { execute_command: { command: "mv", args: [from, to] } },
+  });
+  model.reply(move("page.txt", aside), move(aside, "former"), "Done.");
+  await send("Start anew", "local-agent");
+  expect([read("page.txt"), read("former/page.txt")]).toEqual([null, "one"]);
+  await undo();
+  expect([read("page.txt"), readdirSync(join(app.folder, "former"))]).toEqual([
+    "one",
+    ["photo.txt"],
+  ]);
 });
 
 test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {
