@@ -20,7 +20,7 @@ export type AppResource =
   | "packages"
   /** What the running app is configured with: `.env.local` and its database branch. */
   | "runtime-config"
-  /** What the SQL of answers changes. */
+  /** What the SQL of answers changes, and an undo takes back. */
   | "database"
   /** The links to outside services. */
   | "provider"

@@ -5,6 +5,7 @@ import {
 } from "#bridge/shared/settings-record.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { detectAppFramework, getNextMajorVersion } from "#host/apps/framework.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
   type NeonBranch,
@@ -119,6 +120,13 @@ const confirmed = "with confirmed addresses";
 const readSignIn = async (branch: NeonBranch) =>
   (await getNeonAuthEmailPasswordConfig(branch)).require_email_verification ? confirmed : "";
 
+/** An undo may still be taking some of the tables back. */
+async function readTables(appId: number, branch: NeonBranch): Promise<string> {
+  const resources = [readResourceClaim("database")];
+  await appOperationCoordinator.run({ appId, operation: "read-tables", resources }, () => {});
+  return getNeonContext(branch);
+}
+
 async function buildNeonPromptForApp(request: DatabasePromptRequest): Promise<string> {
   const { app, chatMode } = request;
   // The app may have been moved since the turn began.
@@ -129,7 +137,7 @@ async function buildNeonPromptForApp(request: DatabasePromptRequest): Promise<st
     detectAppFramework(folder),
     getNextMajorVersion(folder),
     branch && askService(`sign-in of ${branch.branchId}`, request, () => readSignIn(branch)),
-    branch && askService(`tables of ${branch.branchId}`, request, () => getNeonContext(branch)),
+    branch && askService(`tables of ${branch.branchId}`, request, () => readTables(app.id, branch)),
   ]);
   const prompt = composeNeonPrompt({
     clientTemplate: neonDbClientTemplate(framework),

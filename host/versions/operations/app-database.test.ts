@@ -432,20 +432,28 @@ test("an undo names the rows that came while its SQL ran, and none of its own", 
   expect((await asked())?.lost).toEqual({ rows: 2, objects: [] });
 });
 
-test("the SQL of one chat waits until another's undo has taken the database back", async () => {
+test("new turns and the SQL of others wait until an undo has taken the database back", async () => {
   const { app, preview, development } = await setUp();
   const [first, second] = [await openSqlChat(app, preview), await openSqlChat(app, preview)];
   await first.answer(sqlTag("CREATE TABLE notes (id int)"));
+  const other = model.stream();
+  const running = await second.chat.submit("Go", { requestedChatMode: "build" });
+  await other.requested;
+  const third = await openSqlChat(app, preview);
   let later: Promise<void> | undefined;
   server.script(/\/restore$/, async (request) => {
-    later = second.answer(sqlTag("CREATE TABLE tides (id int)"));
+    later = third.answer("Done");
+    other.write(sqlTag("CREATE TABLE tides (id int)"));
+    other.end();
     await second.chat.shows("tides");
     return neon.respond(request, new URL(request.url).pathname.replace("/neon", ""));
   });
   await first.undo();
-  await later;
+  await Promise.all([later, second.chat.completionOf(running)]);
   expect(await tablesOf(development)).toEqual(["orders", "tides"]);
   expect(await second.chat.answer()).not.toContain("is without the SQL");
+  expect(lastRequest()).toContain("orders (id integer)");
+  expect(lastRequest()).not.toContain("notes (id integer)");
 });
 
 test("a restore names the rows that it costs, and later versions come back without data", async () => {
