@@ -198,11 +198,11 @@ function saveVercelProjectLink(
 
 /** Returns the warning, if there is one. */
 async function syncNewProject(appId: number, url?: string): Promise<string | undefined> {
-  try {
-    const includeDomainHosts = url ? [url] : [];
-    return (await syncNeonConfigToVercel({ appId, includeDomainHosts })).warning;
-  } catch (error) {
-    logger.warn(`Neon→Vercel sync failed during project creation: ${errorMessage(error)}`);
-    return errorMessage(error) || "Failed to sync Neon config to Vercel.";
-  }
+  const includeDomainHosts = url ? [url] : [];
+  const { envPushed, warning } = await syncNeonConfigToVercel({ appId, includeDomainHosts }).catch(
+    (error: unknown) => ({ envPushed: false, warning: errorMessage(error) }),
+  );
+  if (envPushed) return warning;
+  logger.warn(`Neon→Vercel sync failed during project creation: ${warning}`);
+  return `The published app can't reach its database yet. ${warning}\nOnce that works, choose "Sync to Vercel" under "Database", and then "Deploy now".`;
 }

@@ -160,7 +160,7 @@ test("leaves the app unlinked when the project is refused, and linked when only 
 
   server.script(/\/env$|v13\/deployments|v2\/teams\//, serverError, { times: 3 });
   expect((await create())?.syncWarning).toMatch(
-    /^Failed to push environment variables to Vercel: /,
+    /can't reach its database yet\. Failed to push environment variables to Vercel: /,
   );
   expect(await window.request(appContracts.getApp, appId)).toMatchObject({
     vercelProjectName: "troubled",
