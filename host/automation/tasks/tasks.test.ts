@@ -375,6 +375,12 @@ test("the agent creates, lists and runs bots", async () => {
 
   const id = Number(/#(\d+)/.exec(deployed)?.[1]);
   const report = () => call("get_coworker_report", { bot_id: id });
+  const run = call("run_coworker_bot", { bot_id: id });
+  const question = await turn.nextRequest({ kind: "agent-consent", decision: "decline" });
+  expect(question).toMatchObject({ inputPreview: expect.stringContaining('"prompt": "Check"') });
+  expect(await run).toContain("declined");
+  expect(loadTask(id).lastChatId).toBeNull();
+  writeSettings({ agentToolConsents: { run_coworker_bot: "always" } });
   const answer = model.stream("All is well");
   expect(await call("run_coworker_bot", { bot_id: id })).toContain("triggered successfully");
   await answer.requested;

@@ -12,6 +12,7 @@ import {
   createTask,
   findTask,
   listNewestTasks,
+  loadTask,
   type NewTask,
   withSoundSchedule,
 } from "../tasks/records.ts";
@@ -138,6 +139,12 @@ const runCoworkerBotTool = defineTool({
   summary: "Immediately trigger an autonomous mission run for a coworker bot.",
   description: "Immediately trigger an autonomous mission run for a coworker bot by its id.",
   input: z.object({ bot_id: z.number().describe("The numeric id of the coworker bot to run.") }),
+  // Each run does all of it once more, such as to write to customers on a site that the task may use.
+  asksFirst(input) {
+    const { title, prompt } = loadTask(input.bot_id);
+    const description = "Start a task that the model carries out by itself.";
+    return { description, shown: { task: title, prompt }, input };
+  },
   failure: () => "Error running coworker bot",
   async run({ bot_id }) {
     const { chatId } = await runTaskNow(bot_id);
