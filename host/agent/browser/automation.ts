@@ -423,7 +423,7 @@ const presses = (keys: string) => [pressingKey, shortcut].some((key) => key.test
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
   if (name === "send_keys") return presses(asText(keys)) || writesText(asText(keys));
-  return ["click_element", "execute_js", "answer_dialog"].includes(name);
+  return ["click_element", "select_dropdown_option", "execute_js", "answer_dialog"].includes(name);
 }
 
 const actsOnElement = new Set(["click_element", "input_text", "select_dropdown_option"]);
@@ -438,6 +438,9 @@ const mayChange = (name: string, args: OperationArgs): boolean =>
 /** What a click changes, or what else it may press in a heading that unfolds a part of the page. */
 const changedByClick =
   "[type=checkbox], [type=radio], [type=range], select[multiple], :has(a, button, [role], [tabindex])";
+
+/** Such a field may send its form as soon as it is changed. */
+const sentByChange = "[onchange], [onchange] *";
 
 /**
  * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
@@ -460,7 +463,7 @@ async function describePress(
   // Without a field that takes it, each letter may be a shortcut of the page.
   const isText = mayFill && name === "send_keys" && !presses(asText(args.keys));
   const changed = name === "click_element" ? changedByClick : "*";
-  const saved = mayFill ? ":not(*)" : changed;
+  const saved = mayFill ? sentByChange : changed;
   const target = await page.act("describePress", index, { isText, saved });
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" ? target : null;

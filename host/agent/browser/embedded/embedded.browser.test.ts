@@ -524,6 +524,7 @@ describe("the agent's tool", () => {
     missionWorkers.set(chatId, { missionSlug: "launch", botName: "Ada" });
     onTestFinished(() => void missionWorkers.delete(chatId));
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
+      <select onchange="location.hash = 'sent'"><option>Keep<option>Send now</select>
       <script>letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -556,6 +557,9 @@ describe("the agent's tool", () => {
       expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");
     expect(await turn.run("send_keys", { keys: "Control+a" })).toContain("sent");
     expect(await turn.run("execute_js", { code: "sent.click()" })).toContain("BLOCKED");
+    await turn.run("read_page");
+    const choice = { index: 3, option: "Send now" };
+    expect(await turn.run("select_dropdown_option", choice)).toContain("BLOCKED");
     turn.window.destroy();
   });
 
