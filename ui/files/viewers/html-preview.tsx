@@ -60,7 +60,7 @@ function Page({ content, title }: { content: string; title: string }) {
 const ofWeb = [
   /\ssrc\s*=\s*["']?(?:https?:)?\/\//i,
   /\ssrcset\s*=\s*["'][^"']*\/\//i,
-  /<link\b[^<>]*\shref\s*=\s*["']?[^"'<>]*\/\//i,
+  /<link\s[^<>]*\/\//i,
 ];
 
 /** Reads no tree: for a page whose elements never end, that takes minutes, and the window would stand still. */

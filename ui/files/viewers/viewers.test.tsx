@@ -171,7 +171,8 @@ test("an HTML file that only draws offers nothing from the web", async () => {
 });
 
 test("an HTML file whose elements never end keeps the window free", async () => {
-  new TestHost().answer(appContracts.readAppFile, () => "<b>".repeat(100_000));
+  const text = `${"<b>".repeat(100_000)}<link${" href=".repeat(40_000)}`;
+  new TestHost().answer(appContracts.readAppFile, () => text);
   let longest = 0;
   const observer = new PerformanceObserver((list) => {
     for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
