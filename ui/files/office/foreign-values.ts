@@ -13,7 +13,7 @@ export const withSign = (number: string, from: CountryForms, to: CountryForms): 
 /** The value that a file or another program writes so, which may be money of any country. */
 export function readForeign(text: string, forms: CountryForms): TypedText {
   const read = readTypedText(text, forms);
-  const [sign] = /[A-Z]*\p{Sc}/u.exec(text) ?? signPattern(userForms).exec(text) ?? [];
+  const [sign] = /(?<![A-Z])[A-Z]*\p{Sc}/u.exec(text) ?? signPattern(userForms).exec(text) ?? [];
   if (typeof read.value !== "string" || !sign) return read;
   const amount = readTypedText(
     text.replace(sign, () => forms.currency),

@@ -99,8 +99,12 @@ test.each([
   expect(write().split("\n")[1]).toBe(`${written}${text.includes(";") ? ";" : ","}1`);
 });
 
-test("a cell of a hundred thousand digits keeps nobody waiting", () => {
+test.each([
+  ["digits", "0"],
+  ["letters, as of a gene", "ACGT"],
+])("a cell of long rows of %s keeps nobody waiting", (_, letters) => {
   const start = performance.now();
-  expect(csvDialect("a.csv", `a,b\n1,${"0".repeat(200_000)}x\n`).delimiter).toBe(",");
+  const { session } = openCsv(`a;b\n1,5;${letters.repeat(200_000 / letters.length)}x\n`);
+  expect(session.values[1]?.[0]).toBe(1.5);
   expect(performance.now() - start).toBeLessThan(2_000);
 });
