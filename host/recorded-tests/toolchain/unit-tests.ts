@@ -10,7 +10,7 @@ const runners = { vitest: "Vitest", jest: "Jest", "bun test": "Bun" };
 const settingsFile =
   /^(?:vite|vitest|jest)\.(?:config|workspace)\.\w+$|^package\.json$|^bunfig\.toml$/;
 /** Whole lines, as those of a new jest.config.js, and the lists of other tools in the same file. */
-const ofOthers = /^\s*\/\/.*$|\b(?:coverage|optimizeDeps)["']?:\s*\{[^}]*\}/gm;
+const ofOthers = /^[ \t]*\/\/.*$|\b(?:coverage|optimizeDeps)["']?:\s*\{[^}]{0,2000}\}/gm;
 const folderSettings = new RegExp(String.raw`${specFolder}|\b(?:dir|roots|testRegex)\b`);
 const patternLists = /\b(?:include|testMatch)["']?:\s*\[((?:\s*(["'`]).*?\2\s*,?)*)/g;
 

@@ -40,7 +40,7 @@ function textOfValue(value: unknown): string {
  * tick, as [ ] or [x], and a number, as [1], are none. In « {{Title}} », a book's name, the outer signs are quotes.
  */
 export const ownPlaceholder =
-  /\[(?=[^\]]*(?:\p{L}{2}|\p{Lo}))[^[\]{}\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>{}\n]+>>|«[^«»<>[\]{}\n]+»/gu;
+  /\[(?=[^[\]{}\n]*(?:\p{L}{2}|\p{Lo}))[^[\]{}\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>{}\n]+>>|«[^«»<>[\]{}\n]+»/gu;
 
 /** "Client Name" and "client_name" both mean "[Client Name]". In Turkish, "BAKİYE" is "Bakiye", and "ADI" is "Adı". */
 export const nameOfPlaceholder = (text: string): string =>
