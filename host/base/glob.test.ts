@@ -24,6 +24,8 @@ test("no glob takes long", () => {
   const path = `${"a".repeat(250)}/`.repeat(16) + "a".repeat(250);
   expect(globToRegExp(`**/${names}/**/${names}`).test(path)).toBe(false);
   expect(expandBraces("{a,b}".repeat(30)).length).toBeLessThan(300);
+  expect(expandBraces(`{${",".repeat(1_000_000)}`)).toHaveLength(1);
+  expect(globToRegExp("[".repeat(1_000_000)).test("[")).toBe(false);
   expect(process.threadCpuUsage(started).user).toBeLessThan(1_000_000);
 });
 

@@ -9,6 +9,9 @@ interface GlobOptions {
 /** A star, a question mark, a class or an escaped character; anything else stands for itself. */
 const tokens = /\*+|\?|\[([!^]?)(\]?(?:\\.|[^\]\\/])*)\]|\\(.)|[^]/gsu;
 
+/** No path is longer. */
+const longestGlob = 4096;
+
 /**
  * A glob as a regular expression for paths with forward slashes. It is never slow: projects from
  * elsewhere bring globs, and the usual translation of "*a*a*a*b" can take hours. Here a star takes
@@ -19,6 +22,7 @@ export function globToRegExp(
   glob: string,
   { ignoreCase = false, matchHidden = false }: GlobOptions = {},
 ): RegExp {
+  if (glob.length > longestGlob) return /(?!)/;
   let places = 0;
   const atFirst = (pattern: string) => {
     const name = `place${++places}`;
@@ -77,6 +81,7 @@ const maxAlternatives = 200;
 
 /** The globs that "src/{a,b}/*.{js,ts}" stands for. Braces multiply, so there is an end to them. */
 export function expandBraces(glob: string): string[] {
+  if (glob.length > longestGlob) return [glob];
   const globs: string[] = [];
   const waiting = [glob];
   while (waiting.length > 0 && globs.length + waiting.length <= maxAlternatives) {

@@ -98,7 +98,7 @@ async function readOlderPnpm(folder: string, others: OtherSignals): Promise<Olde
 /** Which pnpm has installed the packages, if it writes the newest format of lock file. */
 async function readInstallingMajor(folder: string): Promise<number | undefined> {
   const text = await readProjectText(folder, "node_modules/.modules.yaml").catch(() => null);
-  const major = Number(/^\s*"?packageManager"?: "?pnpm@(\d+)/m.exec(text ?? "")?.[1]);
+  const major = Number(/^[ \t]*"?packageManager"?: "?pnpm@(\d+)/m.exec(text ?? "")?.[1]);
   return major >= 9 ? major : undefined;
 }
 
@@ -111,7 +111,9 @@ export async function hasSettingsOfPnpm10(folder: string): Promise<boolean> {
   const { data } = withPnpmSettings.safeParse(await readManifest(folder));
   if (Object.keys(data?.pnpm ?? {}).some((key) => !key.endsWith("BuiltDependencies"))) return true;
   const options = await readProjectText(folder, ".npmrc").catch(() => null);
-  return /^\s*(?:[\w-]*hoist|node-linker|auto-install-peers\s*=\s*false)\b/m.test(options ?? "");
+  return /^[ \t]*(?:[\w-]*hoist|node-linker|auto-install-peers[ \t]*=\s*false)\b/m.test(
+    options ?? "",
+  );
 }
 
 export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
