@@ -26,6 +26,8 @@ test.each([
     items.map(({ text, due, group }) => ({ names: text.split(" "), due: Date.parse(due), group })),
     false,
   ],
+  // Each vowel sign stands between two letters.
+  ["others of the same title", ["ນາງ ບົວ", "ນາງ ຈັນ"], ["ນາງ ດາ"], true],
   ["no day of a diary", { "2027-01-05": { mood: "calm" } }, {}, true],
   ["emptied notes", "Call Anna on Monday", "", true],
   ["another day and tab", { day: "Sat Jan 02 2027", tab: "plan" }, { day: "", tab: "home" }, false],

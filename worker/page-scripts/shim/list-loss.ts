@@ -29,7 +29,7 @@ function entriesIn(stored: unknown, isInList = false): Leaf[] {
 }
 
 const wordsOf = (entry: Leaf): string[] =>
-  (typeof entry === "string" && entry.match(/\p{L}{2,}/gu)) || [];
+  (typeof entry === "string" && entry.match(/[\p{L}\p{M}]{2,}/gu)) || [];
 
 const textsIn = (stored: unknown) => [
   ...new Set(entriesIn(stored).filter((entry) => wordsOf(entry).length > 0)),
