@@ -550,6 +550,23 @@ test("an undo offers what was entered in a form that its code may not know, and 
   }
 });
 
+test("the redo of a restore returns the entries, also those that the former code was not to have", async () => {
+  const since = Date.now();
+  const redoSince = since - 5000;
+  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
+  const later = await readOrders();
+  for (const [codeReturn, entries] of [
+    [{ since, redoSince, isRedo: false }, people],
+    [{ since: redoSince, isRedo: true }, later],
+  ] as const)
+    await expect
+      .poll(async () => {
+        await post({ type: "morvint-code-went-back", ...codeReturn, at: Date.now() });
+        return readOrders();
+      })
+      .toBe(entries);
+});
+
 test("the code to which a look at another version returns finds the entries in its own form", async () => {
   const since = Date.now();
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");

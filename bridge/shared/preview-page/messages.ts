@@ -192,6 +192,8 @@ export const codeReturnSchema = z.object({
   isRedo: z.boolean(),
   /** The user has only looked at that code, so no redo brings it again. */
   isLook: z.boolean().optional(),
+  /** By this the redo of a restore finds what to bring again, where `since` is when a prompt was sent. */
+  redoSince: z.number().optional(),
   /** When its files began to return. */
   at: z.number(),
 });

@@ -203,6 +203,15 @@ test("the app's pages hear of the code that a look or a restore has left, and of
   expect(again.codeReturn).toMatchObject({ isRedo: false });
 });
 
+test("the restore of a later version takes back that of the code before a prompt", async () => {
+  const { app, preview, lastPrompt } = await setUp();
+  app.write({ "page.txt": "mine" });
+  const request = { type: "RESTORE_TO_MESSAGE", ...lastPrompt, restoreCodebase: true } as const;
+  const { codeReturn } = await preview.run(request);
+  const back = await preview.run({ type: "RESTORE", versionId: app.git("rev-parse", "HEAD^") });
+  expect(back.codeReturn).toMatchObject({ since: codeReturn!.redoSince, isRedo: true });
+});
+
 test("the restore of a later version brings back the messages that an earlier one has removed", async () => {
   const { app, second, third, preview, chatId } = await setUp();
   const add = (content: string) =>

@@ -81,11 +81,15 @@ const listLaterSql = (appId: number, since: Date, version?: string): MessageRow[
       ({ sqlRun }) => sqlRun!.at >= +since + 1000 || (version && sqlRun!.version === version),
     );
 
-export async function readVersion(path: string, ref: string) {
+async function readVersion(path: string, ref: string) {
   const [entry] = await gitLog({ path, ref, depth: 1 });
   if (!entry) throw notFoundError("Version not found");
   return { version: entry.oid, time: entry.commit.author.timestamp * 1000 };
 }
+
+/** When the code may first have changed after a version, whose time is a whole second. */
+export const afterVersion = async (path: string, ref: string) =>
+  (await readVersion(path, ref)).time + 1000;
 
 /** A version of the app's history, which goes back together with the chat that has made it. */
 export async function momentOfVersion(

@@ -16,7 +16,7 @@ import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs
 import { gitCommitUpon } from "#host/git/revert-commit.ts";
 import { changeVersion } from "./change-version.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
-import { momentOfMessage } from "./data-return.ts";
+import { afterVersion, momentOfMessage } from "./data-return.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
@@ -135,7 +135,9 @@ async function restoreAndFork(
         ? { kind: "warning", message: `Code restored, but: ${warning}` }
         : { kind: "success", message: successMessage },
     );
-    const codeReturn = { since: +point.laterMessages[0]!.createdAt, isRedo: false, at };
+    const since = +point.laterMessages[0]!.createdAt;
+    const redoSince = await afterVersion(path, point.version!);
+    const codeReturn = { since, redoSince, isRedo: false, at };
     return { ...result, createdChatId, codeReturn };
   });
 }

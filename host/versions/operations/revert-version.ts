@@ -1,11 +1,11 @@
 import type { LostData } from "#bridge/shared/data-return.ts";
-import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { restoreMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { dropRecord } from "#host/apps/changes/record.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { gitLog } from "#host/git/history.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
-import { findAuthor, momentOfVersion, readVersion } from "./data-return.ts";
+import { afterVersion, findAuthor, momentOfVersion } from "./data-return.ts";
 import { markForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
@@ -74,8 +74,7 @@ export function revertVersion({
         : await findRestoreFrom(path, targetHead, preRestoreHead);
       const turn = missing.at(-1) ?? (!formerTarget && author && findUndoneTurn(author.chatId));
       const beginOfTurn = turn ? beginOf(turn) : undefined;
-      const since =
-        beginOfTurn ?? (await readVersion(path, formerTarget ?? targetHead)).time + 1000;
+      const since = beginOfTurn ?? (await afterVersion(path, formerTarget ?? targetHead));
 
       const warnings = notes.filter(Boolean).join("\n");
       const notification = {
@@ -94,9 +93,10 @@ export function revertVersion({
 /** The version to which a restore has gone back from this one, which the restore of this one takes back. */
 async function findRestoreFrom(path: string, version: string, head: string) {
   const log = await gitLog({ path, ref: head });
-  const targets = log.map(({ commit: { message } }) =>
-    message.startsWith(revertMessagePrefix) ? message.slice(revertMessagePrefix.length).trim() : "",
-  );
+  const targets = log.map(({ commit: { message } }) => {
+    const [, target] = /version (\S+)\s*$/.exec(message) ?? [];
+    return message.startsWith(restoreMessagePrefix) ? target : undefined;
+  });
   const target = targets.find((one, n) => one === version || (one && log[n + 1]?.oid === version));
   // Restored once, the version has others after it, which go now.
   return target === version ? undefined : target;

@@ -31,7 +31,7 @@ import { stagedOnlyForCommit, withOnlyStaged } from "#host/git/stage-paths.ts";
 import { listUncommittedFiles, readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
 import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
-import { readVersion } from "../operations/data-return.ts";
+import { afterVersion } from "../operations/data-return.ts";
 
 export function registerCommitAndDiscard(): void {
   registerContractHandler(gitContracts.commitChanges, async (_event, request) => {
@@ -107,7 +107,7 @@ async function discard(
   // They could not come back as long as these files were in their place.
   await gitPutBackSetAside({ path, setAside });
   const isBack = notDiscarded.length < shown.length && (await gitCurrentBranch({ path })) !== null;
-  const since = isBack && (await readVersion(path, "HEAD")).time + 1000;
+  const since = isBack && (await afterVersion(path, "HEAD"));
   const codeReturn = since ? { since, isRedo: false, at } : null;
   return { keptIn: place(), branch, notDiscarded, stillIgnored, codeReturn };
 }

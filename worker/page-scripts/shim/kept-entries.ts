@@ -14,6 +14,8 @@ export interface KeptEntries {
   wantedAt?: number;
   /** An undo of the code since then has replaced it: a redo returns it. */
   undoneSince?: number;
+  /** The same as the redo calls it, if that has another name for it. */
+  redoSince?: number;
   /** The value has what the user has entered since it and what replaced it had the same entries. */
   hasOwn?: boolean;
   /** So has what replaced it. */

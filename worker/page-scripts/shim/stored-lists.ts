@@ -265,8 +265,10 @@ const findEntered = (changes: KeptEntries[], last: string | null) =>
 
 /** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
 function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
-  const { since, isRedo, isLook, at } = codeReturn;
-  const undoneAt = all.find(({ undoneSince }) => undoneSince === since)?.at ?? Infinity;
+  const { isRedo, isLook, redoSince, at } = codeReturn;
+  const undone = all.find((one) => [one.undoneSince, one.redoSince].includes(codeReturn.since));
+  const undoneAt = undone?.at ?? Infinity;
+  const since = (isRedo && undone?.undoneSince) || codeReturn.since;
   const isOfReturn = (one: KeptEntries) =>
     !one.isOffered && (isRedo ? one.at >= undoneAt : !one.undoneSince && one.at >= since);
   let rest = all;
@@ -299,7 +301,7 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       hasOwn,
       hasMadeOwn: first.hasOwn === true,
     };
-    if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since });
+    if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since, redoSince });
     if (hasOwn) rest.push({ key, at, value: left, isOffered: true });
     if (seen !== undefined) rest.push({ key, at: at + 1, value: seen, isOffered: true });
   }
