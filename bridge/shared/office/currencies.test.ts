@@ -103,6 +103,7 @@ test.each([
   ["ru-RU", "Цена в долларах", "USD"],
   ["zh-CN", "价格（美元）", "USD"],
   ["bs-BA", "Cijena (KM)", "BAM"],
+  ["sq-AL", "Vlera në lekë", "ALL"],
   ["tr-TR", "TOPLAM TRY", "TRY"],
   ["en-ZA", "Price, R", "ZAR"],
   ["es-ES", "Costo real", undefined],

@@ -87,6 +87,7 @@ export function currencyFormat(sign: string, cents: number, isBehind: boolean): 
 /** As people write them, whom the standard does not know. */
 const everydaySigns: Record<string, string> = {
   AED: "درهم",
+  ALL: "lek leke",
   AMD: "դր դրամ",
   AUD: "AU$",
   BDT: "Tk টাকা",

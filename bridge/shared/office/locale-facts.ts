@@ -147,11 +147,14 @@ function writtenLanguage(own: string, region: string): string {
 
 /** Between thousands, people there write these beside the sign that `Intl` knows, as in 450.000 Ar and 450 000 ₼. */
 const otherGroupSigns: Partial<Record<string, string>> = {
+  AL: ".",
   AZ: " ",
   BA: " ",
   DZ: " ",
   MG: ".",
-  MK: " ",
+  // Among them are Albanians, for whom `Intl` has a blank alone.
+  MK: " .",
+  XK: ".",
 };
 
 /** Browsers put the month first for some who write the day first, as in Panama and Malta. */

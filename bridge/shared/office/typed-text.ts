@@ -116,7 +116,7 @@ const withCommonYear = (text: string) =>
   );
 
 /** In these languages, people write 5/3/2027 as well as 5.3.2027. */
-const writesAnySign = /^(?:af|fr|hr|hy|ja|ka|ko|mk|nb|nn|no|rw|tr|uz|zh)\b/;
+const writesAnySign = /^(?:af|fr|hr|hy|ja|ka|ko|mk|nb|nn|no|rw|sq|tr|uz|zh)\b/;
 
 /** The short word for a year behind it, as in "05.12.2026 г." in Russian, Ukrainian, Kazakh and Armenian. */
 const yearWord = /(?<=\d{4}) ?[гржթ]\.?$/u;
