@@ -12,6 +12,11 @@ test.each([
   ["Courrier de l'étude", "l’étude", "l'étude"],
   ["Maroua – Dougoï", "maroua - dougoi", "Maroua – Dougoï"],
   ["一 ＷｉＦｉ", "wifi", "ＷｉＦｉ"],
+  // The three ways of writing "water" in Lao look the same.
+  ["ຊື້ນ\u0ecd້\u0eb2", "ນ້\u0eb3", "ນ\u0ecd້\u0eb2"],
+  ["ຊື້ນ້\u0ecd\u0eb2", "ນ\u0ecd້\u0eb2", "ນ້\u0ecd\u0eb2"],
+  ["ຊື້ນ້\u0eb3", "ນ້\u0ecd\u0eb2", "ນ້\u0eb3"],
+  ["ศิลปะคำ", "ค\u0e4d\u0e32", "คำ"],
   ["ශ්\u200dරී ලංකා", "ශ්රී", "ශ්\u200dරී"],
   ["រៀន\u200bភាសា\u200bខ្មែរ", "ភាសាខ្មែរ", "ភាសា\u200bខ្មែរ"],
   ["رحلة الأقصر", "رحله الاقصر", "رحلة الأقصر"],

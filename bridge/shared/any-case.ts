@@ -1,6 +1,6 @@
 import { escapeRegExp } from "./escaping.ts";
 import { withLatinDigits } from "./latin-digits.ts";
-import { composeLetters, patternOfLetter } from "./letter-forms.ts";
+import { lettersOf, patternOfLetter, withSplitAm } from "./letter-forms.ts";
 
 /** Letters that are no others with an accent, but that people leave away in the same manner. */
 const plainLetters: Record<string, string> = { ı: "i", ł: "l", ø: "o", đ: "d", ё: "е" };
@@ -65,8 +65,7 @@ const allLeftAway = new RegExp(leftAway, "g");
  */
 export function anyCase(text: string): string {
   const plain = (letter: string) => plainOf.get(letter) ?? letter;
-  return text
-    .normalize()
+  return withSplitAm(text.normalize())
     .replaceAll(withOtherForms, plain)
     .replaceAll(allLeftAway, "")
     .toLowerCase();
@@ -105,7 +104,7 @@ export function anyCasePattern(text: string): string {
     if (others) return `[${escapeRegExp(letter)}${others}]${/\w/.test(letter) ? accents : end}`;
     return patternOfLetter(letter) + end;
   };
-  return Array.from(composeLetters(anyCase(text)), toPattern).join("");
+  return lettersOf(anyCase(text)).map(toPattern).join("");
 }
 
 const accents = "[\u0300-\u036f]*";

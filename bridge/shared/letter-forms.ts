@@ -10,9 +10,26 @@ for (let code = 0x900; code < 0xd80; code++) {
 }
 const twoCharacters = new RegExp([...letterOfTwo.keys()].join("|"), "g");
 
-/** The text with each letter as one character, where there is one. */
-export const composeLetters = (text: string): string =>
-  text.normalize().replaceAll(twoCharacters, (two) => letterOfTwo.get(two) ?? two);
+const tone = "([\u0e48-\u0e4b\u0ec8-\u0ecb])";
+const ring = "([\u0e4d\u0ecd])";
+const toneBeforeRing = new RegExp(tone + ring, "g");
+const splitAm = new RegExp(`${ring}${tone}?([\u0e32\u0eb2])`);
+const eachLetter = new RegExp(`${splitAm.source}|[^]`, "gu");
+
+/**
+ * The "am" of Thai and Lao is one character or two, and the tone stands before them or between. People write "ນ້ຳ" in
+ * each way: all look the same, and no normal form makes them so.
+ */
+export const withSplitAm = (text: string): string =>
+  text
+    .replaceAll(/[\u0e33\u0eb3]/g, (am) => am.normalize("NFKD"))
+    .replaceAll(toneBeforeRing, "$2$1");
+
+/** The letters of a text, each as one character where there is one. */
+export const lettersOf = (text: string): string[] =>
+  withSplitAm(
+    text.normalize().replaceAll(twoCharacters, (two) => letterOfTwo.get(two) ?? two),
+  ).match(eachLetter) ?? [];
 
 /**
  * Romanian has a comma below these letters. Older files, and many banks, have the cedilla of Turkish in its place:
@@ -26,9 +43,15 @@ const exchange = (from: string, to: string) => {
 export const withCommas = exchange(cedillas, commas);
 const withCedillas = exchange(commas, cedillas);
 
-/** Finds a character of such a text in any of its forms. */
+function formsOfAm(letter: string): string[] {
+  const [, first, above = "", last] = splitAm.exec(letter) ?? [];
+  if (!first || !last) return [];
+  return [above + first + last, above + String.fromCodePoint(last.codePointAt(0)! + 1)];
+}
+
+/** Finds a letter of `lettersOf` in any of its forms. */
 export function patternOfLetter(letter: string): string {
-  const alike = [letter, withCommas(letter), withCedillas(letter)];
+  const alike = [letter, withCommas(letter), withCedillas(letter), ...formsOfAm(letter)];
   const forms = new Set(alike.flatMap((each) => [each, each.normalize("NFD")]));
   return forms.size === 1 ? escapeRegExp(letter) : `(?:${[...forms].join("|")})`;
 }

@@ -171,6 +171,11 @@ test("a Korean letter is no part of another one", () => {
   expect(content).toBe("배\n사관\n");
 });
 
+test("finds a Lao word that the model writes in another way, and leaves it as it is", () => {
+  const edit = block("ນ້\u0eb3 old", "ນ້\u0eb3 new");
+  expect(applySearchReplaceBlocks("ນ\u0ecd້\u0eb2 old", edit).content).toBe("ນ\u0ecd້\u0eb2 new");
+});
+
 test("finds a Bengali letter that the file or the model has as two characters", () => {
   const one = "\u09dc";
   const two = one.normalize();

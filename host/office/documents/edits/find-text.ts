@@ -1,6 +1,6 @@
 // Finds a text that a model quotes in the texts of a file, which use other blanks, dashes and quotes.
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
-import { composeLetters, patternOfLetter } from "#bridge/shared/letter-forms.ts";
+import { lettersOf, patternOfLetter } from "#bridge/shared/letter-forms.ts";
 
 const alike = ['"“”„‟″', "'’‘‚‛′", "-‐‑–—−"];
 /** Between two paragraphs. It counts as a blank, so that a quote may go on in the next one. */
@@ -17,7 +17,7 @@ function edgesOf(text: string): [before: string, after: string] {
 }
 
 export function looseMatcher(text: string): RegExp {
-  const pieces = composeLetters(text).match(/\s+|[^\s]/gu) ?? [];
+  const pieces = lettersOf(text.replaceAll(/\s+/g, " "));
   // A blank at the edge is none between two lines.
   const spaceAt = (index: number) =>
     index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : "\\s+";
