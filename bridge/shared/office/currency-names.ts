@@ -5,10 +5,10 @@ import { userForms } from "./local-forms.ts";
 const words = /[\p{L}\p{M}\p{Sc}.ʻ]+(?:\/(?!\p{L}))?/gu;
 
 /**
- * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots, a day or
- * the Romanian "from". The user's own currency counts all the same.
+ * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots, a day, a
+ * Dutch leak or the Romanian "from". The user's own currency counts all the same.
  */
-const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|din|kn|ден)$/.test(sign);
+const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|din|kn|lek|ден)$/.test(sign);
 /** In a heading mostly something else, as in "PRICE PER CUP", "AMD Ryzen" and "PHP course". */
 const otherThings = /\b(?:ALL|AMD|CUP|GEL|PEN|TOP)\b|\b(?:CAD|PHP)\b(?=[\s-]*\p{L})/gu;
 
