@@ -24,6 +24,16 @@ test("a character that the old encoding lacks makes it UTF-8 with a mark", () =>
   expect(String(written)).toBe("\uFEFFü → ł");
 });
 
+test("who writes a new letter into XML is told to name the new encoding there", () => {
+  const xml = (encoding: string, text: string) =>
+    `<?xml version="1.0" encoding="${encoding}"?><a>${text}</a>`;
+  const file = Buffer.from(xml("ISO-8859-1", "ë"), "latin1");
+  const written = encodeLike(file, xml("ISO-8859-1", "ë ł"));
+  expect(describeNewEncoding(file, written)).toMatch(/lacks ł\. Name UTF-8 in its first line/);
+  const named = encodeLike(written, xml("UTF-8", "ë ł"));
+  expect(String(named)).toBe(`\uFEFF${xml("UTF-8", "ë ł")}`);
+});
+
 test("a Chinese file gets no codes that Excel cannot read", () => {
   const file = Buffer.from("BDF0B6EE", "hex");
   const written = encodeLike(file, "金额© 😀", "gb18030");

@@ -442,13 +442,18 @@ export function describeNewEncoding(
   if (isUtf(former)) return undefined;
   const encoder = encoderFor(previous, former as OldEncoding);
   const name = former === "gb18030" && !hasFourBytes(previous) ? "gbk" : former;
-  const missing = [...new Set(decodeText(written)?.text)].filter(
-    (character) => encoder(character) === null,
-  );
+  const { text = "" } = decodeText(written) ?? {};
+  const missing = [...new Set(text)].filter((character) => encoder(character) === null);
   const stored = "The file is stored in UTF-8 from now on";
+  // Browsers go by the mark, and most programs that read XML by the name.
+  const isMisnamed =
+    text.startsWith("<?xml") && ![undefined, "utf-8"].includes(declaredEncoding(text));
   if (missing.length > 0 && hasMark(written))
     return (
       `${stored}: ${name}, in which it was, lacks ${nameSome(missing)}. ` +
+      (isMisnamed
+        ? "Name UTF-8 in its first line, or other programs misread all its letters. "
+        : "") +
       "If a program needs the old encoding, put the file back and write it without them."
     );
   if (isAscii(written) || (namesEncoding(previous, former) && !hasMark(written))) return undefined;
