@@ -26,6 +26,7 @@ function claimingSize(size: number): Uint8Array {
 test.each([
   ["is no archive", () => strToU8("Hello"), "invalid zip data"],
   ["is cut", () => sample.subarray(0, sample.length / 2), "invalid zip data"],
+  ["has a password", () => Buffer.from("D0CF11E0A1B11AE1", "hex"), "has a password"],
   ["unpacks to too much", () => claimingSize(300e6), "more than 256 MB"],
   ["has an entry outside of it", () => withPart("../evil.xml", "<a/>"), "leaves the archive"],
   [

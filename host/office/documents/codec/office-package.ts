@@ -93,6 +93,11 @@ export class OfficePackage {
   }
 
   static open(bytes: Uint8Array): OfficePackage {
+    // Office programs put what they encrypt into the container of their old formats.
+    if (Buffer.from(bytes.subarray(0, 4)).toString("hex") === "d0cf11e0")
+      throw new Error(
+        "It has a password or an old format. Save a copy without that in its own program",
+      );
     let [count, size] = [0, 0];
     // An entry is unpacked into a buffer of its declared size, so a false size gains nothing.
     const entries = unzipSync(bytes, {
