@@ -33,8 +33,12 @@ test.each(locales.trim().split(/\s+/))("in %s, each amount keeps its currency", 
   // The user's own is read as it is shown here and by others, and stays an amount in formulas.
   const withCents = currencyFormat.replace(/#,##0(?!\.)/, "#,##0.00");
   const shown = formatWithCode(withCents, 1234.5, userForms);
-  for (const text of [shown, write(currencyCode, "symbol")])
-    expect(readTypedText(text)).toEqual({ value: 1234.5, format: withCents });
+  expect(readTypedText(shown)).toEqual({ value: 1234.5, format: withCents });
+  const typed = readTypedText(write(currencyCode, "symbol"));
+  expect([typed.value, areOthers(currenciesOf(typed.format), [currencyCode])]).toEqual([
+    1234.5,
+    false,
+  ]);
   expect([formatKind(currencyFormat), currenciesOf(currencyFormat)]).toEqual([
     "currency",
     [currencyCode],

@@ -77,11 +77,16 @@ export const centsOf = (currency: string): number =>
 export const hasCoins = (currency: string): boolean => currency !== "TWD" && digitsOf(currency) > 0;
 
 /** In a format code, letters would mean parts of a date. */
-export const signCode = (sign: string): string => (/^\p{Sc}$/u.test(sign) ? sign : `[$${sign}]`);
-export function currencyFormat(sign: string, cents: number, isBehind: boolean): string {
+const signCode = (sign: string): string => (/^\p{Sc}$/u.test(sign) ? sign : `[$${sign}]`);
+export function currencyFormat(
+  sign: string,
+  cents: number,
+  isBehind: boolean,
+  hasBlank = isBehind || sign.length > 1,
+): string {
   const amount = cents > 0 ? `#,##0.${"0".repeat(cents)}` : "#,##0";
-  if (isBehind) return `${amount} ${signCode(sign)}`;
-  return `${signCode(sign)}${sign.length > 1 ? " " : ""}${amount}`;
+  const parts = isBehind ? [amount, signCode(sign)] : [signCode(sign), amount];
+  return parts.join(hasBlank ? " " : "");
 }
 
 /** As people write them, whom the standard does not know. */
@@ -89,12 +94,10 @@ const everydaySigns: Record<string, string> = {
   AED: "درهم",
   ALL: "lek leke",
   AMD: "դր դրամ",
-  AUD: "AU$",
   BDT: "Tk টাকা",
   BGN: "лв лева",
   BHD: "دينار",
   BYN: "руб рублей рублях",
-  CAD: "C$",
   CHF: "Fr SFr",
   CNY: "元 RMB",
   CZK: "korunách",
@@ -117,12 +120,11 @@ const everydaySigns: Record<string, string> = {
   MNT: "төг төгрөг",
   NPR: "Rs रु",
   OMR: "ريال",
-  QAR: "ريال",
+  QAR: "ريال QR",
   RSD: "дин din РСД динарима dinarima",
   RUB: "руб рублей рублях",
   SAR: "ريال ﷼ \u20c1",
   SDG: "جنيه",
-  SGD: "S$",
   SYP: "ليرة",
   THB: "บาท",
   TND: "دينار",
@@ -131,57 +133,83 @@ const everydaySigns: Record<string, string> = {
   TZS: "TShs Sh Shs",
   UAH: "грн гривнях",
   UGX: "UShs Sh Shs",
-  USD: "US$",
   VND: "đ VNĐ",
   YER: "ريال",
   ZWG: "ZiG ZIG",
 };
 
-/**
- * Those that stand for nothing else at home. In Switzerland, "Fr 5" is a Friday as well. People in Panama pay with
- * dollars, and "B/." is but another name for them.
- */
-export const everydaySignsOf = (currency: string): string[] => {
-  if (currency === "PAB") return ["$", "US$"];
-  return currency === "CHF" ? [] : (everydaySigns[currency]?.split(" ") ?? []);
-};
-
-/** As in NT$ and A$. At home browsers write only "$", but people do both. */
-export const signAbroad = (currency: string): string => partOf(amountIn("en", currency, "symbol"));
-
 /** People write kr. and kr, and Hebrew and Arabic have marks around them that nobody sees. */
 export const plainSign = (sign: string): string =>
   sign.normalize("NFKC").replaceAll(/[.\s\p{Cf}]/gu, "");
 
+/** Those of a currency, as its own country and others write them. At home browsers have only "$" for A$ and AU$. */
+export function signsFor(currency: string): string[] {
+  const [country] = (sharedCurrencies as Record<string, string>)[currency]?.split(" ") ?? [];
+  const home = new Intl.Locale(`und-${country ?? currency.slice(0, 2)}`).maximize();
+  const local = `${home.language}-${home.region}`;
+  const written = [
+    currency,
+    partOf(amountIn(local, currency, "symbol")),
+    partOf(amountIn(local, currency, "narrowSymbol")),
+    partOf(amountIn("en", currency, "symbol")),
+    partOf(amountIn("en", currency, "narrowSymbol")),
+    ...(everydaySigns[currency]?.split(" ") ?? []),
+  ];
+  const found = written.flatMap((each) => {
+    const [mark] = /\p{Sc}/u.exec(each) ?? [];
+    const letters = currency.slice(0, 2);
+    return mark ? [each, letters + mark, mark + letters, letters.charAt(0) + mark] : each;
+  });
+  return [...new Set(found.map(plainSign).filter(Boolean))];
+}
+
 let signs: Map<string, Set<string>> | undefined;
 
-/** By each sign, as its own country or others write it, the currencies that it stands for: "kr" for four. */
+/** By each sign, the currencies that it stands for: "kr" for four. */
 export function currencySigns(): ReadonlyMap<string, ReadonlySet<string>> {
   if (signs) return signs;
   signs = new Map();
-  for (const currency of Intl.supportedValuesOf("currency")) {
-    const [country] = (sharedCurrencies as Record<string, string>)[currency]?.split(" ") ?? [];
-    const home = new Intl.Locale(`und-${country ?? currency.slice(0, 2)}`).maximize();
-    const local = `${home.language}-${home.region}`;
-    const written = [
-      currency,
-      partOf(amountIn(local, currency, "symbol")),
-      partOf(amountIn(local, currency, "narrowSymbol")),
-      signAbroad(currency),
-      partOf(amountIn("en", currency, "narrowSymbol")),
-      ...(everydaySigns[currency]?.split(" ") ?? []),
-    ];
-    const found = written.flatMap((each) => {
-      const [mark] = /\p{Sc}/u.exec(each) ?? [];
-      const letters = currency.slice(0, 2);
-      return mark ? [each, mark, letters + mark, mark + letters] : each;
-    });
-    for (const sign of found.map(plainSign))
-      if (sign) signs.set(sign, (signs.get(sign) ?? new Set()).add(currency));
-  }
+  for (const currency of Intl.supportedValuesOf("currency"))
+    for (const sign of signsFor(currency))
+      signs.set(sign, (signs.get(sign) ?? new Set()).add(currency));
   return signs;
 }
 
-/** As "$" and "kr" are. */
-export const isSharedSign = (sign: string): boolean =>
-  (currencySigns().get(plainSign(sign))?.size ?? 0) > 1;
+/** The user's own money. */
+export interface OwnMoney {
+  /** Such as "€". */
+  currency: string;
+  /** Such as "EUR". */
+  currencyCode: string;
+  /** All others that people write for it. */
+  currencySigns: string[];
+}
+
+/**
+ * People write "Lei" and "KSH" as well as "lei" and "KSh". In small letters a code is mostly a word: in Sweden,
+ * "30 sek" are seconds.
+ */
+export function isOwnSign(written: string, own: OwnMoney): boolean {
+  const sign = plainSign(written);
+  const isWord = (each: string) =>
+    each.length > 2 && (each !== own.currencyCode || each === own.currency);
+  return own.currencySigns.some(
+    (each) => each === sign || (isWord(each) && each.toLowerCase() === sign.toLowerCase()),
+  );
+}
+
+/**
+ * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots, a day, a
+ * Dutch leak or the Romanian "from". The user's own currency counts all the same.
+ */
+const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|din|kn|lek|ден)$/.test(sign);
+
+/** As in "€", "N$" and "U$S", which are money in every country. */
+const moneySign = /(?<!\p{L})\p{L}{0,3}\p{Sc}[A-Z]?(?!\p{L})|\p{Sc}/u;
+
+/** The sign or code that a word is or has, as in "kr." and "Preis€". */
+export function signIn(word: string, own: OwnMoney): string | undefined {
+  const sign = plainSign(word);
+  const isKnown = isOwnSign(sign, own) || (currencySigns().has(sign) && !isUnclear(sign));
+  return isKnown ? word : moneySign.exec(word)?.[0];
+}

@@ -1,21 +1,16 @@
 // Which currencies a text or a number format names. What `Intl` knows decides, so no country is forgotten.
-import { currencySigns, namesOf, plainSign } from "./currencies.ts";
+import { currencySigns, isOwnSign, namesOf, plainSign, signIn } from "./currencies.ts";
 import { userForms } from "./local-forms.ts";
 
 const words = /[\p{L}\p{M}\p{Sc}.ʻ]+(?:\/(?!\p{L}))?/gu;
 
-/**
- * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots, a day, a
- * Dutch leak or the Romanian "from". The user's own currency counts all the same.
- */
-const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|din|kn|lek|ден)$/.test(sign);
 /** In a heading mostly something else, as in "PRICE PER CUP", "AMD Ryzen" and "PHP course". */
 const otherThings = /\b(?:ALL|AMD|CUP|GEL|PEN|TOP)\b|\b(?:CAD|PHP)\b(?=[\s-]*\p{L})/gu;
 
 /** The codes of all currencies that a sign may stand for; the sign itself if nobody knows it. */
 function codesOf(written: string): string[] {
   const sign = plainSign(written);
-  const isOwn = sign === plainSign(userForms.currency);
+  const isOwn = isOwnSign(sign, userForms);
   return [...(currencySigns().get(sign) ?? [isOwn ? userForms.currencyCode : sign])];
 }
 
@@ -25,18 +20,9 @@ export const codesOfSign = (written: string): string[] =>
     ? [userForms.currencyCode]
     : codesOf(written);
 
-/** The sign or code that a word is or has, as in "kr." and "Preis€". */
-export function signIn(word: string): string | undefined {
-  const sign = plainSign(word);
-  const codes = currencySigns().get(sign);
-  const isOwn = codes?.has(userForms.currencyCode) || sign === plainSign(userForms.currency);
-  if (isOwn || (codes && !isUnclear(sign))) return word;
-  return /\p{Sc}/u.exec(word)?.[0];
-}
-
 /** Those of all currencies that a text names, as in "5 kr." */
-export const signsIn = (text: string): string[] =>
-  (text.match(words) ?? []).flatMap((word) => signIn(word) ?? []);
+const signsIn = (text: string): string[] =>
+  (text.match(words) ?? []).flatMap((word) => signIn(word, userForms) ?? []);
 
 /**
  * In a format and in brackets, "Ft" is money, though elsewhere it may be feet. Kilometres stay what they are, and

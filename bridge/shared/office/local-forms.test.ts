@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { formatWithCode } from "./formula/number-formats.ts";
-import { formsOfLocale } from "./local-forms.ts";
+import { formsOfLocale, setUserCountry, userForms } from "./local-forms.ts";
 import { type LocaleFacts, readLocaleFacts } from "./locale-facts.ts";
 import { readTypedText } from "./typed-text.ts";
 
@@ -38,10 +38,11 @@ test.each([
   ["fr-BE", "1.234.567,50 €"],
   ["ru-RU", "1 234 567,50 ₽"],
 ])("an amount in the money of %s is shown and read as %s", (locale, text) => {
-  const forms = formsOfLocale(locale);
-  const shown = formatWithCode(forms.currencyFormat, 1_234_567.5, forms);
+  setUserCountry(locale);
+  const { currencyFormat: format } = userForms;
+  const shown = formatWithCode(format, 1_234_567.5, userForms);
   expect(shown.replaceAll(/\s/g, " ")).toBe(text);
-  expect(readTypedText(text, forms)).toEqual({ value: 1_234_567.5, format: forms.currencyFormat });
+  expect(readTypedText(text)).toEqual({ value: 1_234_567.5, format });
 });
 
 test("an exclamation mark in a Chinese format is not shown: with it, 0!.0 has tens of thousands", () => {
@@ -67,7 +68,7 @@ test("a window takes the user's forms from the host", async () => {
   const localeFacts = JSON.parse(JSON.stringify(readLocaleFacts("ka-GE"))) as LocaleFacts;
   vi.stubGlobal("hostBridge", { localeFacts });
   vi.resetModules();
-  const { userForms } = await import("./local-forms.ts");
-  expect(userForms).toEqual(formsOfLocale("ka-GE"));
+  const { userForms: inWindow } = await import("./local-forms.ts");
+  expect(inWindow).toEqual(formsOfLocale("ka-GE"));
   vi.unstubAllGlobals();
 });

@@ -1,4 +1,5 @@
 import { addLocale, getLocale, type LocaleData } from "numfmt";
+import type { OwnMoney } from "./currencies.ts";
 import { type LocaleFacts, readLocaleFacts } from "./locale-facts.ts";
 import { withPlainSigns } from "./typed-number.ts";
 
@@ -12,7 +13,7 @@ export const withLocalDates = (format: string | undefined): string | undefined =
   format?.replace("yyyy-mm-dd", localDateFormat);
 
 /** How a country writes dates and numbers. */
-export interface CountryForms {
+export interface CountryForms extends OwnMoney {
   locale: string;
   decimalSign: DecimalSign;
   /** Where amounts have a point, as among the Swiss who speak French. */
@@ -42,16 +43,8 @@ export interface CountryForms {
   dateFormat: string;
   /** For dates that were typed with the year 2569 in place of 2026, as in Thailand. */
   buddhistFormat: string | undefined;
-  /** Such as "€". */
-  currency: string;
-  /** Such as "EUR". */
-  currencyCode: string;
-  /** All that a typed amount may have. */
-  currencySigns: string[];
   /** Such as "#,##0.00 €". */
   currencyFormat: string;
-  /** For an amount that is written without cents, as nearly all are where no coins are in use. */
-  wholeCurrencyFormat: string;
   /** What all this comes from. */
   facts: LocaleFacts;
 }
@@ -130,7 +123,6 @@ function formsFrom(facts: LocaleFacts): CountryForms {
     currencyCode: currency.code,
     currencySigns: currency.signs,
     currencyFormat: currency.format,
-    wholeCurrencyFormat: currency.wholeFormat,
     facts,
   };
 }

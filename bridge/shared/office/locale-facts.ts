@@ -1,25 +1,16 @@
 import { anyCase } from "../any-case.ts";
 import { plainLocale } from "../plain-locale.ts";
-import {
-  centsOf,
-  currencyFormat,
-  currencyOfCountry,
-  everydaySignsOf,
-  hasCoins,
-  plainSign,
-  signAbroad,
-} from "./currencies.ts";
+import { centsOf, currencyFormat, currencyOfCountry, plainSign, signsFor } from "./currencies.ts";
 
 interface Currency {
   /** Such as "EUR". */
   code: string;
   symbol: string;
-  /** As browsers write it in this language, which may be "RON" beside "lei", and as people do. */
+  /** All that people write for it, such as "RON" beside "lei", without points and blanks. */
   signs: string[];
   isBehind: boolean;
   /** Such as "#,##0.00 €". */
   format: string;
-  wholeFormat: string;
 }
 
 function currencyOf(locale: string): Currency {
@@ -37,14 +28,12 @@ function currencyOf(locale: string): Currency {
   const symbol = signs.find((sign) => sign !== code)?.normalize("NFKC") ?? code;
   const isBehind = parts.at(-1)?.type === "currency";
   const format = currencyFormat(symbol, centsOf(code), isBehind);
-  const wholeFormat = hasCoins(code) ? format : currencyFormat(symbol, 0, isBehind);
   return {
     code,
     symbol,
-    signs: [...new Set([symbol, ...signs, ...everydaySignsOf(code), signAbroad(code), code])],
+    signs: [...new Set([...signs.map(plainSign), ...signsFor(code)])],
     isBehind,
     format,
-    wholeFormat,
   };
 }
 

@@ -1,9 +1,7 @@
 // Reads texts that a model or a file holds: it isn't known how they write numbers and dates.
 import { type CountryForms, formsOfLocale, userForms } from "./local-forms.ts";
-import { centsOf, currencyFormat, hasCoins } from "./currencies.ts";
-import { codesOfSign, signIn } from "./currency-names.ts";
 import { formatKind, isDateOrTime } from "./formula/number-formats.ts";
-import { articleNumber, withPlainSigns } from "./typed-number.ts";
+import { withPlainSigns } from "./typed-number.ts";
 import { readTypedText, type TypedText } from "./typed-text.ts";
 
 /** Between them they have each order of a date, and each sign between the digits. */
@@ -17,37 +15,6 @@ const hasDigit = (text: string) => /\d/.test(text);
 /** Everybody reads it in the same way. */
 const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
 
-/** As in "kr. 5" and "5,50 €". */
-const numberWithWord =
-  /^[^\p{L}\p{Sc}]*([\p{L}\p{Sc}][\p{L}\p{M}\p{Sc}.ʻ]*(?:\/\.?)?)[^\p{L}\p{Sc}]*$/u;
-/** In a German agenda. */
-const agendaItem = /^TOP \d\d?$/;
-
-/** A value, or an amount in any currency. */
-function readValue(text: string, forms: CountryForms): TypedText {
-  const typed = readTypedText(text, forms);
-  const isCode = articleNumber.test(text) || agendaItem.test(text);
-  const [, word] = numberWithWord.exec(text) ?? [];
-  const sign = word && signIn(word);
-  if (isCode || !sign) return typed;
-  const amount = text.replace(sign, "").trim();
-  const isBehind = hasDigit(text.slice(0, text.indexOf(sign)));
-  const isValue = typeof typed.value === "number";
-  const isUsual = forms.locale === userForms.locale && (isBehind || !forms.facts.currency.isBehind);
-  const [currency = ""] = codesOfSign(sign);
-  const cents = centsOf(currency);
-  // In another country, the sign before three decimals mostly parts the thousands. So it does in "€1,200" where
-  // people write "1,20 €".
-  const decimals = amount.split(forms.decimalSign)[1] ?? "";
-  if (!(isValue && isUsual) && cents < 3 && /^\d{3}\b/.test(decimals)) return { value: text };
-  if (isValue) return typed;
-  const { value, format } = readTypedText(amount, forms);
-  const isOther = isDateOrTime(format) || formatKind(format) === "percent";
-  if (typeof value !== "number" || isOther) return { value: text };
-  const shown = decimals === "" ? hasCoins(currency) && cents : Math.max(2, cents);
-  return { value, format: currencyFormat(sign, Number(shown), isBehind) };
-}
-
 function kindOf({ format }: TypedText) {
   if (!isDateOrTime(format)) return "figure";
   return formatKind(format) === "time" ? "time" : "date";
@@ -59,7 +26,7 @@ function readWhole(texts: Set<string>, forms: CountryForms): Map<string, TypedTe
   const values = new Map<string, TypedText>();
   for (const text of texts) {
     const isClear = !hasDigit(text) || isIsoDate(text);
-    const read = isClear ? readTypedText(text, forms) : readValue(text, forms);
+    const read = readTypedText(text, forms);
     if (!isClear && (typeof read.value !== "number" || kinds.add(kindOf(read)).size > 1))
       return undefined;
     values.set(text, read);
@@ -143,7 +110,10 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
   // Also the Swiss, who part lists by semicolons, get many files with a comma before the decimals.
   const usualSigns = new Set([usual.decimalSign, userForms.listSign === ";" ? "," : "."]);
   const isValue = (text: string, forms: CountryForms) => {
-    const { value, format } = readValue(text, forms);
+    // Who writes 1 250,50 can read 1.250,50, but the other figures of that table have such points as well.
+    const [, thousands = ""] = /\d([.,'])\d{3}(?!\d)/.exec(text) ?? [];
+    if (!(forms.groupSigns + forms.decimalSign).includes(thousands)) return false;
+    const { value, format } = readTypedText(text, forms);
     return typeof value === "number" && (format !== undefined || usualSigns.has(forms.decimalSign));
   };
   // 2024.1.1 may be a version.

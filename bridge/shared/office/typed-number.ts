@@ -1,7 +1,15 @@
 // The one reader of numbers: whatever is typed, pasted, written by a model or held by a table comes through here.
-import { escapeRegExp } from "../escaping.ts";
 import { withLatinDigits } from "../latin-digits.ts";
-import { isSharedSign, plainSign, signCode } from "./currencies.ts";
+import {
+  centsOf,
+  currencyFormat,
+  currencySigns,
+  hasCoins,
+  isOwnSign,
+  type OwnMoney,
+  plainSign,
+  signIn,
+} from "./currencies.ts";
 import type { CountryForms } from "./local-forms.ts";
 
 /** Around amounts in Hebrew, Arabic and Persian, where nobody sees them. */
@@ -37,32 +45,21 @@ export function withPlainSigns(written: string, signs: Signs): string {
 /** Phone numbers, and computers such as 192.168.178.120. */
 const codes = /^\+(?:\d ?){7,}$|^\d{1,3}(?:\.(?:1\d\d|2[0-4]\d|25[0-5])){3}$/;
 /** Such as KR-12 and CUP-101, though its letters may be a currency's. The Swiss write CHF-20 for an amount. */
-export const articleNumber = /^(?!CHF-)\p{L}+-\d+$/u;
-/** Such as "EUR 2025", where amounts mostly have "€". */
-const isLabel = (text: string, { currency, currencyCode }: CountryForms) =>
-  currency !== currencyCode && /^[A-Z]{3} ?(?:19|20)\d\d$/.test(text);
+const articleNumber = /^(?!CHF-)\p{L}+-\d+$/u;
+/** Years, items of an agenda, versions and climate conferences, as "EUR 2025", "TOP 2", "PHP 8.4" and "COP 26". */
+const codeWithCount =
+  /^([A-Z]{3}) ?(?:19|20)\d\d$|^(ALL|AMD|CAD|COP|CUP|GEL|PEN|PHP|TOP) ?\d\d?(?:\.\d)?$/;
 
-const signPatterns = new WeakMap<readonly string[], RegExp>();
-
-/** People also write "5 kr", "5 000 FCFA", "Lei" and "Rs.500" where browsers have "kr.", "F CFA", "lei" and "Rs 500". */
-export function signPattern({ currencySigns, currency, currencyCode }: CountryForms): RegExp {
-  const known = signPatterns.get(currencySigns);
-  if (known) return known;
-  // In small letters such a code is mostly a word: in Sweden, "30 sek" are seconds.
-  const isOnlyCode = (sign: string) => sign === currencyCode && currency !== currencyCode;
-  const longestFirst = currencySigns.map(plainSign).toSorted((a, b) => b.length - a.length);
-  const parts = longestFirst.map((sign) => {
-    const letters = Array.from(sign, (letter) =>
-      sign.length > 2 && !isOnlyCode(sign) && /\p{L}/u.test(letter)
-        ? `[${letter.toLowerCase()}${letter.toUpperCase()}]`
-        : escapeRegExp(letter),
-    );
-    return letters.join("[. ]?") + (/\p{Sc}$/u.test(sign) ? "" : "\\.?");
-  });
-  const pattern = new RegExp(parts.join("|"), "u");
-  signPatterns.set(currencySigns, pattern);
-  return pattern;
+/** In Switzerland, "Fr 5" is a Friday as well. */
+function isLabel(text: string, { currency, currencyCode }: OwnMoney): boolean {
+  const [, ofYear, ofThing] = codeWithCount.exec(text) ?? [];
+  const isOther = (ofYear && currency !== currencyCode) || (ofThing && ofThing !== currencyCode);
+  return Boolean(isOther) || articleNumber.test(text) || /^Fr \d\d?$/.test(text);
 }
+
+/** Words and signs without a digit between them, as in "F CFA", "B/." and "ر.ق." */
+const words =
+  /[\p{L}\p{M}\p{Sc}](?:[\p{L}\p{M}\p{Sc}.ʻ ]*[\p{L}\p{M}\p{Sc}])?(?:(?<!\p{Sc})(?:\/\.?|\.))?/u;
 
 /** In place of the cents, as in "5,-", "5.–" and "5:-", and in "500/-" and "500/=" in India and Sri Lanka. */
 const noCents = /(?<=\d)(?:[.,:][-–]{1,2}|\/[-=])(?!\d)/;
@@ -73,11 +70,11 @@ const inGroups = /^[1-9]\d{0,2}([., '])(?:\d{3}\1)*\d{3}$/;
 /** As in 12,34,567. Many who write so have American or British settings. */
 const inPairs = /^[1-9]\d{0,2},(?:\d\d,)+\d{3}$/;
 
-/** Before decimals, a blank can part nothing but thousands. */
-function isGrouped(whole: string, decimals: string, { groupSigns }: CountryForms): boolean {
+/** Before decimals and in an amount, what stands before each three digits can part nothing but thousands. */
+function isGrouped(whole: string, isClear: boolean, { groupSigns }: CountryForms): boolean {
   if (inPairs.test(whole)) return groupSigns.includes(",");
   const [, sign] = inGroups.exec(whole) ?? [];
-  return sign !== undefined && (groupSigns.includes(sign) || (sign === " " && decimals !== ""));
+  return sign !== undefined && (isClear || groupSigns.includes(sign));
 }
 
 /** A cell could not hold more. They belong to a card or an account. */
@@ -102,22 +99,44 @@ function readMixedNumber(text: string): TypedNumber | undefined {
 }
 
 /**
- * Who writes NT$, A$, SRD or NOK at home has readers for whom "$" or "kr" alone would be another amount. In Suriname,
- * people pay with American dollars as well. Panama has both "B/." and "$".
+ * With the sign that was written: "$" for "SRD" may be another amount to a reader. Undefined for three decimals where
+ * the currency has fewer: "€1,200" may be thousands, also where people write "1,20 €".
  */
-function clearSign(text: string, { currency, currencyCode }: CountryForms): string | undefined {
-  const [dollars] = /\p{L}*\$/u.exec(text) ?? [];
-  if (dollars) return dollars.toUpperCase();
-  return text.includes(currencyCode) && isSharedSign(currency) ? currencyCode : undefined;
+function amountFormat(
+  sign: string,
+  { whole, decimals, sides }: { whole: string; decimals: string; sides: string[] },
+  forms: CountryForms,
+  own: CountryForms,
+): string | undefined {
+  const [before = "", behind = ""] = sides;
+  const isBehind = /\d/.test(before);
+  const isOwn = isOwnSign(sign, own);
+  const [code = sign] = isOwn ? [own.currencyCode] : (currencySigns().get(plainSign(sign)) ?? []);
+  const isUsual =
+    isOwn && forms.locale === own.locale && (isBehind || !own.facts.currency.isBehind);
+  const mayBeThousands = decimals.length === 3 && /^[1-9]\d{0,2}$/.test(whole);
+  if (mayBeThousands && !isUsual && centsOf(code) < 3) return undefined;
+  // Also where no coins are in use, a kilo may cost 249.50.
+  const least = decimals ? Math.max(2, decimals.length) : 0;
+  const cents = Math.max(least, hasCoins(code) ? centsOf(code) : 0);
+  if (plainSign(sign) === plainSign(own.currency))
+    return currencyFormat(own.currency, cents, own.facts.currency.isBehind);
+  const hasBlank = isBehind ? before.endsWith(" ") : behind.startsWith(" ");
+  return currencyFormat(sign, cents, isBehind, hasBlank);
 }
 
-/** Reads a text with plain signs. */
-export function readNumber(text: string, forms: CountryForms): TypedNumber | undefined {
-  // People write the currency on either side, as in "12.50 CHF".
-  const sides = text.split(signPattern(forms));
+/** Reads a text with plain signs. People write any currency on either side, as in "12.50 CHF". */
+export function readNumber(
+  text: string,
+  forms: CountryForms,
+  own: CountryForms,
+): TypedNumber | undefined {
+  const [written] = words.exec(text) ?? [];
+  const sign = (written && signIn(written, own)) ?? "";
+  const sides = sign ? text.split(sign) : [];
   const isAmount = sides.length === 2 && sides.some((side) => !/\d/.test(side));
   const number = isAmount ? sides.map((side) => side.trim()).join("") : text;
-  if (codes.test(number) || articleNumber.test(text) || isLabel(text, forms)) return undefined;
+  if (codes.test(number) || isLabel(text, own)) return undefined;
   const parts = shape.exec(number.replace(noCents, ""));
   if (!parts) return readMixedNumber(number);
   const [, open, before, percentBefore, typed = "", exponent, percentBehind, behind, close] = parts;
@@ -128,7 +147,7 @@ export function readNumber(text: string, forms: CountryForms): TypedNumber | und
   const isNumber =
     others.length === 0 &&
     /^\d*$/.test(decimals) &&
-    (isPlain || isGrouped(whole, decimals, forms)) &&
+    (isPlain || isGrouped(whole, isAmount || decimals !== "", forms)) &&
     digits.length <= mostDigits &&
     Boolean(open) === Boolean(close) &&
     [open, before, behind].filter(Boolean).length < 2 &&
@@ -140,19 +159,8 @@ export function readNumber(text: string, forms: CountryForms): TypedNumber | und
   const share = percent ? Number((size / 100).toPrecision(15)) : size;
   const value = open || before === "-" || behind === "-" ? 0 - share : share;
   if (isAmount) {
-    // Also where no coins are in use, a kilo may cost 249.50.
-    const withCents = codeWith("#,##0", Math.max(2, decimals.length));
-    const format = decimals
-      ? forms.currencyFormat.replace(/#,##0(?!\.)/, withCents)
-      : forms.wholeCurrencyFormat;
-    const sign = clearSign(text, forms);
-    const shown =
-      sign &&
-      format
-        .replace(signCode(forms.currency), () => signCode(sign))
-        // As in "SRD 12.50", where the sign alone has no blank.
-        .replace(/(?<=\p{L}\])(?=#)/u, " ");
-    return { value, format: shown ?? format };
+    const format = amountFormat(sign, { whole, decimals, sides }, forms, own);
+    return format === undefined ? undefined : { value, format };
   }
   if (percent) {
     const code = codeWith("0", decimals.length);

@@ -33,7 +33,9 @@ export function readTypedText(text: string, forms: CountryForms = userForms): Ty
   const typed = withPlainSigns(text, forms).trim();
   if (!/\d/.test(typed)) return { value: text };
   return (
-    readTime(typed, forms) ?? readDate(typed, forms) ?? readNumber(typed, forms) ?? { value: text }
+    readTime(typed, forms) ??
+    readDate(typed, forms) ??
+    readNumber(typed, forms, userForms) ?? { value: text }
   );
 }
 

@@ -1,26 +1,13 @@
 import { editTextOf } from "#bridge/shared/office/formula/cell-values.ts";
 import { isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
-import { signPattern } from "#bridge/shared/office/typed-number.ts";
-import { readTypedText, type TypedText } from "#bridge/shared/office/typed-text.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 
 /** A number with the decimal sign of somebody else, and without signs between its thousands. */
 export const withSign = (number: string, from: CountryForms, to: CountryForms): string =>
   number
     .replaceAll(/(?<=\d)[\s'’](?=\d{3})/g, "")
     .replaceAll(/[.,]/g, (sign) => (sign === from.decimalSign ? to.decimalSign : ""));
-
-/** The value that a file or another program writes so, which may be money of any country. */
-export function readForeign(text: string, forms: CountryForms): TypedText {
-  const read = readTypedText(text, forms);
-  const [sign] = /(?<![A-Z])[A-Z]*\p{Sc}/u.exec(text) ?? signPattern(userForms).exec(text) ?? [];
-  if (typeof read.value !== "string" || !sign) return read;
-  const amount = readTypedText(
-    text.replace(sign, () => forms.currency),
-    forms,
-  );
-  return typeof amount.value === "number" ? amount : read;
-}
 
 /** The number before a unit, as in "1,200 kg"; any other text as it is. */
 export const figureOf = (text: string): string =>
@@ -29,7 +16,7 @@ export const figureOf = (text: string): string =>
 /** A number or date from a file or another program, in the way of the user, also with a unit as in "1,200 kg". */
 export function asUserWrites(text: string, forms: CountryForms): string {
   if (forms === userForms) return text;
-  const { value, format } = readForeign(text, forms);
+  const { value, format } = readTypedText(text, forms);
   if (typeof value !== "number") {
     const figure = figureOf(text);
     return figure === text ? text : asUserWrites(figure, forms) + text.slice(figure.length);

@@ -13,7 +13,7 @@ import {
   textFormat,
   withDecimals,
 } from "../formula/number-formats.ts";
-import { areOthers, codesOfSign, currenciesOf, signsIn } from "../currency-names.ts";
+import { areOthers, currenciesOf } from "../currency-names.ts";
 import { localDateFormat, userForms } from "../local-forms.ts";
 import { readDay, type TypedText } from "../typed-text.ts";
 import type { CellPosition } from "../formula/addresses.ts";
@@ -32,8 +32,7 @@ import {
 
 /**
  * What was typed, without what the format adds by itself: among amounts such as "1,320.00 lv.", people type
- * "1,400.00 lv.", which would be a text and missing in a total, and among postcodes "01067". Where amounts have
- * "US$", they also type "$".
+ * "1,400.00 lv.", which would be a text and missing in a total, and among postcodes "01067".
  */
 export function withoutWords(typed: string, code = ""): string {
   if (!isNumberFormat(code) || typeof readTypedCell(typed).value === "number") return typed;
@@ -41,11 +40,7 @@ export function withoutWords(typed: string, code = ""): string {
     return String(Number(typed));
   const [, before = "", one = "", after = ""] =
     /^(\D*)(\d.*\d|\d)(\D*)$/.exec(formatForUser(code, 1)) ?? [];
-  const currencies = currenciesOf(code);
-  // Abroad, "$" alone mostly stands for American ones.
-  const [shown = ""] = currencies.includes("USD") ? ["USD"] : currencies;
-  const signs = signsIn(typed).filter((sign) => codesOfSign(sign).includes(shown));
-  const number = [...signs, before, after]
+  const number = [before, after]
     .map((word) => word.trim().replace(/\.$/, ""))
     .filter(Boolean)
     .reduce((text, word) => text.replace(`${word}.`, "").replace(word, ""), typed)
@@ -82,8 +77,8 @@ export function formatAbove(grid: Grid, { row, col }: CellPosition, formatOf = o
 }
 
 /**
- * The cell with the format of those above it, where only that makes a value of what is typed: in Iceland, "€ 7,50"
- * would be a text, and missing in the total of a price list in euros. So would "120 kg" be everywhere.
+ * The cell with the format of those above it, where only that makes a value of what is typed: "120 kg"
+ * would be a text, and missing in a total.
  */
 export function withFormatAbove(
   cell: SheetCell,

@@ -35,7 +35,7 @@ import {
 import { withPlainSigns } from "#bridge/shared/office/typed-number.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
-import { asUserWrites, readForeign, withSign } from "../foreign-values.ts";
+import { asUserWrites, withSign } from "../foreign-values.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
@@ -128,35 +128,25 @@ function toCell(
   if (isFormulaText(text)) return { text, loaded: { text } };
   const plain = withMinus(text);
   if (plain !== text) {
-    const record = { value: readForeign(plain, forms).value };
+    const record = { value: readTypedText(plain, forms).value };
     if (typeof record.value === "number") return { text, loaded: { text, record, written: text } };
   }
   // What the file writes wide stays so until it is edited.
-  if (forms === userForms && !/^'|\p{Sc}/u.test(text))
+  if (forms === userForms && !text.startsWith("'"))
     return withPlainSigns(text, forms) === text ? { text } : { text, loaded: { text } };
-  const { value } = readForeign(text, forms);
+  const { value } = readTypedText(text, forms);
   if (typeof value !== "number")
     return { text, loaded: { text, record: { value }, written: text } };
   const shown = asUserWrites(text, forms);
   return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
 
-/**
- * An amount in another currency, and a number with the decimal sign of the file, are numbers when the file is read
- * again, so each total counts them from the start.
- */
-export function readTypedAmount(
-  typed: string,
-  { forms }: CsvDialect,
-): Pick<SheetCell, "text" | "loaded"> {
+/** A number with the decimal sign of the file is one when the file is read again, so each total counts it. */
+export function readTypedAmount(typed: string, { forms }: CsvDialect): Pick<SheetCell, "text"> {
   const isOfFile =
-    typeof readForeign(typed, userForms).value === "string" &&
-    typeof readForeign(typed, forms).value === "number";
-  const text = isOfFile ? asUserWrites(typed, forms) : typed;
-  const { value } = readForeign(text, userForms);
-  if (typeof value !== "number" || readTypedCell(text).value === value) return { text };
-  const written = forms === userForms ? text : withSign(text, userForms, forms);
-  return { text, loaded: { text, record: { value }, written } };
+    typeof readTypedText(typed).value === "string" &&
+    typeof readTypedText(typed, forms).value === "number";
+  return { text: isOfFile ? asUserWrites(typed, forms) : typed };
 }
 
 /** The lines of files, by the rows that they became. An edited row is another one. */

@@ -202,7 +202,7 @@ test("a pasted table is read as its own country writes numbers and dates", async
   onTestFinished(() => void vi.unstubAllGlobals());
   const session = openSheet();
   await paste(session);
-  expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 1371.67, "$1,500.00"]);
+  expect(session.values[0]!.slice(0, 4)).toEqual([46_387, 1234.5, 1371.67, 1500]);
 });
 
 test("the amounts of a file are numbers in any currency", () => {
