@@ -1,5 +1,5 @@
 import { format, getFormatInfo, isValidFormat } from "numfmt";
-import { signsOf } from "../currency-names.ts";
+import { areOthers, currenciesOf, signsOf } from "../currency-names.ts";
 import type { CountryForms } from "../local-forms.ts";
 import { msPerDay, serialEpoch } from "../typed-text.ts";
 import { inChineseNumerals } from "./chinese-numerals.ts";
@@ -204,7 +204,7 @@ export const general = "General";
 /**
  * One format for what is calculated from numbers of several: the first, with as many decimals as any of
  * them shows; "General" where that may be any number. An opening balance that looks like a plain number has
- * amounts behind it.
+ * amounts behind it. What is added up from euros and pounds is neither, and has no sign.
  */
 export function widestFormat(codes: readonly string[]): string | undefined {
   const isAmount = (code: string) => ["grouped", "currency"].includes(formatKind(code));
@@ -212,6 +212,9 @@ export function widestFormat(codes: readonly string[]): string | undefined {
   const first = (formatKind(shown) === "number" && codes.find(isAmount)) || shown;
   const kind = formatKind(first);
   if (first === undefined || !numberKinds.has(kind)) return first;
+  const [one = [], ...others] = codes.map(currenciesOf).filter(({ length }) => length > 0);
+  if (others.some((each) => areOthers(each, one)))
+    return withDecimals("#,##0", Math.max(...codes.map(decimalsOf)));
   const hasMore = codes.includes(general);
   if (hasMore && (kind === "number" || kind === "grouped")) return general;
   return withDecimals(first, Math.max(hasMore ? 2 : 0, ...codes.map(decimalsOf)));

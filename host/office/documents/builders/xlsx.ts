@@ -400,9 +400,11 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
     const formula = columnSum(sheet, column);
     if (values.some(isOpenFormula))
       return { value: null, formula, style: { ...style, numFmt: decimalFormat } };
-    const grouped = [...formats].filter((code) => formatKind(code) === "grouped") as string[];
-    const like = grouped.length === formats.size ? widestFormat(grouped) : typedNumber(sum).numFmt;
-    const numFmt = formats.size === 1 ? [...formats][0] : like;
+    const codes = [...formats].filter((code) => code !== undefined);
+    const kinds = new Set([...formats].map(formatKind));
+    const areAmounts = kinds.size === 1 && (kinds.has("grouped") || kinds.has("currency"));
+    const like = areAmounts ? widestFormat(codes) : typedNumber(sum).numFmt;
+    const numFmt = formats.size === 1 ? codes[0] : like;
     return { value: sum, formula, style: { ...style, numFmt, alignment: middleRight } };
   });
   return { cells };

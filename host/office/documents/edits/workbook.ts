@@ -39,6 +39,7 @@ import {
 } from "#bridge/shared/office/formula/sheet.ts";
 import { currencySigns, plainSign } from "#bridge/shared/office/currencies.ts";
 import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
+import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { labelsOf, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -47,7 +48,7 @@ import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
 import { refuseCountedPlaces } from "./counted-places.ts";
-import { followCurrency, inCurrency } from "./currency.ts";
+import { inCurrency } from "./currency.ts";
 import { findLostResults, findUncountedTexts } from "./lost-results.ts";
 import { describePassedRows } from "./passed-rows.ts";
 
@@ -206,7 +207,11 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const old = cellAt(sheet.grid, position);
   const written = changeCell(old, value, sheet, position, computed.workbook);
   const placed = place(computed, index, [{ ...position, cell: written }]);
-  return followCurrency(placed, { ...position, sheet: index }, old.style?.numberFormat);
+  const changed = { ...position, sheet: index };
+  return {
+    ...placed,
+    workbook: followCurrency(placed.workbook, changed, old.style?.numberFormat),
+  };
 }
 
 /** Those that read a new row further down, as the sum in a heading does, were written before it was there. */
@@ -429,9 +434,11 @@ function insertRow(
       isInRange(list, { row: model, col }) && continueColumn(sheet, move, { row: model, col });
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
-  return placed.reduce(
+  const filled = place(moved, index, placed);
+  const followed = placed.reduce(
     (before, { col }) =>
       followCurrency(before, { sheet: index, row, col }, grid[row]?.[col]?.style?.numberFormat),
-    place(moved, index, placed),
+    filled.workbook,
   );
+  return { ...filled, workbook: followed };
 }

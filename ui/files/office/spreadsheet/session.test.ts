@@ -113,7 +113,6 @@ test("what is typed on from the last row or column replaces no entry", async () 
 test.each([
   ["[$€-2]\\ #,##0.00", "€ 7,50", 28.05],
   ["[$€-2]\\ #,##0.00", "EUR 7,50", 28.05],
-  ["[$€-2]\\ #,##0.00", "£7,50", 20.55],
   ["[$€-2]\\ #,##0.00", "(€ 7,50)", 13.05],
   ['#,##0" kg"', "7,50 kg", 28.05],
 ])("below numbers in the format %s, %s makes the total %d", (numberFormat, typed, total) => {
@@ -130,6 +129,19 @@ test.each([
   session.setText({ row: 3, col: 3 }, "=SUM(D1:D3)");
   expect(session.values[3]?.[3]).toBeCloseTo(total);
   expect(shownText(session.grid[2]![3]!, 7.5)).toMatch(/7,50?(?!\d)/);
+});
+
+test("an amount in another currency is one, and the total of both has no sign", () => {
+  const session = openCosts();
+  const texts = ["€11.40", "€9.15", "=D1*2", "=SUM(D1:D2)"];
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
+  const shown = () =>
+    session.grid.slice(0, 4).map((cells, row) => shownText(cells[3]!, session.values[row]![3]!));
+  expect(shown()).toEqual(["€11.40", "€9.15", "€22.80", "€20.55"]);
+  session.setText({ row: 0, col: 3 }, "£7.50");
+  expect(shown()).toEqual(["£7.50", "€9.15", "£15.00", "16.65"]);
+  session.setText({ row: 1, col: 3 }, "£1");
+  expect(shown()).toEqual(["£7.50", "£1.00", "£15.00", "£8.50"]);
 });
 
 test.each([

@@ -39,6 +39,7 @@ import {
   withTypedText,
   withYearAbove,
 } from "#bridge/shared/office/sheets/typed-cell.ts";
+import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
 import { fromLocalFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 
 interface SpreadsheetOptions {
@@ -345,9 +346,11 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.set({ history: step(this.state.history) });
   }
 
-  updateGrid(grid: Grid): void {
+  updateGrid(grid: Grid, follow = (edited: Workbook) => edited): void {
     const active = this.sheet;
-    const edited = this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet));
+    const edited = follow(
+      this.workbook.map((sheet) => (sheet === active ? { ...sheet, grid } : sheet)),
+    );
     if (!active.names?.tables.length) return this.commit(edited);
     this.#compute();
     const computed = computeWorkbook(edited, this.#lastComputed);
@@ -362,10 +365,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   setText(position: CellPosition, text: string): void {
     const cell = cellAt(this.grid, position);
-    if (textToEdit(cell) !== text)
-      this.updateGrid(
-        placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position) }]),
-      );
+    if (textToEdit(cell) === text) return;
+    const changed = { ...position, sheet: this.workbook.indexOf(this.sheet) };
+    this.updateGrid(
+      placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position) }]),
+      (edited) => followCurrency(edited, changed, cell.style?.numberFormat),
+    );
   }
 
   /** The cell with a text that was typed, pasted or replaced. */
