@@ -1,3 +1,4 @@
+import { signsOf } from "#bridge/shared/office/currency-names.ts";
 import {
   constantOf,
   editTextOf,
@@ -39,12 +40,15 @@ export function withValue(
   return { text, style, loaded: { text, style: cell.loaded?.style, record } };
 }
 
-/** A model that copies a row also writes what it has read beside the values, as in "0.2 (20%)" and "~~5~~". */
+/** A model that copies a row also writes what it has read beside the values, as in "0.2 (20%)", "5 €" and "~~5~~". */
 function withoutLook(text: string, { style }: SheetCell): string | number {
   const plain = text.replace(/ \(hidden\)$/, "").replace(/^~~([^~]*)~~$/, "$1");
   const [, number, shown] = /^(-?\d+(?:\.\d+)?) \((.+)\)$/.exec(plain) ?? [];
   const isLook = shown && shownText({ text: "", style }, Number(number)) === shown;
-  return isLook ? Number(number) : plain;
+  if (isLook) return Number(number);
+  const [sign = ""] = signsOf(style?.numberFormat);
+  const figure = plain.replace(sign, "").trim();
+  return /^[-+\d.,]+$/.test(figure) ? figure : plain;
 }
 
 /** Who types a rate sees that the cell rounds it; who asks a model for it may not look. */

@@ -1,10 +1,12 @@
 import ExcelJS from "exceljs";
 import { expect, onTestFinished, test } from "vitest";
+import { signsOf } from "#bridge/shared/office/currency-names.ts";
+import { constantOf } from "#bridge/shared/office/formula/cell-values.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import { buildXlsxFromToolInput } from "../builders/xlsx.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../codec/index.ts";
-import { describeOwnCurrency, officeTreeToText } from "../model/to-markdown.ts";
+import { officeTreeToText } from "../model/to-markdown.ts";
 import { readForeignFile } from "../test-support/office-files.ts";
 import { withValue } from "./cell-value.ts";
 import { changeWorkbook, type WorkbookChange } from "./workbook.ts";
@@ -148,7 +150,7 @@ test("in Suriname, amounts with SRD are told apart from those with $, which may 
   const old = buildXlsxFromToolInput({ sheets: [{ headers: ["Bedrag"], rows }] });
   const file = await parseOfficeWorkbook(await generateOfficeWorkbook(old));
   const { tree } = changeWorkbook(file, [{ cell: "A2", value: "99.5 SRD" }]);
-  expect(officeTreeToText(file)).toContain("A2: 1250.5 SRD\nA3: 40\nA4: 30 US$");
+  expect(officeTreeToText(file)).toContain("A2: 1250.5 SRD\nA3: 40 $\nA4: 30 US$");
   expect(officeTreeToText(tree)).toContain("A2: 99.5 SRD");
 });
 
@@ -251,20 +253,12 @@ test("an invoice whose prices are put into another currency has its total in tha
       .slice(2)
       .map((line) => line.split("-> ")[1]);
   const [first, second] = ["C2", "C3"].map((cell) => ({ cell, value: "11.50 €" }));
-  expect(await totalAfter(first!)).toEqual(["23 €", "2400 ֏", "2423 ֏"]);
+  expect(await totalAfter(first!)).toEqual(["23 €", "2400 ֏", "2423"]);
   expect(await totalAfter(second!, first!)).toEqual(["23 €", "34.5 €", "57.5 €"]);
   const rename = { cell: "C2", value: "900 €" };
-  expect(await totalAfter(rename)).toEqual(["1800 €", "2400 ֏", "4200 ֏"]);
+  expect(await totalAfter(rename)).toEqual(["1800 €", "2400 ֏", "4200"]);
   const added = { after_row: 3, cells: ["C", 2, "11.50 €", null] };
-  expect(await totalAfter(added)).toEqual(["1800 ֏", "2400 ֏", "23 €", "4223 ֏"]);
-
-  // The model is told where amounts have the user's own currency, which stands beside none of them.
-  const ownRows = [["A", 2, "$900", "=B2*C2"]];
-  const own = buildXlsxFromToolInput({ sheets: [{ headers, rows: ownRows }] });
-  const notes = [file, await generateOfficeWorkbook(own)].map(async (bytes) =>
-    describeOwnCurrency(await parseOfficeWorkbook(bytes)),
-  );
-  expect(await Promise.all(notes)).toEqual(["", expect.stringContaining("have $ in the file")]);
+  expect(await totalAfter(added)).toEqual(["1800 ֏", "2400 ֏", "23 €", "4223"]);
 });
 
 test.each([
@@ -274,6 +268,31 @@ test.each([
   const cell = { text: "1", style: { numberFormat: "#,##0.00" } };
   const written = withValue(cell, price, { id: "1", name: "A", grid: [[cell]] }, 0);
   expect([written.text, written.style?.numberFormat]).toEqual(["3.95", format]);
+});
+
+test("in every country, a model writes an amount as it has read others in that cell", () => {
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  const others: unknown[] = [];
+  for (const country of "AL AM BT CH CU DE FR IN IQ JP MU NA PA QA SN SR SZ US VN".split(" ")) {
+    setUserCountry(new Intl.Locale(`und-${country}`).maximize().baseName);
+    for (const numberFormat of [
+      userForms.currencyFormat,
+      "$#,##0.00",
+      '"Nu."#,##0.00',
+      '"N$"0.00',
+    ]) {
+      const [sign = ""] = signsOf(numberFormat);
+      const cell = { text: "5", style: { numberFormat } };
+      const sheet = { id: "1", name: "A", grid: [[{ text: "Price" }], [cell]] };
+      for (const value of [`1250.5 ${sign}`, `${sign}1250.50`, 1250.5]) {
+        const written = withValue(cell, value, sheet, 0);
+        if (constantOf(written) !== 1250.5 || written.style?.numberFormat !== numberFormat)
+          others.push([country, numberFormat, value, written]);
+      }
+    }
+  }
+  expect(others).toEqual([]);
 });
 
 test("a model hears which cells are struck out, and a new row below them is not", async () => {

@@ -15,9 +15,7 @@ import {
 import type { SheetCell, WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { type CellRange, isInRange } from "#bridge/shared/office/formula/addresses.ts";
-import { isSharedSign, plainSign } from "#bridge/shared/office/currencies.ts";
 import { codesOfSign, signsOf } from "#bridge/shared/office/currency-names.ts";
-import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind, isDateOrTime } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
@@ -232,7 +230,7 @@ function cellsToText(
     const others =
       look.isUnseen || unseen.has(address)
         ? ["(hidden)"]
-        : [...foreignCurrencyOf(cell, tree), ...otherLookOf(cell, tree)];
+        : [...currencyOf(cell, tree), ...otherLookOf(cell, tree)];
     const signs = readSymbols(value, look.symbols);
     const amount = [value, ...(signs === value ? [] : [`(${signs})`]), ...others].join(" ");
     const shown = look.isStruckOut ? `~~${amount}~~` : amount;
@@ -265,31 +263,9 @@ function lookOf(cell: SheetCell, tree: WorkbookTree, isPainted: () => boolean) {
   };
 }
 
-/** Beside "SRD", as people in Suriname write their dollars, "$" may stand for American ones. */
-function isOwnSign(sign: string): boolean {
-  const { currency, currencyCode } = userForms;
-  return (
-    codesOfSign(sign).includes(currencyCode) &&
-    (plainSign(sign) === plainSign(currency) || !isSharedSign(currency))
-  );
-}
-
-/** Without its sign, an old price in another currency would be added to new ones. */
-function foreignCurrencyOf(cell: SheetCell, tree: WorkbookTree): string[] {
-  const signs = typeof cell.value === "number" ? signsOf(cellFormat(tree, cell)) : [];
-  return signs.some(isOwnSign) ? [] : signs.slice(0, 1);
-}
-
-/** An exporter's model would write a price in euros into an invoice that shows drams. Empty where no cell does. */
-export function describeOwnCurrency(tree: WorkbookTree): string {
-  const { currency, currencyCode } = userForms;
-  const isOwn = (cell: SheetCell) =>
-    typeof cell.value === "number" && signsOf(cellFormat(tree, cell)).some(isOwnSign);
-  const isShown = tree.worksheets.some(({ rows }) => rows.some(({ cells }) => cells.some(isOwn)));
-  return isShown
-    ? `Amounts that have ${currency} in the file are without it here. Write others with their currency, as "12.50 ${currencyCode === "EUR" ? "USD" : "EUR"}".`
-    : "";
-}
+/** As the cell shows it: without it, a price in another currency would be added to the others. */
+const currencyOf = (cell: SheetCell, tree: WorkbookTree) =>
+  typeof cell.value === "number" ? signsOf(cellFormat(tree, cell)).slice(0, 1) : [];
 
 /** A section of a format that shows digits, signs and brackets, and nothing else. */
 const plainSection = /^[-+(]?(?:General|[#?,]*0?(?:\.[0#?]+)?(?:E[-+]0+|\/[?\d]+)?|@)[-)]?$/i;

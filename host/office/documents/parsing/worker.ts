@@ -19,7 +19,7 @@ async function read(sent: ParseRequest): Promise<ParseReply> {
   const request = { ...sent, bytes };
   const tree = await parse(request);
   if (request.wants === "tree") return { result: tree };
-  const { describeOwnCurrency, officeTreeToText } = await import("../model/to-markdown.ts");
+  const { officeTreeToText } = await import("../model/to-markdown.ts");
   const text = officeTreeToText(tree);
   if (request.wants === "text") return { result: text };
   const { readRemarks } = await import("../codec/read-remarks.ts");
@@ -28,12 +28,7 @@ async function read(sent: ParseRequest): Promise<ParseReply> {
     "Comments, changes that nobody has accepted yet, diagrams, charts, pictures, text boxes, pivot tables and what is struck out or hidden:",
     ...remarks,
   ];
-  const parts = [
-    text,
-    "worksheets" in tree && describeOwnCurrency(tree),
-    remarks.length > 0 && notes.join("\n- "),
-  ];
-  return { result: parts.filter(Boolean).join("\n\n") };
+  return { result: remarks.length > 0 ? `${text}\n\n${notes.join("\n- ")}` : text };
 }
 
 async function answer(request: ParseRequest): Promise<void> {
