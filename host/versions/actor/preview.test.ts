@@ -109,6 +109,22 @@ test("uncommitted work stops a preview, and becomes a version before a restore",
   expect(app.git("rev-parse", "HEAD^^")).toBe(third);
 });
 
+test("a restore names what went back though no answer had changed it", async () => {
+  const { app, first, preview, chatId } = await setUp();
+  writeSettings({ defaultChatMode: "build", autoApproveChanges: true });
+  app.write({ "orders.json": "[1]" });
+  model.reply('<velkrin-studio-write path="page.txt">four</velkrin-studio-write>');
+  await (await TestChat.open(host.window, chatId)).send("Make four");
+  const versionId = app.git("rev-parse", "HEAD");
+  const note = "What was changed outside of the chat went back as well: orders.json.";
+  const restore = async (id: string) =>
+    (await preview.run({ type: "RESTORE", versionId: id })).message;
+  expect(await restore(first)).toContain(note);
+  expect(await restore(versionId)).not.toContain(note);
+  app.write({ "orders.json": "[2]" });
+  expect(await restore(versionId)).toContain(note);
+});
+
 test("a restore names the files of the version that git ignores by now", async () => {
   const { app, preview } = await setUp();
   const versionId = commit(app, { ".env": "OLD=1" });

@@ -22,6 +22,7 @@ import {
   type RestoredMoment,
 } from "./data-return.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import { describeOutsideChanges } from "./outside-changes.ts";
 import { describeOfOtherUsers, describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
@@ -94,7 +95,7 @@ export async function restoreVersion(restore: Restore) {
 
 async function restoreFiles(
   path: string,
-  { version, message, targetBranch, wereRunning }: Restore,
+  { app, version, message, targetBranch, wereRunning }: Restore,
   markCurrentVersion: () => unknown,
 ) {
   assertNoMergeOrRebase({ path }, "restore");
@@ -140,5 +141,8 @@ async function restoreFiles(
   const former = (!isDetached && savedWork) || head;
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
+  const ownWork = wereRunning ? null : savedWork;
+  const restored = { appId: app.id, path, target: targetHead, former, savedWork: ownWork, changes };
+  warnings.push(await describeOutsideChanges(restored));
   return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings, takenBack };
 }
