@@ -401,6 +401,7 @@ describe("workbooks", () => {
       ["Razem", 30],
       ["Samtals án VSK", 30],
       ["合计金额", 30],
+      ["ລວມທັງໝົດ", 30],
       // Where the first column has dates, the label mostly stands in the next one.
       ["", "Total"],
       ["Office", "=SUM(B2:B3)"],
