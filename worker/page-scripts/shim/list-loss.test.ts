@@ -30,6 +30,7 @@ test.each([
   ["others of the same title", ["ນາງ ບົວ", "ນາງ ຈັນ"], ["ນາງ ດາ"], true],
   ["no day of a diary", { "2027-01-05": { mood: "calm" } }, {}, true],
   ["emptied notes", "Call Anna on Monday", "", true],
+  ["emptied notes without blanks", "ໂທຫານາງບົວວັນຈັນ", "", true],
   ["another day and tab", { day: "Sat Jan 02 2027", tab: "plan" }, { day: "", tab: "home" }, false],
   ["the list in a store", items, store(items), false],
   ["the next place of a snake", [{ x: 1, y: 2 }], [{ x: 5, y: 5 }], false],

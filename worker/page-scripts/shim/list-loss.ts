@@ -10,9 +10,11 @@ function open(value: unknown): unknown {
   }
 }
 
+/** In Thai, Lao, Chinese and others, no blank parts them. */
+const severalWords = /\S\s+\S|[\p{Lo}\p{M}]{10,}/u;
 /** Notes or an address, and neither a setting nor a date. */
 const isProse = (value: unknown) =>
-  typeof value === "string" && /\S\s+\S/.test(value) && Number.isNaN(Date.parse(value));
+  typeof value === "string" && severalWords.test(value) && Number.isNaN(Date.parse(value));
 
 type Leaf = string | number | boolean | null;
 
