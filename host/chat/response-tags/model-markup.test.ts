@@ -86,6 +86,11 @@ test.each([
     '<v-write path="a.ts" description="Go on">\nx</v-write>',
   ],
   [
+    "quotes of other languages",
+    "<v-rename from=„a“ to=「b」/><v-write path=«c» description=«D’accord»>\nx</v-write>",
+    '<v-rename from="a" to="b"></v-rename><v-write path="c" description="D’accord">\nx</v-write>',
+  ],
+  [
     "code that another tag closes, or none",
     '<v-write path="a.ts">\na\n</v-edit>\n<v-write path="b.ts">\nb\n<v-write path="c.ts">\nc\n</v-write>',
     '<v-write path="a.ts">\na\n</v-write>\n<v-write path="b.ts">\nb\n</v-write><v-write path="c.ts">\nc\n</v-write>',

@@ -1,4 +1,4 @@
-import { decodeXmlAttribute } from "#bridge/shared/escaping.ts";
+import { decodeXmlAttribute, escapeRegExp } from "#bridge/shared/escaping.ts";
 
 /** An opening tag as a model has written it. */
 export interface OpeningTag {
@@ -14,8 +14,10 @@ const attributeName = /[\s,;]*([\w-]+)\s*(=?)\s*/y;
 const tagEnd = /[\s,;]*(\/?)\s*>/y;
 /** What stands behind a quote that closes a value; any other quote is part of the value. */
 const afterValue = /\s*(?:\/?\s*>|[\w-]+\s*=\s*\\?["'])|\s+[\w-]+\s*=/y;
-/** Some models write the tag as it stands in JSON, or as a text processor does. */
-const openingQuote = /\\?["']|“/y;
+/** Some models write the tag as it stands in JSON, or with the quotes of a text in some language. */
+const openingQuote = /\\?["']|[“”„«»‘’‚‹›「」『』＂`]/y;
+/** What ends a text in one language begins it in another. */
+const quoteOfText = /[“”„«»‘’‚‹›「」『』＂`]/g;
 const bareValue = /[^\s"'>]*[^\s"'>/]/y;
 const markupInValue = /<[/a-z][^>]*$/i;
 
@@ -62,19 +64,20 @@ function readValue(text: string, at: number, isWhole: boolean): Value | undefine
     const bare = matchAt(bareValue, text, at)?.[0];
     return bare === undefined ? undefined : { text: bare, end: at + bare.length };
   }
-  const quote = opening === "“" ? "”" : opening;
+  const quote = /["']/.test(opening) ? new RegExp(escapeRegExp(opening), "g") : quoteOfText;
   const start = at + opening.length;
-  const valueAt = (end: number) => ({ text: text.slice(start, end), end: end + quote.length });
+  const valueAt = (end: number) => ({ text: text.slice(start, end), end: end + opening.length });
   const newline = text.indexOf("\n", at);
   const line = text.slice(start, newline < 0 ? text.length : newline);
   // A forgotten quote must not take the file along.
-  const forgotten = newline >= 0 && !line.includes(quote) && /\s*\/?>\s*$/.exec(line);
+  const forgotten = newline >= 0 && line.search(quote) < 0 && /\s*\/?>\s*$/.exec(line);
   if (forgotten) return { text: line.slice(0, forgotten.index), end: start + forgotten.index };
 
   let inMarkup: Value | undefined;
-  for (let end = text.indexOf(quote, start); end >= 0; end = text.indexOf(quote, end + 1)) {
+  quote.lastIndex = start;
+  for (const { index: end } of text.matchAll(quote)) {
     if (inMarkup && newline >= 0 && end > newline) break;
-    if (!matchAt(afterValue, text, end + quote.length)) continue;
+    if (!matchAt(afterValue, text, end + opening.length)) continue;
     const value = valueAt(end);
     if (!markupInValue.test(value.text)) return value;
     // The quote probably ends an attribute inside the value, unless the line has no better one.
