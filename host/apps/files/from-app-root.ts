@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from "node:fs";
 import { basename, isAbsolute, join, relative } from "node:path";
 import { validationError } from "#bridge/shared/errors.ts";
+import { withSplitAm } from "#bridge/shared/letter-forms.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
 
@@ -21,12 +22,14 @@ export function fromAppRoot(appPath: string, path: string): string {
   return asOnDisk(appPath, withoutPrefix(appPath, path.replace(/^\/(?!\/)/, "")));
 }
 
+const inQuotes = /^["'`“”„«‘「](.+)["'`“”»’」]$/u;
+
 /**
- * Weak models also name a file as the code imports it, as "@/lib/utils.ts", or from the folder above the app,
- * as "my-app/src/App.tsx". It would be a new file that nothing uses.
+ * Weak models also name a file in quotes, as the code imports it, as "@/lib/utils.ts", or from the folder above the
+ * app, as "my-app/src/App.tsx". It would be a new file that nothing uses.
  */
 function withoutPrefix(appPath: string, path: string): string {
-  const name = path.trim();
+  const name = path.trim().replace(inQuotes, "$1");
   const [first = "", second = "", ...rest] = name.split("/");
   const isImport = first === "@" && second !== "";
   // The folder itself may be meant to come there, as when an app becomes a part of a larger one.
@@ -55,6 +58,8 @@ export function nameFromAppRoot(appPath: string, path: string): string {
   }
 }
 
+const inOneForm = (name: string) => withSplitAm(name.normalize());
+
 /**
  * Files from a Mac may have "ü" in their names as two characters, of which a model makes one. Of the
  * Bengali "ড়", which is one character on most keyboards, many make two.
@@ -63,7 +68,7 @@ function asOnDisk(folder: string, path: string): string {
   // Letters of ASCII have one form.
   if (/^[ -~]*$/.test(path) || existsSync(join(folder, path))) return path;
   const [name = "", ...rest] = path.split("/");
-  const isSame = (each: string) => each.normalize() === name.normalize();
+  const isSame = (each: string) => inOneForm(each) === inOneForm(name);
   const names = existsSync(join(folder, name)) ? [name] : listNames(folder);
   const found = names.find(isSame) ?? name;
   return rest.length === 0 ? found : `${found}/${asOnDisk(join(folder, found), rest.join("/"))}`;
