@@ -439,8 +439,12 @@ const mayChange = (name: string, args: OperationArgs): boolean =>
 const changedByClick =
   "[type=checkbox], [type=radio], [type=range], select[multiple], :has(a, button, [role], [tabindex])";
 
-/** Such a field may send its form as soon as it is changed. */
-const sentByChange = "[onchange], [onchange] *";
+/**
+ * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
+ * listen for.
+ */
+const sentByChange =
+  "[onchange], [onchange] *, :not(form:has([type=submit], [type=image], button:not([type])) *)";
 
 /**
  * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
@@ -463,7 +467,7 @@ async function describePress(
   // Without a field that takes it, each letter may be a shortcut of the page.
   const isText = mayFill && name === "send_keys" && !presses(asText(args.keys));
   const changed = name === "click_element" ? changedByClick : "*";
-  const saved = mayFill ? sentByChange : changed;
+  const saved = mayFill ? `:is(${changed}):is(${sentByChange})` : changed;
   const target = await page.act("describePress", index, { isText, saved });
   // A text for a link fails by itself.
   if (target && "opens" in target) return name === "click_element" ? target : null;

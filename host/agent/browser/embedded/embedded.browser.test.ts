@@ -524,8 +524,8 @@ describe("the agent's tool", () => {
     missionWorkers.set(chatId, { missionSlug: "launch", botName: "Ada" });
     onTestFinished(() => void missionWorkers.delete(chatId));
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
-      <select onchange="location.hash = 'sent'"><option>Keep<option>Send now</select>
-      <script>letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
+      <select id="when"><option>Keep<option>Send now</select> <form><select><option>Mrs<option>Mr</select><button>Go</button></form>
+      <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
       () => new Response(html, { headers: { "Content-Type": "text/html" } }),
@@ -560,6 +560,8 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     const choice = { index: 3, option: "Send now" };
     expect(await turn.run("select_dropdown_option", choice)).toContain("BLOCKED");
+    const field = { index: 4, option: "Mr" };
+    expect(await turn.run("select_dropdown_option", field)).toContain('"selected": "Mr"');
     turn.window.destroy();
   });
 
