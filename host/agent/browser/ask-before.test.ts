@@ -17,13 +17,16 @@ import { askBeforeOperation, askBeforePressing, mustAskToPress } from "./ask-bef
 
 const host = startTestHost();
 
-function startCall({ isDeclined = false, isAlwaysAllowed = false } = {}) {
+function startCall({
+  isDeclined = false,
+  isAlwaysAllowed = false,
+  chatMode = "local-agent" as ToolCall["chatMode"],
+} = {}) {
   const app = host.addApp();
   const ask = vi.fn(async (_question: { shown: unknown }) => {
     if (isDeclined) throw new Error("Declined");
     return !isAlwaysAllowed;
   });
-  const chatMode = "local-agent" as const;
   const call = { appId: app.id, chatId: host.addChat(app.id), chatMode, ask } as Partial<ToolCall>;
   /** What the user is asked about the operations. */
   const asked = async (page: string, ...operations: [string, object][]) => {
@@ -220,6 +223,10 @@ test("the first press on a site asks, in each chat, whatever else the user allow
   expect(first.asksToPress(preview)).toBe(true);
   runningApps.set(first.appId, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
   expect(first.asksToPress(preview)).toBe(false);
+  // Rows of the app's database are gone for good once they are deleted there.
+  const reader = startCall({ chatMode: "ask" });
+  runningApps.set(reader.appId, { proxy: { url: preview, originalUrl: preview } } as RunningApp);
+  expect(reader.asksToPress(preview)).toBe(true);
 });
 
 test("whoever lets the model open his next letter has not let it write one", async () => {

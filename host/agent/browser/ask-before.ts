@@ -6,7 +6,7 @@ import {
   askForSite,
   isAllowed,
 } from "../tools/composed-texts.ts";
-import { isPreviewOf } from "../tools/own-preview.ts";
+import { mayTryOut } from "../tools/own-preview.ts";
 import { homePage } from "./embedded/addresses.ts";
 import { writesText } from "./embedded/input.ts";
 import { asText, type OperationArgs } from "./vocabulary.ts";
@@ -18,13 +18,11 @@ export async function askBeforeOperation(
 ): Promise<void> {
   const url = asText(args.url);
   const text = asText(name === "send_keys" ? args.keys : args.text);
-  const isOwnPage = page !== null && isPreviewOf(call.appId, page);
   if (name === "go_to_url" || name === "open_tab") {
     if (!url.startsWith(browserSearchUrl("", homePage())))
       await askBeforeOpening(url, call, { inBrowser: true });
   } else if (name === "execute_js") {
-    // In agent mode the model writes the scripts of that page anyway.
-    if (!isOwnPage || call.chatMode !== "local-agent")
+    if (!page || !mayTryOut(page, call))
       await call.ask({
         description: "Run a script in a page.",
         shown: { script: asText(args.code) },

@@ -10,7 +10,7 @@ import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 import { noteNamedAddresses } from "../tools/composed-texts.ts";
-import { isPreviewOf } from "../tools/own-preview.ts";
+import { isPreviewOf, mayTryOut } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress, type Press } from "./ask-before.ts";
 import { mayLoad } from "./embedded/addresses.ts";
@@ -330,7 +330,7 @@ export class BrowserAutomation {
     const asked = shown();
     const page = URL.parse(currentPage.get().url());
     const describe = (mayFill: boolean) =>
-      describePress(currentPage.get(), { name, args, appId, mayFill });
+      describePress(currentPage.get(), { name, args, call, mayFill });
     // A mission asks each time that something is sent.
     const sent = beforeSubmission && mayPress(name, args) && (await describe(true));
     const press =
@@ -447,7 +447,7 @@ const sentByChange =
   "[onchange], [onchange] *, :not(form:has([type=submit], [type=image], button:not([type])) *)";
 
 /**
- * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
+ * As the user is asked; null for what sends nothing, or only within the app that the model builds. Of a link only its
  * address is opened: a script could send something at a click.
  */
 async function describePress(
@@ -455,12 +455,12 @@ async function describePress(
   {
     name,
     args,
-    appId,
+    call,
     mayFill,
-  }: { name: string; args: OperationArgs; appId: number; mayFill: boolean },
+  }: { name: string; args: OperationArgs; call: ToolCall; mayFill: boolean },
 ): Promise<Press | { opens: string } | null> {
   const address = URL.parse(page.url());
-  if (address && isPreviewOf(appId, address)) return null;
+  if (address && mayTryOut(address, call)) return null;
   const dialog = page.openDialog();
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = actsOnElement.has(name) ? Number(args.index) : null;

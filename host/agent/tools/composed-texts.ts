@@ -11,7 +11,7 @@ import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { chats, db, messages, taskChats, tasks } from "#host/core/database/index.ts";
 import { mayReadOthers } from "../tool-set/outside-text.ts";
 import type { ToolCall } from "../tool-set/tool.ts";
-import { isPreviewOf } from "./own-preview.ts";
+import { mayTryOut } from "./own-preview.ts";
 import { isPublic, privateName } from "./public-page.ts";
 
 /** Models know their addresses by heart, and nobody reads there what others have asked for. With what lies below. */
@@ -291,8 +291,8 @@ export async function askBeforeSending(
   await askForSite(["send"], page, call, { description, shown });
 }
 
-export const isAllowed = (deed: Deed, page: URL, { appId, chatId }: ToolCall): boolean =>
-  sitesOf(chatId).allowed.has(`${deed}:${page.host}`) || isPreviewOf(appId, page);
+export const isAllowed = (deed: Deed, page: URL, call: ToolCall): boolean =>
+  sitesOf(call.chatId).allowed.has(`${deed}:${page.host}`) || mayTryOut(page, call);
 
 /**
  * Whoever lets the model open an address, as that of a search, has not let it press "Delete" where he is

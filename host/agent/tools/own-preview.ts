@@ -18,6 +18,13 @@ export function isPreviewOf(appId: number, { hostname, port }: URL): boolean {
   return addressesOf(run).some((one) => loopback.test(one.hostname) && one.port === port);
 }
 
+/**
+ * Whether the model may press and change what it likes on a page of its own app. Only in agent mode, where it writes
+ * the scripts of that page anyway: in any other, the user expects all rows of the app's database to stay.
+ */
+export const mayTryOut = (page: URL, call: { appId: number; chatMode: string }): boolean =>
+  call.chatMode === "local-agent" && isPreviewOf(call.appId, page);
+
 /** A page runs these, so it may well hold a text that looks like a key. */
 const code = /\.([cm]?[jt]sx?|css|html?|svelte|vue|wasm)$/i;
 const page = /\.html?$/i;
