@@ -80,7 +80,9 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
   const inHome = relative(realpathSync.native(homedir()), entry.fullPath).replaceAll(sep, "/");
   // Whoever has chosen such a folder itself wants it changed.
   const isFromHome = `/${entry.relativePath}`.endsWith(`/${inHome}`);
-  if (isFromHome && (settingsOfPrograms.test(inHome) || isSearchedForPrograms(entry.fullPath)))
+  const isOfHome = settingsOfPrograms.test(inHome) || isSearchedForPrograms(entry.fullPath);
+  const isOfDocuments = ofPowerShell.test(entry.relativePath) && besideDocuments.test(inHome);
+  if ((isFromHome && isOfHome) || isOfDocuments)
     throw new VelkrinStudioError(
       `Programs obey what lies in ~/${inHome}, so nothing was changed. Use execute_command, which the user sees before it runs.`,
       ErrorKind.Precondition,
@@ -88,7 +90,11 @@ function assertChangeable(entry: ProjectEntry): ProjectEntry {
   return entry;
 }
 
-const startOfSettings = /^(\.|AppData|Library)/;
+const startOfSettings = /^(\.|AppData|Library|(Windows)?PowerShell$)/i;
+
+/** On Windows, each PowerShell runs its profile at the start, which lies among the user's documents. */
+const ofPowerShell = /(^|\/)(Windows)?PowerShell(\/|$)/i;
+const besideDocuments = /^(Documents|OneDrive[^/]*\/[^/]+)\/(Windows)?PowerShell(\/|$)/i;
 
 /**
  * Whether the shell looks for programs there, as many do in `~/bin` from the next login after it was made. A moved

@@ -743,6 +743,13 @@ test("in the home folder, no tool changes what programs obey", async () => {
     expect(await inHome.call("rename_file", { from, to })).toMatch(/Programs obey/);
   const inFolder = { file_path: "letters/.notes", content: "x" };
   expect(await inHome.call("write_file", inFolder)).toMatch(/^Wrote/);
+  mkdirSync(join(host.home, "Documents"));
+  const inDocuments = await work(join(host.home, "Documents"));
+  for (const [path, expected] of [
+    ["WindowsPowerShell/profile.ps1", /Programs obey/],
+    ["letters/powershell/notes.md", /^Wrote/],
+  ] as const)
+    expect(await inDocuments.call("write_file", { file_path: path, content: "x" })).toMatch(expected);
   mkdirSync(join(host.home, ".config", "editor"), { recursive: true });
   const chosen = await work(join(host.home, ".config", "editor"));
   expect(await chosen.call("write_file", file)).toMatch(/^Wrote/);
