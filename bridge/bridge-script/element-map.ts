@@ -112,14 +112,16 @@ function reachesView({ element, box }: { element: Element; box: DOMRect }): bool
   return y + box.bottom > 0 && y + box.top < innerHeight;
 }
 
-/** The texts that the page's forms hold, such as a letter with its address. */
+/** What the page's forms hold, such as a letter with its address, and whether it goes to everybody. */
 export const filledFields = (): string[] =>
   reachableRoots()
     .flatMap((root) => [
-      ...root.querySelectorAll<HTMLElement>("input, textarea, [contenteditable]"),
+      ...root.querySelectorAll<HTMLElement>("input, textarea, select, [contenteditable]"),
     ])
-    .filter((field) => field.checkVisibility() && valueOf(field))
-    .map((field) => `${nameOf(field)}: ${valueOf(field)}`);
+    .flatMap((field) => {
+      const value = field.matches("input:checked") ? "(checked)" : valueOf(field);
+      return value && field.checkVisibility() ? `${nameOf(field)}: ${value}` : [];
+    });
 
 /**
  * Takes the elements in the order of the page. Where several have one name, such as "Delete" in each row of

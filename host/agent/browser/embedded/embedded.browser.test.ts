@@ -524,7 +524,8 @@ describe("the agent's tool", () => {
     missionWorkers.set(chatId, { missionSlug: "launch", botName: "Ada" });
     onTestFinished(() => void missionWorkers.delete(chatId));
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
-      <select id="when"><option>Keep<option>Send now</select> <form><select><option>Mrs<option>Mr</select><button>Go</button></form>
+      <select id="when"><option>Keep<option>Send now</select> <form><select aria-label="List"><option>Friends<option>All</select>
+        <input type="checkbox" aria-label="Urgent" checked><button>Go</button></form>
       <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -551,7 +552,7 @@ describe("the agent's tool", () => {
     expect(await turn.run("input_text", { index: 2, text: "" })).toContain("was declined");
     const send = () => turn.run("click_element", { index: 0 });
     expect(await send()).toContain("BLOCKED: Action rejected");
-    expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com"/);
+    expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com".*"List: Friends","Urgent: \(checked\)"/);
     expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
     for (const keys of ["Thanks\n", "Alt+s", "s"])
       expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");
@@ -560,8 +561,8 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     const choice = { index: 3, option: "Send now" };
     expect(await turn.run("select_dropdown_option", choice)).toContain("BLOCKED");
-    const field = { index: 4, option: "Mr" };
-    expect(await turn.run("select_dropdown_option", field)).toContain('"selected": "Mr"');
+    const field = { index: 4, option: "All" };
+    expect(await turn.run("select_dropdown_option", field)).toContain('"selected": "All"');
     turn.window.destroy();
   });
 
