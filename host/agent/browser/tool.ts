@@ -46,13 +46,16 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
       const window = sender?.isDestroyed() ? undefined : sender;
       const beforeSubmission = isHeldInMission(call, websiteSubmission)
         ? async (submission: object) => {
-            const { refusal } = await passMissionGate(call, {
+            const { refusal, isApproved } = await passMissionGate(call, {
               names: [websiteSubmission],
               input: submission,
               defaultBot: "Mission worker",
               abortSignal,
             });
             if (refusal) throw skipped(refusal);
+            const description = "Send all of this from a website.";
+            if (isApproved === false)
+              await call.ask({ description, shown: submission, evenAlways: true });
           }
         : undefined;
       return (await automation).run(tool, args, { window, call, beforeSubmission });

@@ -26,7 +26,10 @@ export function isHeldInMission(options: LocalAgentToolOptions, toolName: string
 
 interface GateAnswer {
   refusal?: string;
-  /** The user has seen the whole call, and let it run. */
+  /**
+   * The user lets the call run: whether he has seen all of it. If not, the tool's own question shows it, also to one
+   * who always allows the tool.
+   */
   isApproved?: boolean;
 }
 

@@ -161,7 +161,7 @@ async function checkConsent(
     .from(mcpToolConsents)
     .where(and(eq(mcpToolConsents.serverId, server.id), eq(mcpToolConsents.toolName, name)))
     .get();
-  if (stored?.consent === "always") return null;
+  if (stored?.consent === "always" && isApproved !== false) return null;
   if (stored?.consent === "denied")
     return `${name} is not allowed by the user's MCP consent settings.`;
   if (isApproved) return null;

@@ -34,7 +34,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
   const startedAt = Date.now();
   return async (
     sent: unknown,
-    { abortSignal, toolCallId, isApproved = false }: Parameters<ToolExecutor>[1],
+    { abortSignal, toolCallId, isApproved }: Parameters<ToolExecutor>[1],
   ): Promise<string> => {
     const unchecked = restoreInput(sent) ?? {};
     try {
@@ -51,8 +51,10 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         if (toolCallId) options.onToolCallBegun?.(toolCallId);
       };
       const asker = { ...options, abortSignal, toolCallId };
-      const ask: ToolCall["ask"] = async (question) =>
-        !isApproved && (await askUser(tool.name, question, asker));
+      const ask: ToolCall["ask"] = async (question) => {
+        const evenAlways = question.evenAlways || isApproved === false;
+        return !isApproved && (await askUser(tool.name, { ...question, evenAlways }, asker));
+      };
       const call = { ...asker, begin, ask, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, call);

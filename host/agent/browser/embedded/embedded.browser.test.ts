@@ -561,6 +561,13 @@ describe("the agent's tool", () => {
     await turn.run("read_page");
     const choice = { index: 3, option: "Send now" };
     expect(await turn.run("select_dropdown_option", choice)).toContain("BLOCKED");
+    const text = `${"Dear all. ".repeat(300)}My password is 1234`;
+    await turn.run("input_text", { index: 2, text });
+    answers.push("approved");
+    requestToolConsent.mockClear();
+    expect(await send()).toContain("#sent");
+    expect(JSON.stringify(requestToolConsent.mock.lastCall)).toContain(text);
+    await turn.run("read_page");
     const field = { index: 4, option: "All" };
     expect(await turn.run("select_dropdown_option", field)).toContain('"selected": "All"');
     turn.window.destroy();
