@@ -552,7 +552,9 @@ describe("the agent's tool", () => {
     expect(await turn.run("input_text", { index: 2, text: "" })).toContain("was declined");
     const send = () => turn.run("click_element", { index: 0 });
     expect(await send()).toContain("BLOCKED: Action rejected");
-    expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com".*"List: Friends","Urgent: \(checked\)"/);
+    expect(asked[0]).toMatch(
+      /^submit_to_website.*"element":"a Send".*"To: boss@example.com".*"List: Friends","Urgent: \(checked\)"/,
+    );
     expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
     for (const keys of ["Thanks\n", "Alt+s", "s"])
       expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");

@@ -749,7 +749,9 @@ test("in the home folder, no tool changes what programs obey", async () => {
     ["WindowsPowerShell/profile.ps1", /Programs obey/],
     ["letters/powershell/notes.md", /^Wrote/],
   ] as const)
-    expect(await inDocuments.call("write_file", { file_path: path, content: "x" })).toMatch(expected);
+    expect(await inDocuments.call("write_file", { file_path: path, content: "x" })).toMatch(
+      expected,
+    );
   mkdirSync(join(host.home, ".config", "editor"), { recursive: true });
   const chosen = await work(join(host.home, ".config", "editor"));
   expect(await chosen.call("write_file", file)).toMatch(/^Wrote/);
