@@ -20,8 +20,8 @@ const host = startTestHost();
 function startCall({
   isDeclined = false,
   isAlwaysAllowed = false,
-  chatMode = "local-agent" as ToolCall["chatMode"],
-} = {}) {
+  chatMode = "local-agent",
+}: { isDeclined?: boolean; isAlwaysAllowed?: boolean; chatMode?: ToolCall["chatMode"] } = {}) {
   const app = host.addApp();
   const ask = vi.fn(async (_question: { shown: unknown }) => {
     if (isDeclined) throw new Error("Declined");
