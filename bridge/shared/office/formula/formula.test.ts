@@ -83,6 +83,8 @@ test.each(
     "SUM(Jan:Dec!A1,'1:2'!A1)": "Not calculated",
     "LARGE((A1:A2,C1),1)": "Not calculated",
     'SEARCH("*a*a*a*a*a*a*a*a*a*a*b",REPT("a",500))': "#VALUE!",
+    '"$5"*2': "10",
+    '"€5"*2': "#VALUE!",
     "IF(A1=1,A2,FOO(1))": "0",
     "FOO(1)+(": "=FOO(1)+(",
     "1+": "=1+",

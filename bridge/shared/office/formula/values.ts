@@ -1,3 +1,4 @@
+import { areOthers, currenciesOf } from "../currency-names.ts";
 import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
 
@@ -68,8 +69,14 @@ export function power(base: number, exponent: number): number {
   return base === 0 && exponent === 0 ? raise(formulaErrors.number) : base ** exponent;
 }
 
-/** Texts count as what they would be in a cell: "7%" is 0.07, "2026-03-01" a date; and "0041" is 41. */
-export const readOperand = (text: string) => readTypedText(text.replace(/^0+(?=\d+$)/, "")).value;
+/**
+ * Texts count as what they would be in a cell: "7%" is 0.07, "2026-03-01" a date; and "0041" is 41. With money of
+ * another country, no program calculates.
+ */
+export function readOperand(text: string) {
+  const { value, format } = readTypedText(text.replace(/^0+(?=\d+$)/, ""));
+  return areOthers(currenciesOf(format), [userForms.currencyCode]) ? text : value;
+}
 
 export function valueToNumber(value: FormulaValue): number {
   if (typeof value === "number") return value;
