@@ -23,7 +23,7 @@ test.each([
   ['"; rm -rf /', "com.example.rmrf"],
 ])("an app named %s becomes %s on phones", async (appName, id) => {
   const { folder: appPath, git } = projects.add("shop", { a: "" }, { withGit: true });
-  projects.folder("shop", { b: "" });
+  projects.folder("shop", { "package.json": "{}", "android/app/a": "", "my notes": "" });
   await addCapacitorToApp({ appName, appPath, toolchain });
   const packages = ["core", "cli", "ios", "android"].map((name) => `@capacitor/${name}@7.4.4`);
   expect(recorder.commands).toEqual([
@@ -31,9 +31,9 @@ test.each([
     `npx cap init ${appName} ${id} --web-dir=dist`,
     "pnpm --config.pm-on-fail=ignore install --prod=false",
     "npx cap add ios",
-    "npx cap add android",
   ]);
-  expect(git("log", "-1", "--format=%s")).toBe("add Capacitor for mobile app support");
+  const commit = git("show", "--name-only", "--format=%s");
+  expect(commit).toBe("add Capacitor for mobile app support\n\nandroid/app/a\npackage.json");
 });
 
 test("a platform that can not be synced is added all the same, and another try adds only what is missing", async () => {

@@ -2,8 +2,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitService } from "#host/git/git-service.ts";
-import { appOperationCoordinator } from "../operation-coordinator.ts";
+import { installedFiles } from "../changed-files.ts";
+import { commitFiles } from "../commit-files.ts";
 import { runPackageManager } from "./run-package-manager.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import { findViteConfigPath } from "./vite-config.ts";
@@ -11,11 +11,11 @@ import { findViteConfigPath } from "./vite-config.ts";
 const log = createLogger("app_upgrade_utils");
 
 const packages = ["core", "cli", "ios", "android"].map((name) => `@capacitor/${name}@7.4.4`);
+const configNames = ["js", "ts", "json"].map((extension) => `capacitor.config.${extension}`);
+const platforms = ["ios", "android"];
 
 export function hasCapacitorConfig(appPath: string): boolean {
-  return ["js", "ts", "json"].some((extension) =>
-    existsSync(join(appPath, `capacitor.config.${extension}`)),
-  );
+  return configNames.some((name) => existsSync(join(appPath, name)));
 }
 
 export function needsCapacitorUpgrade(appPath: string): boolean {
@@ -61,7 +61,7 @@ export async function addCapacitorToApp({
     npm: ["install", "--include=dev"],
     yarnOrBun: ["install"],
   });
-  for (const platform of ["ios", "android"]) await addPlatform(toolchain, appPath, platform);
+  for (const platform of platforms) await addPlatform(toolchain, appPath, platform);
   await commit(appPath);
 }
 
@@ -92,7 +92,7 @@ function mobileAppId(appName: string): string {
 async function commit(path: string): Promise<void> {
   try {
     const message = "add Capacitor for mobile app support";
-    await appOperationCoordinator.claimFiles(() => gitService.stageAllAndCommit({ path, message }));
+    await commitFiles(path, [...installedFiles, ...configNames, ...platforms], message);
   } catch (error) {
     log.error("Failed to commit Capacitor changes:", error);
     const message = `Failed to commit Capacitor changes. Please commit them manually. Error: ${String(error)}`;

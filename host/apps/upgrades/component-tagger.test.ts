@@ -19,8 +19,10 @@ const addApp = (files: Record<string, string> = {}) =>
   );
 const configOf = (folder: string) => readFileSync(join(folder, "vite.config.ts"), "utf8");
 
-test("the tagger is installed from a file in the app, and committed", async () => {
-  const { folder, git } = addApp();
+test("the tagger is installed from a file in the app, and committed without the user's work", async () => {
+  const { folder, git } = addApp({ "src/main.ts": "" });
+  writeFileSync(join(folder, "src/main.ts"), "// begun");
+  git("add", ".");
   expect(await needsComponentTaggerUpgrade(folder)).toBe(true);
   await installComponentTagger(folder, toolchain);
   expect(await needsComponentTaggerUpgrade(folder)).toBe(false);
@@ -32,7 +34,7 @@ test("the tagger is installed from a file in the app, and committed", async () =
   expect(name).toBe(componentTaggerPackage);
   expect(existsSync(join(folder, file!))).toBe(true);
   expect(git("log", "-1", "--format=%s")).toBe("add VelkrinStudio component tagger");
-  expect(git("status", "--porcelain")).toBe("");
+  expect(git("status", "--porcelain")).toBe("M  src/main.ts");
 });
 
 test.each([

@@ -4,9 +4,8 @@ import { ErrorKind, externalError, VelkrinStudioError } from "#bridge/shared/err
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
-import { gitService } from "#host/git/git-service.ts";
-import { noteChangedFiles } from "../changed-files.ts";
-import { appOperationCoordinator } from "../operation-coordinator.ts";
+import { installedFiles, noteChangedFiles } from "../changed-files.ts";
+import { commitFiles } from "../commit-files.ts";
 import { runPackageManager } from "./run-package-manager.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import {
@@ -61,9 +60,9 @@ export async function installComponentTagger(
     throw error;
   }
   const message = "add VelkrinStudio component tagger";
-  await appOperationCoordinator
-    .claimFiles(() => gitService.stageAllAndCommit({ path: appPath, message }))
-    .catch((error: unknown) => log.warn("Failed to commit the component tagger:", error));
+  await commitFiles(appPath, [...installedFiles, ...files.names()], message).catch(
+    (error: unknown) => log.warn("Failed to commit the component tagger:", error),
+  );
 }
 
 /**

@@ -5,6 +5,7 @@ import { join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { isRecord, parseJson } from "#bridge/shared/json.ts";
+import { commitFiles } from "#host/apps/commit-files.ts";
 import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { noteChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework, hasOwnServer } from "#host/apps/framework.ts";
@@ -13,7 +14,7 @@ import { readProjectText, removeProjectEntry } from "#host/base/project-folder.t
 import { listUncommittedFiles } from "#host/git/uncommitted.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
-import { commitFiles, workspaceFile } from "#host/runner/pnpm/build-policy.ts";
+import { workspaceFile } from "#host/runner/pnpm/build-policy.ts";
 import { findViteVersion } from "#host/runner/servers/vite-lock.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";

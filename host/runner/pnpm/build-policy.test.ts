@@ -5,12 +5,8 @@ import { parse } from "yaml";
 import { writeFiles } from "#testing/files.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
-import {
-  commitFiles,
-  findBuildsToRun,
-  recordIgnoredBuilds,
-  workspaceFile,
-} from "./build-policy.ts";
+import { commitFiles } from "#host/apps/commit-files.ts";
+import { findBuildsToRun, recordIgnoredBuilds, workspaceFile } from "./build-policy.ts";
 import { pnpmInstallAndBuildCommand } from "./commands.ts";
 import { parseIgnoredBuilds, parseIgnoredBuildsFromOutput } from "./ignored-builds.ts";
 import { installFlags } from "./install-flags.ts";

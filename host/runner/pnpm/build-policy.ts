@@ -3,12 +3,10 @@
 import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { commitFiles } from "#host/apps/commit-files.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import { readGit } from "#host/git/run.ts";
-import { gitStagePaths } from "#host/git/stage-paths.ts";
-import { gitCommit } from "#host/git/working-tree.ts";
 import { listedPackages } from "./allow-builds-list.ts";
 import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
 import { lacksPackages } from "./installed-packages.ts";
@@ -105,28 +103,5 @@ function decideInWorkspaceFile(appPath: string, names: string[]) {
       (error: unknown) => log.warn("Failed to commit pnpm allowBuilds config:", error),
     );
     return edit;
-  });
-}
-
-/**
- * Commits these files alone; what the user has staged stays staged. A project may keep some of them
- * from git, such as its lock file, or have none.
- */
-export function commitFiles(path: string, paths: string[], message: string): Promise<void> {
-  return appOperationCoordinator.claimFiles(async () => {
-    await gitStagePaths({ path, filepaths: paths });
-    const args = [
-      "diff",
-      "--cached",
-      "--name-only",
-      "--no-renames",
-      "--relative",
-      "-z",
-      "--",
-      ...paths,
-    ];
-    const staged = (await readGit(args, path, "Failed to list staged files")).split("\0");
-    const changed = staged.filter(Boolean);
-    if (changed.length > 0) await gitCommit({ path, message, paths: changed });
   });
 }

@@ -1,9 +1,10 @@
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { externalError } from "#bridge/shared/errors.ts";
+import { commitFiles } from "#host/apps/commit-files.ts";
 import { formatManifest, parseManifest, putBackFields } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
-import { commitFiles, recordIgnoredBuilds } from "./build-policy.ts";
+import { recordIgnoredBuilds } from "./build-policy.ts";
 import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
 import { findLockFolder } from "./lock-folder.ts";
