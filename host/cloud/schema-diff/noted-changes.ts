@@ -55,6 +55,16 @@ interface Search extends Reading {
 /** An update may name its column several times, and so may the one before. */
 const maxLength = 20_000;
 
+/** What stands against running a statement in production after the migration. */
+interface Obstacles {
+  /** What it has read, and the migration drops. */
+  gone: string[];
+  /** What it has used, and later got another name or type. */
+  changed: string[];
+  /** It runs there, but only before the migration. */
+  runsBefore: boolean;
+}
+
 interface ChangedTable {
   changes: NotedChange[];
   /** Those of a table that it has taken the place of. */
@@ -587,7 +597,8 @@ export class NotedChanges {
         if (one.identity !== notes[0]!.identity || repeated.has(one.at)) return [];
         const runsBefore = this.#runsOnlyBefore(notes, production);
         const gone = notes.flatMap((note) => this.#findDropped(note));
-        const text = this.#describe(one, gone, explained, runsBefore);
+        const changed = notes.flatMap((note) => this.#findChanged(note));
+        const text = this.#describe(one, { gone, changed, runsBefore }, explained);
         const at = notes.map((note) => note.at);
         const rows = this.#findRowsToChange(one, production) ?? production.tableNow(origin);
         return text === undefined
@@ -607,14 +618,9 @@ export class NotedChanges {
       isSame: (note: NotedChange, table: string, place: Place) => boolean,
     ) =>
       notes.every((note) => {
-        const { filled, conversions, read } = note.change;
-        const names = [...filled, ...conversions].map(({ column }) => column).concat(read);
         const table = this.#names.get(note) ?? "";
         const isThere = catalog.has(idOf({ kind: "table", target: table }));
-        const places = note.columns.filter(
-          ([, name]) => names.includes(name) || read.includes("*"),
-        );
-        return isThere && places.every((place) => isSame(note, table, place));
+        return isThere && usedPlaces(note).every((place) => isSame(note, table, place));
       });
     const isNamed = (note: NotedChange, table: string) =>
       `.${table}`.endsWith(`.${note.change.table}`);
@@ -670,11 +676,8 @@ export class NotedChanges {
     );
   }
 
-  /**
-   * `gone` is what the statement has read and the migration drops. `known` are the columns of which the
-   * migration and other notes tell how they were calculated.
-   */
-  #describe(note: NotedChange, gone: string[], known: Set<Column>, runsBefore: boolean) {
+  /** `known` are the columns of which the migration and other notes tell how they were calculated. */
+  #describe(note: NotedChange, { gone, changed, runsBefore }: Obstacles, known: Set<Column>) {
     const { sql, conversions, filled, isGeneral } = note.change;
     const table = this.#names.get(note) ?? "";
     if (this.#fillsSuccessor(note)) return undefined;
@@ -716,7 +719,9 @@ export class NotedChanges {
         ? "If the rows of production need it too, run it there before this migration, which drops, renames or converts what it uses."
         : gone.length > 0
           ? describeGone(gone, "run the statement in production")
-          : undefined,
+          : changed.length > 0
+            ? describeChanged(changed)
+            : undefined,
     );
   }
 
@@ -772,6 +777,15 @@ export class NotedChanges {
     return { place, next, old: old?.kind === "column" ? old : undefined };
   }
 
+  /** Returns what a statement has used, if development gave that another name or type afterwards. */
+  #findChanged(note: NotedChange): string[] {
+    return usedPlaces(note).flatMap(([, name, type]) => {
+      const { next } = this.#find(note, name);
+      const isSame = next?.name === name && this.#isSameType(type, next.type);
+      return next && !isSame ? quoteIdentifier(next.name) : [];
+    });
+  }
+
   /** Returns what a statement has read of a table, and the migration takes from production. */
   #findDropped(note: NotedChange): string[] {
     const table = this.#names.get(note) ?? "";
@@ -786,6 +800,13 @@ export class NotedChanges {
     };
     return names.filter(isDropped).map(quoteIdentifier);
   }
+}
+
+/** Returns the columns that a statement reads or changes, as they were then. */
+function usedPlaces({ change, columns }: NotedChange): Place[] {
+  const { filled, conversions, read } = change;
+  const names = [...filled, ...conversions].map(({ column }) => column).concat(read);
+  return columns.filter(([, name]) => names.includes(name) || read.includes("*"));
 }
 
 /** Whether it changes rows of the noted table itself. Others tell where its rows go. */
@@ -834,6 +855,9 @@ const listOf = (names: string[]) => [...new Set(names)].join(", ");
 
 const describeGone = (names: string[], step: string) =>
   `It needs ${listOf(names)}, which this migration drops with all values. To keep them, add that to development again, migrate, ${step}, and drop it after that.`;
+
+const describeChanged = (names: string[]) =>
+  `Later, ${listOf(names)} got another name or type, which production gets by this migration. As it stands, the statement would fail there or give wrong values. If the rows of production need it too, adapt it first, and run it there after the migration, but before you publish the new code.`;
 
 const describeStatement = (
   sql: string,

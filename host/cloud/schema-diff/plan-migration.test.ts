@@ -640,6 +640,10 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       ["UPDATE orders SET total = 9 WHERE id = 1", false],
       ["INSERT INTO orders VALUES (1, 'B', 9) ON CONFLICT (id) DO UPDATE SET total = 9", false],
       ["INSERT INTO orders VALUES (1, 'B', 9) ON CONFLICT DO NOTHING", false],
+      [
+        "WITH listed (id) AS (VALUES (3), (4)) INSERT INTO orders SELECT id FROM listed RETURNING id",
+        false,
+      ],
     ])("says whether production needs %s: %s", async (change, isNeeded) => {
       const table = `CREATE TABLE orders (id int PRIMARY KEY, code text UNIQUE, total int, state text DEFAULT 'ok');
         INSERT INTO orders VALUES (1, 'A', 5), (2, 'C', 5);
@@ -672,6 +676,12 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         "ALTER TABLE people ALTER bio TYPE text USING coalesce(bio, team)",
         "ALTER TABLE people DROP team",
         ["coalesce(bio, team)\nIf the rows of production need it too, run it there before"],
+      ],
+      [
+        `ALTER TABLE people ADD half numeric;
+         UPDATE people SET half = id / 2`,
+        "ALTER TABLE people ALTER id TYPE numeric USING id / 100.0",
+        ['half = id / 2\nLater, "id" got another name or type'],
       ],
       [
         `CREATE FUNCTION shout() RETURNS void LANGUAGE sql AS 'UPDATE cards SET id = id * 2';

@@ -138,7 +138,7 @@ export async function findDataChanges(
   const copies = [
     ...parts.all("InsertStmt").map(({ selectStmt }) => selectStmt),
     isFilled ? created.query : undefined,
-  ].filter((query) => query !== undefined && takesRows(query));
+  ].filter((query) => query !== undefined && takesRows(query, parts));
   // A new table that gets its rows in production needs the next number, too.
   const counts = parts.all("FuncCall").some(isSetval);
   if (updates.length + copies.length === 0 && !counts) return counters;
@@ -189,10 +189,13 @@ function findCompared(parts: SqlParts): string[] {
   });
 }
 
-/** Listed values may be looked up in other tables. */
-const takesRows = (query: Node): boolean =>
-  !("SelectStmt" in query && query.SelectStmt.valuesLists) &&
-  new SqlParts(query).all("RangeVar").length > 0;
+/** Listed values may be looked up in other tables, or have a name of their own in the statement. */
+function takesRows(query: Node, statement: SqlParts): boolean {
+  if ("SelectStmt" in query && query.SelectStmt.valuesLists) return false;
+  const named = statement.all("CommonTableExpr").map(({ ctename }) => ctename);
+  const isTable = ({ relname }: RangeVar) => !named.includes(relname);
+  return new SqlParts(query).all("RangeVar").length > 0 && statement.all("RangeVar").some(isTable);
+}
 
 /** A migration creates such a table without its rows. */
 async function toInsert(sql: string, { into }: CreateTableAsStmt): Promise<string> {
