@@ -2,7 +2,10 @@ import type { Skill } from "#bridge/contracts/skill.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { skillSlug } from "#bridge/shared/skill-slug.ts";
 
-export type SkillFields = Omit<Skill, "updatedAt">;
+export interface SkillFields extends Omit<Skill, "updatedAt"> {
+  /** The slugs of the names that it had: a scheduled task still calls it by the one that it knows. */
+  formerSlugs?: string[];
+}
 
 const fence = "---";
 const extension = /\.md$/i;
@@ -14,11 +17,13 @@ export const skillFileName = (name: string): string => `${skillSlug(name)}.md`;
 /** A line break in a name would end its line of the front matter. */
 export const storedSkillName = (name: string): string => name.trim().replaceAll(/[\r\n]+/g, " ");
 
-export function skillFileText({ name, description, instructions }: SkillFields): string {
+export function skillFileText(fields: SkillFields): string {
+  const { name, description, instructions, formerSlugs = [] } = fields;
   return [
     fence,
     `name: ${storedSkillName(name)}`,
     `description: ${description.replaceAll(/\s+/g, " ").trim()}`,
+    ...(formerSlugs.length > 0 ? [`formerly: ${formerSlugs.join(" ")}`] : []),
     fence,
     "",
     `${instructions.trim()}\n`,
@@ -51,5 +56,6 @@ export function parseSkillFile(text: string, fileName: string): SkillFields {
     name: values.get("name") || skillSlug(fileName.replace(extension, "")),
     description: values.get("description") ?? "",
     instructions: body.trim(),
+    formerSlugs: values.get("formerly")?.split(" "),
   };
 }

@@ -20,7 +20,7 @@ import {
 
 /** A file that was made by hand may have any name, so each skill remembers its own. */
 export interface StoredSkill {
-  skill: Skill;
+  skill: Skill & SkillFields;
   path: string;
 }
 

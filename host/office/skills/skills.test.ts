@@ -127,6 +127,16 @@ test("a prompt calls a skill by its name, and by the file that an older version 
   expect(findCalledSkills(["résumé", "r-sum", "other"])).toMatchObject([{ name: "Résumé" }]);
 });
 
+test("a renamed skill still comes when a saved prompt calls its former names, unless another has them", async () => {
+  await create("Visits");
+  await rename("visits", "Weekly Report");
+  await rename("weekly report", "Summary");
+  const called = () => findCalledSkills(["visits", "weekly-report"]).map(({ name }) => name);
+  expect(called()).toEqual(["Summary"]);
+  await create("visits");
+  expect(called()).toEqual(["visits", "Summary"]);
+});
+
 test("an edited built-in skill stays and lists first; a deleted one comes back", async () => {
   await names();
   const original = read("pptx.md");

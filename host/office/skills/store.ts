@@ -15,14 +15,15 @@ export const listSkills = (): Skill[] => readSkillsFolder().map(({ skill }) => s
 export const findSkillByName = (name: string): Skill | null => findStored(name)?.skill ?? null;
 
 /**
- * Those that a prompt calls by these slugs. A skill also listens to the name of its file: older versions
- * left accented letters out of both.
+ * Those that a prompt calls by these slugs. A skill also listens to its former names, and to that of its
+ * file: older versions left accented letters out of both.
  */
 export function findCalledSkills(slugs: Iterable<string>): Skill[] {
   const stored = readSkillsFolder();
   const find = (slug: string) =>
     stored.find(({ skill }) => skillSlug(skill.name) === slug) ??
-    stored.find(({ path }) => basename(path) === `${slug}.md`);
+    stored.find(({ path }) => basename(path) === `${slug}.md`) ??
+    stored.find(({ skill }) => skill.formerSlugs?.includes(slug));
   return [...new Set(Array.from(slugs, find))].flatMap((found) => found?.skill ?? []);
 }
 
@@ -36,12 +37,17 @@ export function createSkill(fields: SkillFields): Skill {
 /** What is absent from the changes stays as it is. */
 export function updateSkill(name: string, changes: Partial<SkillFields>): Skill {
   const { skill, path: oldPath } = getStored(name);
+  const { name: newName = skill.name } = changes;
+  const isRenamed = !isSameName(newName, skill.name);
+  const formerSlugs = new Set(skill.formerSlugs);
+  if (isRenamed) formerSlugs.add(skillSlug(skill.name));
   const fields = {
-    name: changes.name ?? skill.name,
+    name: newName,
     description: changes.description ?? skill.description,
     instructions: changes.instructions ?? skill.instructions,
+    formerSlugs: [...formerSlugs],
   };
-  const path = isSameName(fields.name, skill.name) ? oldPath : freePathFor(fields.name, oldPath);
+  const path = isRenamed ? freePathFor(newName, oldPath) : oldPath;
   writeWholeFileSync(path, skillFileText(fields));
   if (path !== oldPath) rmSync(oldPath, { force: true });
   return getSkill(fields.name);
