@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import { db, prompts } from "#host/core/database/index.ts";
 
 /** A "/<slug>" that stands as a word of its own. */
-export const slashReference = /(?<=^|\s)\/([\p{L}\p{M}\p{N}\-\u200C\u200D]+)(?=\s|$)/gu;
+const slashReference = /(?<=^|\s)\/([\p{L}\p{M}\p{N}\-\u200C\u200D]+)(?=\s|$)/gu;
 
 /** Replaces each "@prompt:<id>" by that prompt of the library; unknown ids stay. */
 export function inlinePromptReferences(text: string): string {

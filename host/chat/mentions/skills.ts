@@ -2,16 +2,19 @@ import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findCalledSkills } from "#host/office/skills/store.ts";
-import { slashReference } from "./library-prompts.ts";
 
 const logger = createLogger("chat_stream_handlers");
+
+/** As a slash reference, but the sentence may end or go on right after it. */
+const skillCall =
+  /(?<=^|\s)\/[\p{L}\p{M}\p{N}\-\u200C\u200D]+(?=[.,;:!?…،؛؟。，；：！？]*(?:\s|$))/gu;
 
 /**
  * The instructions of each skill that a prompt calls by "/<name>". Not every model has the tool that reads
  * them, and the others would spend a request on it.
  */
 export function describeCalledSkills(text: string): string {
-  const slugs = new Set(Array.from(text.matchAll(slashReference), ([word]) => skillSlug(word)));
+  const slugs = new Set(Array.from(text.matchAll(skillCall), ([word]) => skillSlug(word)));
   if (slugs.size === 0) return "";
   try {
     return findCalledSkills(slugs)
