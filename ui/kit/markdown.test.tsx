@@ -49,6 +49,16 @@ test("a link tells to which site it leads where its text names another", async (
   expect(notes).toEqual(["(other.example)", "(bank.example.other.example)", ...others]);
 });
 
+test("an address ends before the signs of an Arabic or Chinese sentence", async () => {
+  await loadMarkdownView();
+  const text =
+    "اقرأ https://bank.example/الأسعار، ثم 看https://bank.example/a，然后 https://bank.example/b?c=1,2";
+  await render(<MarkdownView text={text} />);
+  const links = Array.from(document.querySelectorAll("a"), (link) => link.textContent);
+  expect(links).toEqual(text.match(/https[^\s،，]+/g));
+  expect(document.querySelector("p")?.textContent).toBe(text);
+});
+
 test("a text looks the same where it needs no renderer", async () => {
   await loadMarkdownView();
   const texts = `Add a  map|مرحبا 12|1)|1.|-|---|1) x|2024.|www.a.org|Www.a.org|a.org|a@b.org|&copy; "a" -- b|a\rb`;
