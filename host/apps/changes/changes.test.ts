@@ -351,6 +351,18 @@ test("what is saved during a long command, and is not its work, is doubtful", as
   expect(changes.map(({ path }) => path)).not.toContain(".velkrinStudio/screenshot/0.png");
 });
 
+test("what the server of an app stores during a command is doubtful, however short that is", async () => {
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  write({ ".gitignore": ".data/\n", "shop.db": "1 order" });
+  const { changes } = await recordChange(
+    { folder, record: "short", command: { words: "", output: "" } },
+    wholeProject,
+    async () => write({ ".data/orders.json": "[1]", "shop.db": "2 orders", "made.txt": "made" }),
+  );
+  const doubtful = changes.filter(({ isDoubtful }) => isDoubtful).map(({ path }) => path);
+  expect(doubtful.toSorted()).toEqual([".data/orders.json", "shop.db"]);
+});
+
 test.each([
   ["", "\n", "false"],
   [" with the line ends of Windows", "\r\n", "true"],

@@ -11,6 +11,7 @@ import { renamePath } from "#host/base/rename.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { installedFiles } from "../changed-files.ts";
+import { isStoredByServer } from "../files/server-store.ts";
 import {
   gitListCommitted,
   gitListFormerContents,
@@ -386,8 +387,8 @@ async function storeChanges(
 
 /**
  * Marks what somebody else may have saved while the command ran: all files if it took long, else those that he had
- * saved just before, too. Nobody knows who has changed them, so an undo asks. What kind of command it was tells
- * nothing of what the user did meanwhile.
+ * saved just before, too, and what the app's server stores for whoever uses it. Nobody knows who has changed them, so
+ * an undo asks. What kind of command it was tells nothing of what the user did meanwhile.
  */
 async function markDoubtful(
   { folder, command, fresh, position }: Pick<Step, "folder" | "command" | "fresh" | "position">,
@@ -401,14 +402,14 @@ async function markDoubtful(
     (!before && `${words}\n${output}`.includes(basename(path)));
   const found = changes.filter(
     (change) =>
-      (isLong || fresh?.has(change.path)) &&
+      (isLong || fresh?.has(change.path) || isStoredByServer(change.path)) &&
       isFile(change.after) &&
       !change.isMoved &&
       !isOwn(change),
   );
   if (found.length === 0) return;
   const results = await listResults(folder, changes, output);
-  const doubtful = found.filter((change) => !results.has(change.path));
+  const doubtful = found.filter(({ path }) => isStoredByServer(path) || !results.has(path));
   if (doubtful.length === 0) return;
   const thrownAway = new Set(await listThrownAway(folder, position, doubtful).catch(() => null));
   const others = doubtful.filter((change) => !thrownAway.has(change));

@@ -354,6 +354,19 @@ test("an undo or restore tells the user and the model which migrations the app m
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*size \* 2/);
 });
 
+test("an undo or restore tells the user that the code of before does not show what a server has stored", async () => {
+  const { app, preview, undo, redo, agentWrites } = await setUp({ ".gitignore": ".data/\n" });
+  const first = app.git("rev-parse", "HEAD");
+  await agentWrites("server.ts", 'readFile(".data/orders.json")');
+  app.write({ ".data/orders.json": "[1]" });
+  await agentWrites("page.ts", "show(answer.data)");
+  expect((await undo()).message).toBeUndefined();
+  const note = 'has stored in its folder ".data"';
+  expect((await undo()).message).toContain(note);
+  await redo();
+  expect((await preview.run({ type: "RESTORE", versionId: first })).message).toContain(note);
+});
+
 test("a chat that loses its summary with a turn is compacted again", async () => {
   const { chat, undo, redo, send } = await setUp();
   writeSettings({ compactionConfig: { tokenThreshold: 500 } });
