@@ -11,12 +11,16 @@ const ownCurrencies = `
   VES VND VUV WST YER ZAR ZMW`.split(/\s+/);
 
 /** All others that are not listed get dollars. */
-const sharedCurrencies = {
-  EUR: "AD AT AX BE BG BL CY DE EE ES FI FR GF GP GR HR IE IT LT LU LV MC ME MF MQ MT NL PM PT RE SI SK SM VA XK YT",
+const sharedCurrencies: Partial<Record<string, string>> = {
+  AUD: "CC CX HM KI NF NR TV",
+  EUR: "AD AT AX BE BG BL CY DE EA EE ES FI FR GF GP GR HR IC IE IT LT LU LV MC ME MF MQ MT NL PM PT RE SI SK SM TF VA XK YT",
   GBP: "GG IM JE",
   CHF: "LI",
   DKK: "FO GL",
   ILS: "PS",
+  MAD: "EH",
+  NOK: "BV SJ",
+  NZD: "CK NU PN TK",
   XAF: "CF CG CM GA GQ TD",
   XCD: "AG AI DM GD KN LC MS VC",
   XCG: "CW SX",
@@ -34,7 +38,7 @@ const currenciesWithoutCents = new Set(
 
 export function currencyOfCountry(country: string): string {
   const [shared] =
-    Object.entries(sharedCurrencies).find(([, countries]) => countries.includes(country)) ?? [];
+    Object.entries(sharedCurrencies).find(([, countries]) => countries?.includes(country)) ?? [];
   return shared ?? ownCurrencies.find((code) => code.startsWith(country)) ?? "USD";
 }
 
@@ -164,8 +168,8 @@ export const plainSign = (sign: string): string =>
 
 /** Those of a currency, as its own country and others write them. At home browsers have only "$" for A$ and AU$. */
 export function signsFor(currency: string): string[] {
-  const [country] = (sharedCurrencies as Record<string, string>)[currency]?.split(" ") ?? [];
-  const home = new Intl.Locale(`und-${country ?? currency.slice(0, 2)}`).maximize();
+  const countries = ownCurrencies.includes(currency) ? currency : sharedCurrencies[currency];
+  const home = new Intl.Locale(`und-${(countries ?? currency).slice(0, 2)}`).maximize();
   const local = `${home.language}-${home.region}`;
   const written = [
     currency,

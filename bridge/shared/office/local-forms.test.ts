@@ -21,6 +21,8 @@ test.each([
   ["mg-MG", ",", "dd/mm/yyyy", "#,##0.00 [$Ar]"],
   ["ha-NG", ".", "dd/mm/yyyy", "₦#,##0.00"],
   ["ht-HT", ",", "dd/mm/yyyy", "#,##0.00 [$G]"],
+  ["nb-SJ", ",", "dd.mm.yyyy", "#,##0.00 [$kr]"],
+  ["en-TV", ".", "dd/mm/yyyy", "$#,##0.00"],
   ["kab-DZ", ",", "dd/mm/yyyy", "#,##0.00 [$DA]"],
 ])("%s has the decimal sign %j, dates as %s and amounts as %s", (locale, ...forms) => {
   const { decimalSign, dateFormat, currencyFormat } = formsOfLocale(locale);
