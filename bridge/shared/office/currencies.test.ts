@@ -84,6 +84,7 @@ test.each([
   ['_-* #,##0.00\\ "zł"_-', ["PLN"]],
   ['0.0,,"M"', []],
   ['0 "KM"', []],
+  ['0.0 "MT"', []],
   ["[$-409]0.00", []],
 ])("the format %s names %j", (format, codes) => {
   setUserCountry("en-US");

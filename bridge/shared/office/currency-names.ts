@@ -25,12 +25,12 @@ const signsIn = (text: string): string[] =>
   (text.match(words) ?? []).flatMap((word) => signIn(word, userForms) ?? []);
 
 /**
- * In a format and in brackets, "Ft" is money, though elsewhere it may be feet. Kilometres stay what they are, and
- * a single letter may also be thousands.
+ * In a format and in brackets, "Ft" is money, though elsewhere it may be feet. Kilometres and tonnes stay what they
+ * are, and a single letter may also be thousands.
  */
 function isSignAlone(text: string): boolean {
   const sign = plainSign(text);
-  return sign.length > 1 && sign !== "KM" && currencySigns().has(sign);
+  return sign.length > 1 && !/^(?:KM|MT)$/.test(sign) && currencySigns().has(sign);
 }
 
 /** Words as short as the Vietnamese "la" stand in many headings. */
