@@ -25,7 +25,8 @@ export async function compareTypedTexts(): Promise<Figure[]> {
         // LibreOffice knows fewer short names of months and wants the signs of the country in a date and
         // between thousands. It leaves "12,50 EUR" and "$5" out of a total. A model may write as another country does.
         const isClear =
-          way === "passed" || /\p{L}{3} 2026|\d-\d{4}\b|\d[ .]\d{3},\d| EUR$|\p{Sc}/u.test(text);
+          way === "passed" ||
+          /\p{L}{3} 2026|\d[-./]\d{4}\b|\d[ .]\d{3},\d| EUR$|\p{Sc}/u.test(text);
         if (isClear && typeof theirs[index] === "string") continue;
         // To it, 46,44% is 4644% in a country that parts pairs of digits.
         if (userForms.hasPairs && way === "passed" && /,\d\d%$/.test(text)) continue;

@@ -117,9 +117,6 @@ const withCommonYear = (text: string) =>
     String((eras[era] ?? 0) + (Number(year) || 1)),
   );
 
-/** In these languages, people write 5/3/2027 as well as 5.3.2027. */
-const writesAnySign = /^(?:af|fr|hr|hy|ja|ka|ko|mk|nb|nn|no|rw|sq|tr|uz|zh)\b/;
-
 /** The short word for a year behind it, as in "05.12.2026 г." in Russian, Ukrainian, Kazakh and Armenian. */
 const yearWord = /(?<=\d{4}) ?[гржթ]\.?$/u;
 
@@ -133,21 +130,18 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const isInWords = /\p{L}/u.test(typed);
   // Many banks write 05-04-2027 and 05-Apr-2027, whatever the sign of their country, and spreadsheets 05-avr.-27.
   const hasShortMonth = /^\d\d?-\p{L}{3,5}\.?-(?:\d\d){1,2}$/u.test(typed);
-  // In Denmark and Norway, people write 5/4-2027 and 5/4-27, and in some countries 5/4/2027 beside 5.4.2027.
-  const endsWithYear = /^(?:da|nb|nn|no)\b/.test(forms.locale) ? /-(?:\d\d){1,2}$/ : /-\d{4}$/;
-  const hasSlash =
-    !forms.startsWithMonth && /^\d\d?\/\d\d?-/.test(typed) && endsWithYear.test(typed);
+  // In Denmark and Norway, people write 5/4-27.
+  const hasSlash = /^(?:da|nb|nn|no)\b/.test(forms.locale) && /^\d\d?\/\d\d?-\d\d$/.test(typed);
   const isHyphened = hasShortMonth || hasSlash || /^\d\d?-\d\d?-\d{4}$/.test(typed);
   const isIso = /^\d{4}-/.test(typed);
-  const otherSign = isHyphened
-    ? /\.?[-/]/g
-    : writesAnySign.test(forms.locale)
-      ? /[./]/g
-      : forms.otherDateSign;
-  const day =
-    isIso || (isInWords && !isHyphened)
+  // Only Americans mean another day by 5/3/2027 than by 5.3.2027. 5.3.27 may be a section, and 12/1/26 a file's number.
+  const isAmerican = forms.dateFormat.startsWith("m");
+  const hasAnySign = !isAmerican && /(?<!\d)\d{4}(?!\d)/.test(typed);
+  const day = isHyphened
+    ? typed.replaceAll(/\.?[-/]/g, isInWords ? " " : forms.dateSign)
+    : isIso || isInWords
       ? typed
-      : typed.replaceAll(otherSign, isInWords ? " " : forms.dateSign);
+      : typed.replaceAll(hasAnySign ? /[-./]/g : forms.otherDateSign, forms.dateSign);
   const startsWithYear = isIso || forms.startsWithYear;
   const isWhole = isInWords
     ? hasShortMonth ||
