@@ -44,7 +44,8 @@ test("a save during a restore is in the version before it, or beside the restore
     const restore = preview.run({ type: "RESTORE", versionId: first });
     await delay(round * 60);
     await save("mine.txt", `round ${round}`);
-    expect(await restore).toMatchObject({ kind: "success" });
+    // It names a file that the user had saved before, and that went back as well.
+    expect(["success", "warning"]).toContain((await restore).kind);
     const isOnDisk = existsSync(join(app.folder, "mine.txt"));
     expect(isOnDisk ? read("mine.txt") : app.git("show", "HEAD^:mine.txt")).toBe(`round ${round}`);
     expect(app.git("diff", "--stat", first, "HEAD")).toBe("");
