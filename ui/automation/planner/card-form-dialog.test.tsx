@@ -32,7 +32,7 @@ test("a new card that was closed without saving comes back whole, until it is sa
     return (
       <>
         <button onClick={() => onOpenChange(true)}>Add</button>
-        <CardFormDialog {...{ open, onOpenChange }} draft={{ status: "done" }} />
+        {open && <CardFormDialog {...{ open, onOpenChange }} draft={{ status: "done" }} />}
       </>
     );
   }

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -7,12 +6,11 @@ import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useOpenings } from "#ui/kit/use-openings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
-import { useForm } from "#ui/shared/use-form.ts";
+import { useDraft } from "#ui/shared/use-draft.ts";
 import { noProject } from "../use-projects.ts";
 import { plannerColumns } from "./board.ts";
 import { priorityOptions } from "./priority-options.ts";
@@ -21,7 +19,10 @@ import { useBoardProjectOptions } from "./use-board-projects.ts";
 /** A stored card, or what a new one begins with. */
 export type CardDraft = Partial<PlannerTask>;
 
-type CardFormDialogProps = OpenState & { draft: CardDraft };
+type CardFormDialogProps = OpenState & {
+  /** As it is now: the agent, a phone or another window may change it while the dialog is open. */
+  draft: CardDraft;
+};
 
 function formOf(draft: CardDraft) {
   return {
@@ -37,7 +38,7 @@ function formOf(draft: CardDraft) {
 
 type Form = ReturnType<typeof formOf>;
 
-function saveCard(taskId: number | undefined, form: Form, opened: Form) {
+function saveCard(taskId: number | undefined, form: Form, stored: Form) {
   const fields = {
     ...form,
     appId: form.appId || null,
@@ -47,28 +48,26 @@ function saveCard(taskId: number | undefined, form: Form, opened: Form) {
     dueAt: form.dueAt ? new Date(form.dueAt) : null,
   };
   if (taskId === undefined) return ipcClient.planner.createTask(fields);
-  // The agent, a phone or another window may have moved the card meanwhile.
   const changes = Object.entries(fields).filter(
-    ([name]) => form[name as keyof Form] !== opened[name as keyof Form],
+    ([name]) => form[name as keyof Form] !== stored[name as keyof Form],
   );
   return ipcClient.planner.updateTask({ taskId, ...Object.fromEntries(changes) });
 }
 
-export function CardFormDialog(props: CardFormDialogProps) {
-  return <Content key={useOpenings(props.open)} {...props} />;
-}
-
-function Content({ draft, ...dialog }: CardFormDialogProps) {
+export function CardFormDialog({ draft, ...dialog }: CardFormDialogProps) {
   const { t } = useTranslator("home");
   const isNew = draft.id === undefined;
   const projects = useBoardProjectOptions();
-  const [opened] = useState(() => formOf(draft));
-  const { form, change, forget } = useForm(() => opened, isNew ? "planner-card" : null);
+  const stored = formOf(draft);
+  const [form, change, forget] = useDraft(stored, dialog.open, {
+    keptAs: isNew ? "planner-card" : null,
+    text: "description",
+  });
   const onSaved = () => {
     forget();
     dialog.onOpenChange(false);
   };
-  const save = useAction((fields: Form) => saveCard(draft.id, fields, opened), {
+  const save = useAction((fields: Form) => saveCard(draft.id, fields, stored), {
     success: isNew ? t("automation.planner.taskCreated") : t("automation.planner.taskUpdated"),
     failure: t("automation.planner.failedSaveTask"),
   });

@@ -37,6 +37,7 @@ export function PlannerPage() {
   const shown = filterCards(useDeferredValue(cards), filter, useNow());
 
   const form = useDialogSubject<CardDraft>();
+  const edited = cards.find(({ id }) => id === form.subject?.id) ?? form.subject;
   const details = useDialogSubject<number>();
   const deletion = useDialogSubject<PlannerTask>();
   const detailed = cards.find(({ id }) => id === details.subject);
@@ -109,7 +110,7 @@ export function PlannerPage() {
         ))}
       </div>
 
-      {form.subject && <CardFormDialog {...form.props} draft={form.subject} />}
+      {edited && <CardFormDialog {...form.props} draft={edited} />}
       {detailed && (
         <CardDetailsDialog
           {...details.props}

@@ -12,7 +12,7 @@ import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { usePrompts } from "#ui/base/data/use-prompts.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useDraft } from "../use-draft.ts";
+import { useDraft } from "#ui/shared/use-draft.ts";
 
 interface PromptEditorDialogProps {
   open: boolean;
@@ -39,8 +39,7 @@ export function PromptEditorDialog({
       slug: prompt?.slug ?? "",
     },
     open,
-    source ? null : "library-prompt",
-    prefill,
+    { keptAs: source ? null : "library-prompt", subject: prefill, text: "content" },
   );
   // A stored slug can be invalid, and what an input method has left: the field takes no other such change.
   const isSlugValid = promptSlugPattern.test(draft.slug);

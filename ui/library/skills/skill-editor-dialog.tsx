@@ -7,8 +7,8 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useDraft } from "#ui/shared/use-draft.ts";
 import { SlashCommand } from "../slash-command.tsx";
-import { useDraft } from "../use-draft.ts";
 import { type SkillDraft, useSaveSkill } from "./use-skill-actions.ts";
 
 interface SkillEditorDialogProps {
@@ -22,11 +22,10 @@ const emptySkillDraft: SkillDraft = { name: "", description: "", instructions: "
 
 export function SkillEditorDialog({ open, onOpenChange, skill }: SkillEditorDialogProps) {
   const { t } = useTranslator("home");
-  const [draft, change, forget] = useDraft<SkillDraft>(
-    skill ?? emptySkillDraft,
-    open,
-    skill ? null : "skill",
-  );
+  const [draft, change, forget] = useDraft<SkillDraft>(skill ?? emptySkillDraft, open, {
+    keptAs: skill ? null : "skill",
+    text: "instructions",
+  });
   const close = () => {
     forget();
     onOpenChange(false);

@@ -9,7 +9,7 @@ import { ThemeNameFields } from "#ui/shared/themes/theme-fields.tsx";
 import { useUpdateCustomTheme } from "#ui/base/data/use-themes.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useDraft } from "../use-draft.ts";
+import { useDraft } from "#ui/shared/use-draft.ts";
 
 interface ThemeEditorDialogProps {
   open: boolean;
@@ -23,6 +23,7 @@ export function ThemeEditorDialog({ open, onOpenChange, theme }: ThemeEditorDial
   const [draft, change] = useDraft(
     { name: theme.name, description: theme.description ?? "", prompt: theme.prompt },
     open,
+    { text: "prompt" },
   );
   const name = draft.name.trim();
   const prompt = draft.prompt.trim();

@@ -3,7 +3,7 @@ import { render } from "vitest-browser-react";
 import { useDraft } from "./use-draft.ts";
 
 function Form({ title, content, offer }: { title: string; content: string; offer?: object }) {
-  const [draft, change] = useDraft({ title, content }, true, null, offer);
+  const [draft, change] = useDraft({ title, content }, true, { subject: offer });
   return (
     <>
       <p>{draft.title}</p>
@@ -21,4 +21,22 @@ test("what is typed outlasts a change in another window, and the other fields sh
 
   await screen.rerender(<Form title="Another" content="Of a link" offer={{}} />);
   await expect.element(screen.getByRole("textbox")).toHaveValue("Of a link");
+});
+
+test("what others write into a long text meanwhile stays beside what is typed", async () => {
+  function Notes({ notes }: { notes: string }) {
+    const [draft, change] = useDraft({ notes }, true, { text: "notes" });
+    return (
+      <textarea value={draft.notes} onChange={({ target }) => change({ notes: target.value })} />
+    );
+  }
+  const screen = await render(<Notes notes={"Key at the desk\nTwo filters"} />);
+  const field = screen.getByRole("textbox");
+  await field.fill("Key at the desk\nThree filters");
+  await screen.rerender(<Notes notes={"Joy is there\nKey at the desk\nTwo filters"} />);
+  await expect.element(field).toHaveValue("Joy is there\nKey at the desk\nThree filters");
+  await screen.rerender(<Notes notes="A belt is missing" />);
+  await expect
+    .element(field)
+    .toHaveValue("Joy is there\nKey at the desk\nThree filters\n\nA belt is missing");
 });
