@@ -51,7 +51,7 @@ export async function copyApp(
     assertOnRealDatabase(source);
     return withStagingFolder(findAppPlace(name).parent, async (staging) => {
       await copyFiles(folder, staging, withHistory);
-      // The history of a worktree stays with its original.
+      // The history of a submodule stays with its original.
       if (!existsSync(join(staging, ".git")))
         await gitService.initRepoWithInitialCommit({ path: staging, isMadeHere: false });
 

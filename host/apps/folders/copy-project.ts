@@ -18,7 +18,7 @@ import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { isMadeAgain } from "#host/base/generated-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
-import { gitFolderOf } from "#host/git/git-folder.ts";
+import { gitFolderOf, sharedGitFolderOf } from "#host/git/git-folder.ts";
 import { runGit } from "#host/git/run.ts";
 import { addRulesOf, type IgnoreRules, isIgnoredBy, pathStart } from "../files/gitignore.ts";
 import { packagesAndCaches } from "../files/packages-and-caches.ts";
@@ -34,7 +34,9 @@ export async function copyProject(
   { withHistory }: { withHistory: boolean },
 ): Promise<void> {
   const filter = without(withHistory ? ["node_modules"] : ["node_modules", ".git"]);
-  await repeatProject(await realpath(source), target, filter, { placeFile: copy, isCopy: true });
+  const root = await realpath(source);
+  await repeatProject(root, target, filter, { placeFile: copy, isCopy: true });
+  if (withHistory) await copyHistoryOfWorktree(root, target);
   await settleRepository(target);
 }
 
@@ -56,6 +58,7 @@ export async function copyAppTree(
   const filter = withoutIgnored(await rulesOf(root, part), chosen);
   const copying = { placeFile: copy, isCopy: true, resolvesInnerLinks: true };
   await repeatProject(root, target, filter, { ...copying, repository: part?.repository });
+  await copyHistoryOfWorktree(root, target);
   await settleRepository(target);
 }
 
@@ -78,6 +81,36 @@ async function settleRepository(folder: string): Promise<void> {
   const status = await lstat(git).catch(() => null);
   if (status?.isDirectory()) await runGit(["update-index", "-q", "--refresh"], folder);
   else if (status) await rm(git);
+}
+
+/** The rest of a repository is the state of its first worktree, such as a merge. */
+const sharedByWorktrees = [
+  "config",
+  "hooks",
+  "info",
+  "logs",
+  "objects",
+  "packed-refs",
+  "refs",
+  "shallow",
+];
+
+/** Of a worktree, only a pointer was copied. Its repository stays with the original, and the copy gets one like it. */
+async function copyHistoryOfWorktree(source: string, target: string): Promise<void> {
+  const [own, shared] = [gitFolderOf(source), sharedGitFolderOf(source)];
+  // Without its submodules' own repositories, which stay there, git would see no change in them.
+  if (own === shared || existsSync(join(own, "modules"))) return;
+  const repository = join(target, ".git");
+  const copying = { placeFile: copy, isCopy: true };
+  const history: Filter = {
+    keeps: (name) => sharedByWorktrees.includes(name),
+    enter: () => withoutLocks,
+  };
+  await repeatProject(shared, repository, history, copying);
+  const state = without(["commondir", "gitdir", "index.lock", "locked"]);
+  await repeatProject(own, repository, state, copying);
+  // Some keep a repository that has nothing but worktrees.
+  await runGit(["config", "core.bare", "false"], target);
 }
 
 const rulesOf = (root: string, part: PartOfRepository | null): Promise<IgnoreRules> =>

@@ -196,15 +196,30 @@ test("a project that stands on no branch gets one", async () => {
   expect(await importAs("later")).toBe(`imported-${git("rev-parse", "HEAD").slice(0, 7)}`);
 });
 
-test("the copy of a worktree has a repository of its own", async () => {
+test("the copy of a worktree has its history in a repository of its own", async () => {
   const shop = projects.add("shop", { a: "1" }, { withGit: true });
   const worktree = join(dirname(shop.folder), "worktree");
-  shop.git("worktree", "add", "--quiet", worktree);
+  shop.git("worktree", "add", "--quiet", "-b", "next", worktree);
+  writeFileSync(join(worktree, "a"), "later");
+  shop.git("-C", worktree, "stash");
+  // The first worktree is in the middle of something else, and there may be none.
+  shop.git("config", "core.bare", "true");
+  writeFileSync(join(shop.folder, ".git/MERGE_HEAD"), shop.git("rev-parse", "HEAD"));
+  writeFileSync(join(worktree, "a"), "2");
+  shop.git("-C", worktree, "add", "a");
+  const refs = shop.git("for-each-ref");
   await window.request(importApp, { path: worktree, appName: "Copy" });
   const copy = allApps().at(-1)!.path;
-  expect(shop.git("-C", copy, "rev-parse", "--path-format=absolute", "--git-dir")).toBe(
+  const inCopy = (...args: string[]) => shop.git("-C", copy, ...args);
+  expect(inCopy("rev-parse", "--path-format=absolute", "--git-common-dir")).toBe(
     join(copy, ".git"),
   );
+  expect(inCopy("for-each-ref")).toBe(refs);
+  expect(inCopy("status", "--short", "--branch")).toBe("## next\nM  a");
+  expect(inCopy("stash", "list")).toContain("on next");
+  expect(existsSync(join(copy, ".git/MERGE_HEAD"))).toBe(false);
+  inCopy("commit", "--quiet", "-m", "Mine");
+  expect(shop.git("for-each-ref")).toBe(refs);
 });
 
 test("a copy with working trees in it uses no repository of the original", async () => {
