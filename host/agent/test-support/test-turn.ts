@@ -62,6 +62,7 @@ export function startTestTurn(
     abortSignal,
     needsAppBlueprint: false,
     planAcceptInNewChat: false,
+    hasReadOthers: () => false,
     onTodosUpdate: vi.fn(),
     onFilesChanged: vi.fn(),
     onToolCallBegun: vi.fn(),

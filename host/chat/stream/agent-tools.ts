@@ -60,6 +60,8 @@ export interface TurnToolContext {
   /** The app waits for its blueprint. The prompt asks for one if `write_app_blueprint` is built. */
   needsAppBlueprint: boolean;
   planAcceptInNewChat: boolean;
+  /** Whether somebody else may have asked the model for what it does, as in a web page or an attachment. */
+  hasReadOthers(): boolean;
 
   /** A turn that stops with unfinished items in its latest list is continued. */
   onTodosUpdate(todos: AgentTodo[]): void;

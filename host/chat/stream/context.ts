@@ -14,6 +14,8 @@ import { matcherOf } from "../codebase/select-files.ts";
 import { continueCodebase, type SentCodebase } from "../codebase/sent-codebase.ts";
 import { compactChatIfDue } from "../compaction/compact-chat.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
+import { hasAttachedText } from "../records/attached-text.ts";
+import { messagesOf } from "../records/load-messages.ts";
 import { toFileKey } from "../history/answer-steps.ts";
 import { sentFileKeys, sentPromptIds } from "../history/conversation.ts";
 import { type KnownFiles, openKnownFiles } from "../known-files/known-files.ts";
@@ -191,6 +193,7 @@ async function buildTools(
     abortSignal: signal,
     needsAppBlueprint: needsAppBlueprint(turn),
     planAcceptInNewChat: request.planAcceptInNewChat === true,
+    hasReadOthers: () => turn.readTexts.hasOutsideText || hasAttachedText(messagesOf(chatId)),
     onTodosUpdate: (todos) => void (toolReports.todos = todos),
     onFilesChanged: () => void (toolReports.changedFiles = true),
     onToolCallBegun(toolCallId) {

@@ -135,13 +135,14 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
   defineTool({
     name: "exit_plan",
     effect: "reads",
+    mayAsk: true,
     description:
       "Leave plan mode and start the implementation. Call this only after the user has explicitly accepted the plan.",
     input: z.object({
       confirmation: z.boolean().describe("True when the user has accepted the plan."),
     }),
     failure: () => "Error exiting plan mode",
-    async run({ confirmation }, { inFolder, appId, chatId, sender }) {
+    async run({ confirmation }, { inFolder, appId, chatId, sender, ask }) {
       if (!confirmation)
         throw skipped(
           "Still in plan mode. Call exit_plan with confirmation true once the user accepts the plan.",
@@ -156,6 +157,9 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
         (await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId))));
       if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
       const { title = "", summary } = saved.meta;
+      // In plan mode nobody expects code to be written and run because a page says that he has agreed.
+      if (turn.hasReadOthers())
+        await ask({ description: "Build what the plan says.", shown: { "plan to build": title } });
       const comments = takeComments(chatId);
       const content = putCommentsIntoPlan(saved.content, comments);
       if (comments.length > 0) await showPlan({ appId, chatId }, { title, summary, plan: content });
