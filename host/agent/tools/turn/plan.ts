@@ -158,8 +158,9 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
       if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
       const { title = "", summary } = saved.meta;
       // In plan mode nobody expects code to be written and run because a page says that he has agreed.
+      const next = "The agent carries it out: it changes the app's files, which run at once.";
       if (turn.hasReadOthers())
-        await ask({ description: "Build what the plan says.", shown: { "plan to build": title } });
+        await ask({ description: "Build what the plan says.", shown: { plan: title, next } });
       const comments = takeComments(chatId);
       const content = putCommentsIntoPlan(saved.content, comments);
       if (comments.length > 0) await showPlan({ appId, chatId }, { title, summary, plan: content });
