@@ -55,6 +55,7 @@ export async function passMissionGate(
     const category = evaluateHitlPolicy(toolName, args, policy);
     if (!category) continue;
     const command = `${toolName}(${JSON.stringify(args ?? {})})`;
+    const isWhole = command.length <= longestShownCall;
     const answered = new AbortController();
     const answer = await requestMissionApproval(
       {
@@ -62,7 +63,7 @@ export async function passMissionGate(
         missionSlug,
         requestingBot: botName ?? agentTaskContext?.agentRole ?? call.defaultBot,
         toolName,
-        command: command.slice(0, longestShownCall),
+        command: isWhole ? command : `${command.slice(0, longestShownCall)} …`,
         category,
         summary: `${botName ?? call.defaultBot} requested ${category}.`,
       },
@@ -75,7 +76,7 @@ export async function passMissionGate(
       },
     ).finally(() => answered.abort());
     if (!answer.approved) return { refusal: `BLOCKED: ${answer.reason}` };
-    return { isApproved: command.length <= longestShownCall };
+    return { isApproved: isWhole };
   }
   return {};
 }
