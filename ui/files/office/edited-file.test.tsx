@@ -152,7 +152,6 @@ test.each(editors)("the %s editor asks before it overwrites a change", async (_,
   const file = await openFile(Editor);
   await file.replace("first", "mine");
   file.changeOnDisk("theirs");
-  await button("Save").click();
   await expect.element(button("Discard my edits")).toBeVisible();
   // Who types on at once types into their text.
   const { promise, resolve } = Promise.withResolvers<void>();

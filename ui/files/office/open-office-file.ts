@@ -70,6 +70,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     const result = unsaved() ?? (await read());
     // The user may have begun to edit during the read.
     const current = unsaved() ?? result;
+    void current.#noticeChange();
     if (shown && current !== shown) current.session.resume(shown.session, document.activeElement);
     return current;
   }
@@ -145,6 +146,21 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     this.#store.set(publishEditStateAtom, this.#file, savedState);
     theirs?.session.resume(this.session, focused);
     return theirs;
+  }
+
+  /** Who only looks at the file would take what he sees for what it holds. */
+  async #noticeChange(): Promise<void> {
+    const version = this.#version;
+    const isAtRest = () =>
+      this.session.isDirty && !this.session.state.isSaving && this.#version === version;
+    if (!isAtRest()) return;
+    const present = await readVersion(this.#file).catch(() => version);
+    if (present === version) return;
+    const theirs = await this.#readAgain();
+    if (!isAtRest()) return;
+    this.#theirs = theirs;
+    this.#hasConflict = true;
+    this.#publish();
   }
 
   #readAgain(): Promise<OpenOfficeFile<Session> | undefined> {
