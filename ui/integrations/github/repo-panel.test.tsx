@@ -160,9 +160,10 @@ test("a push counts as a success until its branch has newer versions", async () 
   const { screen, show } = await openPanel();
   show({ type: "idle", banner: { kind: "success", completedOperation: "push", message: "Sent" } });
   await expect.element(screen.getByText("Sent")).toBeVisible();
-  branches.main.unshift(version("b"));
+  branches.main = [version("b"), ...branches.main];
   host.invalidate([{ family: "versions", appId: 1 }]);
   await expect.element(screen.getByText("Sent")).not.toBeInTheDocument();
+  await expect.element(screen.getByText(/^Your newest versions are not on GitHub/)).toBeVisible();
 });
 
 test("a branch dialog ignores an earlier success, outlasts a failure, and closes with its own success", async () => {

@@ -116,7 +116,7 @@ test("an app on the production branch has no choice, and its secrets are masked 
   await button("Sync to Vercel").click();
   await shows(/Until then the live site keeps its old database/);
   await button("Deploy now").click();
-  await shows("Deployment started");
+  await shows(/^Deployment started/);
 
   host.answer(neonContracts.getBranchEnvVars, () => ({ databaseUrl: "postgres://secret" }));
   expect(host.take(neonContracts.getBranchEnvVars)).toEqual([]);

@@ -106,6 +106,8 @@ export const integrations = {
     publishesFiles_one: "{{count}} file would be published:",
     publishesFiles_other: "{{count}} files would be published:",
     forcePushDangerous: "Force Push (Dangerous)",
+    newerVersionsNotOn:
+      'Your newest versions are not on GitHub yet. The published app gets them once you choose "Sync to GitHub".',
     uncommittedChangesNotOn:
       'Uncommitted changes are not on GitHub. Use "Review & commit" in the chat, then sync again.',
 
@@ -542,7 +544,7 @@ export const integrations = {
     syncError: "Failed to copy the variables to Vercel",
     syncCounts: "Counts from the next deployment. Until then the live site keeps its old database.",
     deployNow: "Deploy now",
-    deploymentStarted: "Deployment started",
+    deploymentStarted: "Deployment started, with the code that is on GitHub",
     syncSuccess: "Variables copied to Vercel",
     syncToVercel: "Sync to Vercel",
     syncToVercelHelp:

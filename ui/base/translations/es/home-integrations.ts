@@ -106,6 +106,8 @@ export const integrations: Translation<typeof english> = {
     publishesFiles_one: "Se publicaría {{count}} archivo:",
     publishesFiles_other: "Se publicarían {{count}} archivos:",
     forcePushDangerous: "Forzar push (peligroso)",
+    newerVersionsNotOn:
+      'Tus versiones más recientes aún no están en GitHub. La app publicada las recibe cuando elijas "Sincronizar con GitHub".',
     uncommittedChangesNotOn:
       'Los cambios sin confirmar no están en GitHub. Usa "Revisar y confirmar" en el chat y sincroniza de nuevo.',
     failedStartConflictResolution: "No se pudo empezar a resolver los conflictos",
@@ -545,7 +547,7 @@ export const integrations: Translation<typeof english> = {
     syncCounts:
       "Se aplica a partir del próximo despliegue. Hasta entonces, el sitio publicado conserva su base de datos anterior.",
     deployNow: "Desplegar ahora",
-    deploymentStarted: "Despliegue iniciado",
+    deploymentStarted: "Despliegue iniciado, con el código que está en GitHub",
     syncSuccess: "Variables copiadas a Vercel",
     syncToVercel: "Sincronizar con Vercel",
     syncToVercelHelp:

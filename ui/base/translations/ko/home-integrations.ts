@@ -104,6 +104,8 @@ export const integrations: Translation<typeof english> = {
     publishesFiles_one: "파일 {{count}}개가 게시됩니다.",
     publishesFiles_other: "파일 {{count}}개가 게시됩니다.",
     forcePushDangerous: "강제 푸시(위험)",
+    newerVersionsNotOn:
+      '최신 버전이 아직 GitHub에 없습니다. "GitHub에 동기화"를 선택하면 게시된 앱에 반영됩니다.',
     uncommittedChangesNotOn:
       '커밋하지 않은 변경 사항은 GitHub에 없습니다. 채팅에서 "검토 및 커밋"을 사용한 다음 다시 동기화하세요.',
     failedStartConflictResolution: "충돌 해결을 시작하지 못했습니다",
@@ -526,7 +528,7 @@ export const integrations: Translation<typeof english> = {
     syncCounts:
       "다음 배포부터 적용됩니다. 그때까지 공개된 사이트는 이전 데이터베이스를 사용합니다.",
     deployNow: "지금 배포",
-    deploymentStarted: "배포를 시작했습니다",
+    deploymentStarted: "GitHub에 있는 코드로 배포를 시작했습니다",
     syncSuccess: "Vercel로 변수를 복사했습니다",
     syncToVercel: "Vercel에 동기화",
     syncToVercelHelp:

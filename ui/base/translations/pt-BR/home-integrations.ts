@@ -106,6 +106,8 @@ export const integrations: Translation<typeof english> = {
     publishesFiles_one: "{{count}} arquivo seria publicado:",
     publishesFiles_other: "{{count}} arquivos seriam publicados:",
     forcePushDangerous: "Forçar push (perigoso)",
+    newerVersionsNotOn:
+      'Suas versões mais recentes ainda não estão no GitHub. O app publicado as recebe quando você escolher "Sincronizar com o GitHub".',
     uncommittedChangesNotOn:
       'Alterações sem commit não estão no GitHub. Use "Revisar e fazer commit" no chat e sincronize novamente.',
     failedStartConflictResolution: "Falha ao iniciar a resolução de conflitos",
@@ -538,7 +540,7 @@ export const integrations: Translation<typeof english> = {
     syncCounts:
       "Vale a partir da próxima implantação. Até lá, o site publicado mantém o banco de dados antigo.",
     deployNow: "Implantar agora",
-    deploymentStarted: "Implantação iniciada",
+    deploymentStarted: "Implantação iniciada, com o código que está no GitHub",
     syncSuccess: "Variáveis copiadas para a Vercel",
     syncToVercel: "Sincronizar com a Vercel",
     syncToVercelHelp:

@@ -101,6 +101,8 @@ export const integrations: Translation<typeof english> = {
     publishesFiles_one: "将发布 {{count}} 个文件：",
     publishesFiles_other: "将发布 {{count}} 个文件：",
     forcePushDangerous: "强制推送（危险）",
+    newerVersionsNotOn:
+      "最新版本尚未上传到 GitHub。选择“同步到 GitHub”后，已发布的应用才会包含它们。",
     uncommittedChangesNotOn:
       "未提交的更改不在 GitHub 上。请在聊天中使用“审查并提交”，然后再次同步。",
     failedStartConflictResolution: "无法开始解决冲突",
@@ -506,7 +508,7 @@ export const integrations: Translation<typeof english> = {
     syncError: "无法将变量复制到 Vercel",
     syncCounts: "从下次部署起生效。在此之前，线上网站仍使用旧数据库。",
     deployNow: "立即部署",
-    deploymentStarted: "已开始部署",
+    deploymentStarted: "已开始部署 GitHub 上的代码",
     syncSuccess: "变量已复制到 Vercel",
     syncToVercel: "同步到 Vercel",
     syncToVercelHelp:

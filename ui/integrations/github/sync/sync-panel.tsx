@@ -30,7 +30,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
   const { banner, capabilities, conflicts, isSyncing } = ops;
   const syncButton = useRef<HTMLButtonElement>(null);
   const hasPushed = banner?.completedOperation === "push";
-  const hasNewerVersions = useHasNewerVersions(appId, hasPushed ? branch : null);
+  const hasNewerVersions = useHasNewerVersions(appId, branch);
   const isDisconnecting = ops.runningOperation?.type === "disconnect";
   return (
     <div className="flex flex-col gap-3">
@@ -65,12 +65,15 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
           {t(isDisconnecting ? "common:disconnecting" : "integrations.github.disconnectFromRepo")}
         </Button>
       </div>
+      {hasNewerVersions && !isSyncing && !conflicts && (
+        <Banner>{t("integrations.github.newerVersionsNotOn")}</Banner>
+      )}
       <SyncFailure ops={ops} />
       <RebaseRecovery ops={ops} />
       {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
       {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
       <PublishReview ops={ops} onAnswer={() => syncButton.current?.focus()} />
-      {banner?.kind === "success" && !hasNewerVersions && (
+      {banner?.kind === "success" && !(hasPushed && hasNewerVersions) && (
         <Status variant="ok">{banner.message}</Status>
       )}
       {(hasPushed || banner?.code === "NEEDS_REVIEW") && <UnpushedChangesNote appId={appId} />}
@@ -78,7 +81,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
   );
 }
 
-/** Whether a branch has gone on since it was pushed. */
+/** Whether a branch has gone on since it was pushed. What is deployed comes from GitHub, and lacks that. */
 function useHasNewerVersions(appId: number, branch: string | null): boolean {
   const app = branch ? appId : null;
   const { data: [newest] = [] } = useQuery(versionsQuery(app, branch));
