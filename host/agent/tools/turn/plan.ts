@@ -160,7 +160,12 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
       // In plan mode nobody expects code to be written and run because a page says that he has agreed.
       const next = "The agent carries it out: it changes the app's files, which run at once.";
       if (turn.hasReadOthers())
-        await ask({ description: "Build what the plan says.", shown: { plan: title, next } });
+        await ask({
+          description: "Build what the plan says.",
+          shown: { plan: title, next },
+          // The permissions page lists no tool of one mode, so he could not take that back.
+          evenAlways: true,
+        });
       const comments = takeComments(chatId);
       const content = putCommentsIntoPlan(saved.content, comments);
       if (comments.length > 0) await showPlan({ appId, chatId }, { title, summary, plan: content });
