@@ -11,7 +11,7 @@ import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { describePlannerTasks } from "#host/chat/stream/input/prompt-additions.ts";
 import { startTestHost } from "#testing/host.ts";
 import { plannerTools } from "../tools/planner.ts";
-import { createCard, findCard } from "./cards.ts";
+import { createCard, findCard, updateCard } from "./cards.ts";
 
 const host = startTestHost();
 
@@ -107,6 +107,22 @@ test("what a model adds to the notes of the user takes the place of none", async
     expect(await write(text)).toEqual(["Nothing", notes]);
   for (const text of [notes.replace("18", "9"), `${notes}\nContainer 12`, "Container 12", ""])
     expect(await write(text)).toEqual(["Updated", text]);
+});
+
+test("notes that somebody writes while a model works on the card stay, until the model has seen them", async () => {
+  const app = host.addApp();
+  const services = { tools: plannerTools };
+  const { call } = startTestTurn(host, app, { usesPlanner: true, services });
+  const { id: taskId } = createCard({ appId: app.id, title: "Visit", description: "Open at 8" });
+  await call("list_planner_tasks", {});
+  const notes = "Open at 8\nThe back door is closed";
+  updateCard(taskId, { description: notes });
+  const description = "Open at 8\nDone";
+  expect(await call("update_planner_task", { taskId, description })).toContain(notes);
+  expect(findCard(taskId)?.description).toBe(notes);
+  await call("update_planner_task", { taskId, description: `${notes}\nDone` });
+  await call("update_planner_task", { taskId, description });
+  expect(findCard(taskId)?.description).toBe(description);
 });
 
 test("a mission that the user finishes by himself has no error and no next milestone", () => {

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
 import { fitLines } from "#bridge/shared/fit-lines.ts";
 import { formatLocalTime } from "#bridge/shared/local-time.ts";
-import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
+import { defineTool, type ToolCall, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import { projectOfWork } from "#host/apps/default-chat-project.ts";
 import { withDoneLast } from "#host/chat/stream/input/prompt-additions.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
@@ -48,15 +48,16 @@ const listPlannerTasksTool = defineTool({
     status: optionalText("Optional filter: backlog, todo, in_progress, or done."),
   }),
   failure: () => "Error listing planner tasks",
-  run(input, { appId, maxLength }) {
+  run(input, call) {
     const status = statusOf(input.status);
-    const all = listCards(projectOfWork(appId));
+    const all = listCards(projectOfWork(call.appId));
     if (all.length === 0) return "No planner cards exist for this project yet.";
     const cards = all.filter((card) => !status || card.status === status);
     if (cards.length === 0) return `No planner card has the status ${status}.`;
     const describeRest = (shown: number) =>
       `[${cards.length - shown} more cards. List those of one status.]`;
-    return fitLines(withDoneLast(cards).map(describeCard), maxLength, describeRest);
+    for (const card of cards) noteSeen(card, call);
+    return fitLines(withDoneLast(cards).map(describeCard), call.maxLength, describeRest);
   },
 });
 
@@ -89,6 +90,7 @@ const createPlannerTaskTool = defineTool({
       dueAt: dateOf(dueAt),
     });
     noteChange(call, "card", null, card);
+    noteSeen(card, call);
     return confirm("Created", card);
   },
 });
@@ -114,6 +116,7 @@ const updatePlannerTaskTool = defineTool({
     const appId = projectOfWork(call.appId);
     const card = findCard(taskId);
     if (card?.appId !== appId) throw new ToolFailure(`Planner card #${taskId} not found.`);
+    if (description !== undefined) assertKnowsNotes(card, call);
     assertKeepsNotes(card, description?.trim());
     const status = statusOf(input.status) ?? card.status;
     const updated = updateCard(taskId, {
@@ -124,9 +127,31 @@ const updatePlannerTaskTool = defineTool({
       ...(status !== card.status && { status, position: nextCardPosition(appId, status) }),
     });
     noteChange(call, "card", card, updated);
+    noteSeen(updated, call);
     return confirm("Updated", updated);
   },
 });
+
+/** By turn, and card: its notes as the model has seen them last. */
+const seenNotes = new WeakMap<object, Map<number, string>>();
+
+function noteSeen({ id, description }: PlannerTaskRow, { knownFiles: turn }: ToolCall): void {
+  const notes = seenNotes.get(turn) ?? new Map<number, string>();
+  seenNotes.set(turn, notes.set(id, description));
+}
+
+/** While a model works on a card, its user may write into it what he finds on the spot. */
+function assertKnowsNotes(card: PlannerTaskRow, call: ToolCall): void {
+  const seen = seenNotes.get(call.knownFiles)?.get(card.id);
+  // The prompt has shown each card as it was when the turn began.
+  const isKnown =
+    seen === undefined ? card.updatedAt.getTime() <= call.startedAt : seen === card.description;
+  if (isKnown) return;
+  noteSeen(card, call);
+  throw new ToolFailure(
+    `Nothing was changed: somebody else has changed this description meanwhile. Pass all that is to stay.\n${card.description}`,
+  );
+}
 
 const words = new Intl.Segmenter(undefined, { granularity: "word" });
 const wordsOf = (text: string) =>
