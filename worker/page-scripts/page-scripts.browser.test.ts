@@ -139,6 +139,7 @@ const serveHtml = (html: () => string) =>
     else if (url === "/offline") response.setHeader("content-type", "text/html").end(offlineApp);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     else if (url === "/failing-data") response.writeHead(500).end();
+    else if (url.startsWith("/.vite/deps/")) response.writeHead(504).end();
     else if (url === "/slow-data") slowRequests.push(response);
     // Like a development server, it has the page for a map that is missing.
     else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
@@ -267,6 +268,20 @@ test.each([
     document.body.append(Object.assign(script, { src: ${JSON.stringify(src)} }));
   }`);
   expect((await next("build-error-report")).payload).toEqual(payload);
+});
+
+test("loads a page anew that lacks a package of Vite's, and then says that the app must start again", async () => {
+  const importPackage = () =>
+    page.evaluate(`{
+      const script = Object.assign(document.createElement("script"), { type: "module" });
+      document.body.append(Object.assign(script, { src: "/.vite/deps/react.js?v=1" }));
+    }`);
+  await importPackage();
+  await next("velkrin-studio-document-loaded");
+  await next("velkrin-studio-component-selector-initialized");
+  await importPackage();
+  const message = "The app's server has lost a package. Restart the app.";
+  expect((await next("build-error-report")).payload).toMatchObject({ message });
 });
 
 test("tells that Vite updates the page, loads one anew that can't go on, and never after an error", async () => {

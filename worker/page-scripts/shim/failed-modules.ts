@@ -12,6 +12,9 @@ interface BuildError {
 
 const appRequests = new Set(["fetch", "xmlhttprequest", "beacon"]);
 
+/** By then Vite has loaded a page anew that it had told where its packages are before it made them again. */
+const packagesMs = 2_000;
+
 /**
  * A page whose modules do not compile stays empty. Vite's overlay shows the error only in a page
  * that was connected when it happened, so this reads it from the answer.
@@ -34,7 +37,9 @@ async function reportFailure(): Promise<void> {
     ({ responseStatus, initiatorType }) =>
       responseStatus === 500 && !appRequests.has(initiatorType),
   );
-  const payload = failed ? await readBuildError(failed.name) : findMissingModule(requests);
+  const payload = failed
+    ? await readBuildError(failed.name)
+    : (findMissingModule(requests) ?? (await findLostPackage(requests)));
   if (payload) postToPanel({ type: "build-error-report", payload });
 }
 
@@ -58,4 +63,22 @@ function findMissingModule(requests: PerformanceResourceTiming[]) {
   if (!missing) return undefined;
   const address = decodeURI(missing.name.replace(/\?.*/, "").replace(location.origin, ""));
   return { message: `Failed to load ${address}. Does the file exist?`, file: "", frame: "" };
+}
+
+/** After a change of its settings, Vite may go on naming a package that it has replaced, until it starts again. */
+async function findLostPackage(requests: PerformanceResourceTiming[]) {
+  const lost = requests.find(
+    ({ responseStatus, name }) => responseStatus === 504 && name.includes("/.vite/deps/"),
+  );
+  if (!lost) return undefined;
+  await new Promise((resolve) => setTimeout(resolve, packagesMs));
+  const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+  if (load?.type === "reload")
+    return {
+      message: "The app's server has lost a package. Restart the app.",
+      file: "",
+      frame: "",
+    };
+  location.reload();
+  return undefined;
 }
