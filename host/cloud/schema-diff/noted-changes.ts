@@ -857,7 +857,7 @@ const describeGone = (names: string[], step: string) =>
   `It needs ${listOf(names)}, which this migration drops with all values. To keep them, add that to development again, migrate, ${step}, and drop it after that.`;
 
 const describeChanged = (names: string[]) =>
-  `Later, ${listOf(names)} got another name or type, which production gets by this migration. As it stands, the statement would fail there or give wrong values. If the rows of production need it too, adapt it first, and run it there after the migration, but before you publish the new code.`;
+  `Later, ${listOf(names)} got another name or type, which production gets by this migration. So the statement may fail there afterwards, or give wrong values. If the rows of production need it too, adapt it, and run it after the migration, but before you publish the new code.`;
 
 const describeStatement = (
   sql: string,
