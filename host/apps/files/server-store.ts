@@ -18,9 +18,10 @@ export async function isStoreUsed(path: string, commit?: string): Promise<boolea
   return exitCode === 0;
 }
 
-/** To the user his entries seem lost when only the code of before has shown them. */
-export async function describeUnusedStore(path: string, wasUsed: boolean): Promise<string | null> {
-  return wasUsed && !(await isStoreUsed(path))
+/** To the user his entries seem lost where only the code of before, or only that of meanwhile, has shown them. */
+export async function describeStoreChange(path: string, wasUsed: boolean): Promise<string | null> {
+  if ((await isStoreUsed(path)) === wasUsed) return null;
+  return wasUsed
     ? 'What the app has stored in its folder ".data", such as your entries, stays there, but this code does not show it.'
-    : null;
+    : 'The app shows again what it has stored in its folder ".data". If you have entered something meanwhile, it is stored elsewhere, and may not show.';
 }

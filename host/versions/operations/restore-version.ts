@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { describeUnusedStore, isStoreUsed } from "#host/apps/files/server-store.ts";
+import { describeStoreChange, isStoreUsed } from "#host/apps/files/server-store.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { noBranchError } from "#host/git/errors.ts";
@@ -140,7 +140,7 @@ async function restoreFiles(
     describeOfOtherUsers(ofOtherUsers),
   );
   const former = (!isDetached && savedWork) || head;
-  warnings.push(await describeUnusedStore(path, await isStoreUsed(path, former)));
+  warnings.push(await describeStoreChange(path, await isStoreUsed(path, former)));
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
   const ownWork = wereRunning ? null : savedWork;

@@ -8,7 +8,7 @@ import { type EntryChange, isFile, isSameEntry } from "#host/apps/changes/entrie
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
-import { describeUnusedStore, isStoreUsed } from "#host/apps/files/server-store.ts";
+import { describeStoreChange, isStoreUsed } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
@@ -212,7 +212,7 @@ export async function takeBackFiles(
     describeStaying("saved by another program meanwhile, or another user's", busy),
     describeStaying("you have restored another version since", restored),
     describeStaying("they came from another folder or branch, or with commits of others", moved),
-    await describeUnusedStore(path, wasStoreUsed),
+    await describeStoreChange(path, wasStoreUsed),
   ];
   return { files, busy, notes, revertCommit };
 }

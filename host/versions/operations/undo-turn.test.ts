@@ -354,7 +354,7 @@ test("an undo or restore tells the user and the model which migrations the app m
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*size \* 2/);
 });
 
-test("an undo or restore tells the user that the code of before does not show what a server has stored", async () => {
+test("an undo, a redo or a restore tells the user when other code does not show his entries", async () => {
   const { app, preview, undo, redo, agentWrites } = await setUp({ ".gitignore": ".data/\n" });
   const first = app.git("rev-parse", "HEAD");
   await agentWrites("server.ts", 'readFile(".data/orders.json")');
@@ -363,7 +363,7 @@ test("an undo or restore tells the user that the code of before does not show wh
   expect((await undo()).message).toBeUndefined();
   const note = 'has stored in its folder ".data"';
   expect((await undo()).message).toContain(note);
-  await redo();
+  expect((await redo()).message).toContain("entered something meanwhile");
   expect((await preview.run({ type: "RESTORE", versionId: first })).message).toContain(note);
 });
 
