@@ -103,15 +103,18 @@ const everydaySigns: Record<string, string> = {
   BDT: "Tk টাকা",
   BGN: "лв лева",
   BHD: "دينار BD",
+  BIF: "F",
   BYN: "руб рублей рублях",
-  CHF: "Fr SFr",
+  CHF: "Fr Frs SFr",
   CNY: "元 RMB",
   CZK: "korunách",
+  DJF: "F FD",
   DZD: "دينار DA",
   EGP: "جنيه LE",
   ETB: "Br Birr",
   GEL: "ლარი",
   GHS: "GHC",
+  GNF: "F",
   HKD: "元",
   HTG: "Gdes",
   ILS: "NIS שח",
@@ -120,6 +123,7 @@ const everydaySigns: Record<string, string> = {
   JOD: "دينار JD",
   JPY: "円",
   KES: "KSh KShs Sh Shs",
+  KMF: "F FC",
   KRW: "원",
   KWD: "دينار KD",
   KZT: "тг тенге теңге",
@@ -158,6 +162,9 @@ const everydaySigns: Record<string, string> = {
   UZS: "сум сўм",
   VES: "Bs",
   VND: "đ VNĐ đồng",
+  XAF: "F CFA Frs",
+  XOF: "F CFA Frs",
+  XPF: "F CFP",
   YER: "ريال YR",
   ZWG: "ZiG ZIG",
 };
@@ -223,10 +230,11 @@ export function isOwnSign(written: string, own: OwnMoney): boolean {
 }
 
 /**
- * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, knots, a day, a
- * Dutch leak or the Romanian "from". The user's own currency counts all the same.
+ * Beside a number and in a heading these are mostly something else: a kilometre, a foot, a room, an exam, knots, a
+ * day, a Dutch leak or the Romanian "from". The user's own currency counts all the same.
  */
-const isUnclear = (sign: string) => /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|din|kn|lek|ден)$/.test(sign);
+const isUnclear = (sign: string) =>
+  /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|CF[AP]|din|kn|lek|ден)$/.test(sign);
 
 /** As in "€", "N$" and "U$S", which are money in every country. */
 const moneySign = /(?<!\p{L})\p{L}{0,3}\p{Sc}[A-Z]?(?!\p{L})|\p{Sc}/u;

@@ -2,7 +2,8 @@
 import { currencySigns, isOwnSign, namesOf, plainSign, signIn } from "./currencies.ts";
 import { userForms } from "./local-forms.ts";
 
-const words = /[\p{L}\p{M}\p{Sc}.ʻ]+(?:\/(?!\p{L}))?/gu;
+/** "F CFA" is one sign. */
+const words = /F\p{Zs}CFA|[\p{L}\p{M}\p{Sc}.ʻ]+(?:\/(?!\p{L}))?/gu;
 
 /** In a heading mostly something else, as in "PRICE PER CUP", "AMD Ryzen" and "PHP course". */
 const otherThings = /\b(?:ALL|AMD|CUP|GEL|PEN|TOP)\b|\b(?:CAD|PHP)\b(?=[\s-]*\p{L})/gu;

@@ -50,11 +50,11 @@ const articleNumber = /^(?!CHF-)\p{L}+-\d+$/u;
 const codeWithCount =
   /^([A-Z]{3}) ?(?:19|20)\d\d$|^(ALL|AMD|CAD|COP|CUP|GEL|PEN|PHP|TOP) ?\d\d?(?:\.\d)?$/;
 
-/** In Switzerland, "Fr 5" is a Friday as well. */
+/** In Switzerland, "Fr 5" is a Friday as well, and where people pay in francs, an F3 is a flat with three rooms. */
 function isLabel(text: string, { currency, currencyCode }: OwnMoney): boolean {
   const [, ofYear, ofThing] = codeWithCount.exec(text) ?? [];
   const isOther = (ofYear && currency !== currencyCode) || (ofThing && ofThing !== currencyCode);
-  return Boolean(isOther) || articleNumber.test(text) || /^Fr \d\d?$/.test(text);
+  return Boolean(isOther) || articleNumber.test(text) || /^(?:Fr |F)\d\d?$/.test(text);
 }
 
 /** Words and signs without a digit between them, as in "F CFA", "B/." and "ر.ق." */
