@@ -6,11 +6,11 @@ import "../user-country.ts";
 /** From placeholders to their texts. They are filled in order, each in the result of those before. */
 export type PlaceholderValues = ReadonlyMap<string, string>;
 
-/** Each once, in order of first appearance. [$CHF] is the currency of a number format. */
+/** Each once, in order of first appearance. [$CHF] and [$F CFA] are currencies of number formats. */
 export function collectBracketPlaceholders(tree: unknown): string[] {
   const found = new Set<string>();
   mapTexts(tree, (text) => {
-    for (const [placeholder] of text.matchAll(/\[(?!\$[^\s\d\]]+\])[^\]]+\]/g))
+    for (const [placeholder] of text.matchAll(/\[(?!\$[^\s\d\]]+(?:\s[A-Z]+)?\])[^\]]+\]/g))
       found.add(placeholder);
     return text;
   });

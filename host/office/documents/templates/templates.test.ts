@@ -112,7 +112,7 @@ test("a description lists each placeholder once, those of header and footer in s
 });
 
 test("the currency of a number format is no placeholder", () => {
-  const texts = ["[$CHF] #,##0.00", "[$ total] of [$5B]"];
+  const texts = ["[$CHF] #,##0.00", "#,##0 [$F\u00a0CFA]", "[$ total] of [$5B]"];
   expect(collectBracketPlaceholders(texts)).toEqual(["[$ total]", "[$5B]"]);
 });
 
