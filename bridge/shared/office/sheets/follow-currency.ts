@@ -1,6 +1,8 @@
+import type { CellPosition } from "../formula/addresses.ts";
 import { type WorkbookPosition, withDependents } from "../formula/affected-cells.ts";
-import { decimalsOf, withDecimals } from "../formula/number-formats.ts";
+import { decimalsOf, formatKind, withDecimals } from "../formula/number-formats.ts";
 import { findInputs } from "../formula/references.ts";
+import { resultFormat } from "../formula/result-format.ts";
 import {
   cellAt,
   placeCells,
@@ -10,6 +12,7 @@ import {
   type Workbook,
 } from "../formula/sheet.ts";
 import { areOthers, currenciesOf } from "../currency-names.ts";
+import { labelsOf } from "./typed-cell.ts";
 
 export const withFormat = (cell: SheetCell, numberFormat: string): SheetCell => ({
   ...cell,
@@ -48,30 +51,43 @@ export function followCurrency(
   const isNow = (cell: SheetCell) => currenciesAt(cell).some((code) => current.includes(code));
   const isOld = (cell: SheetCell) => currenciesAt(cell).some((code) => old.includes(code));
   let workbook = edited;
-  const formatOf = (cell: SheetCell, own: number): string | undefined => {
+  const gridOf = (name: string | null, own: number) =>
+    workbook[name === null ? own : (indexes.get(name.toLowerCase()) ?? -1)]?.grid ?? [];
+  const followed = new Set<SheetCell>();
+  /** While only some prices are in the new currency, their total has no sign, and neither has the tax on that. */
+  const getsSignAgain = ({ text, style }: SheetCell, at: WorkbookPosition, read: SheetCell[]) => {
+    if (formatKind(style?.numberFormat) !== "grouped" || !read.some((each) => followed.has(each)))
+      return false;
+    const formatAt = (name: string | null, position: CellPosition) =>
+      cellAt(gridOf(name, at.sheet), position).style?.numberFormat;
+    const format = resultFormat(text, formatAt, labelsOf(gridOf(null, at.sheet), at));
+    return currenciesOf(format).some((code) => current.includes(code));
+  };
+  const formatOf = (cell: SheetCell, at: WorkbookPosition): string | undefined => {
     const format = cell.style?.numberFormat;
-    const read = findInputs(cell.text).references.flatMap(({ sheet, range }) => {
-      const index = sheet === null ? own : (indexes.get(sheet.toLowerCase()) ?? -1);
-      return sliceRange(workbook[index]?.grid ?? [], range).flat();
-    });
+    const read = findInputs(cell.text).references.flatMap(({ sheet, range }) =>
+      sliceRange(gridOf(sheet, at.sheet), range).flat(),
+    );
     const isOther = areOthers(currenciesAt(cell), current);
     const follows = isSum(cell.text) ? isOther : isOld(cell) && !read.some(isOld);
     const isWhole = isSum(cell.text)
       ? read.every((each) => each.text === "" || isNow(each))
-      : follows && read.some(isNow);
+      : (follows && read.some(isNow)) || getsSignAgain(cell, at, read);
     if (!isWhole && !follows) return format;
-    return withDecimals(isWhole ? now : "#,##0", decimalsOf(format));
+    return withDecimals(isWhole ? now : "#,##0", Math.max(decimalsOf(format), decimalsOf(now)));
   };
   // One may read another that follows later.
   for (let last: Workbook | undefined; last !== workbook;) {
     last = workbook;
-    for (const { sheet: index, ...at } of followers) {
-      const { grid } = workbook[index]!;
-      const cell = cellAt(grid, at);
-      const format = isNow(cell) ? undefined : formatOf(cell, index);
+    for (const at of followers) {
+      const sheet = workbook[at.sheet]!;
+      const cell = cellAt(sheet.grid, at);
+      const format = isNow(cell) ? undefined : formatOf(cell, at);
       if (!format || format === cell.style?.numberFormat) continue;
-      const followed = placeCells(grid, [{ ...at, cell: withFormat(cell, format) }]);
-      workbook = workbook.with(index, { ...workbook[index]!, grid: followed });
+      const changedCell = withFormat(cell, format);
+      if (isNow(changedCell)) followed.add(changedCell);
+      const grid = placeCells(sheet.grid, [{ ...at, cell: changedCell }]);
+      workbook = workbook.with(at.sheet, { ...sheet, grid });
     }
   }
   return workbook;
