@@ -487,6 +487,27 @@ test.each([
   await waitForQuestion(false);
 });
 
+test("the user is not asked about what he has deleted himself, nor again about what he does not miss", async () => {
+  await enterAndChange("const all = read(); save([]); save(all)");
+  await waitForQuestion(false);
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
+  const begin = async (entries: string, isLacking: boolean) => {
+    await page.goto(page.url());
+    await panel.evaluate("received.splice(0)");
+    await changeCode(code);
+    await page.evaluate(`localStorage.setItem("orders", '${entries}')`);
+    await waitForQuestion(isLacking);
+  };
+  const code = Date.now() + 1;
+  await begin('[{"name":"Ben"}]', false);
+  await begin('["Storm"]', true);
+  await post({ type: "morvint-bring-entries-back", isWanted: false, isOtherForm: false });
+  await waitForQuestion(false);
+  // Such as the news of each day.
+  await begin('["Harvest"]', false);
+});
+
 test("what React's second run of the effects reads is what the page began with", async () => {
   await enterAndChange("read(); save([]); commitDoubleInvokeEffectsInDEV()", false);
   expect(await readOrders()).toBe(people);

@@ -1,3 +1,5 @@
+import { areOthers, losesMost } from "./list-loss.ts";
+
 /** What stood in the browser's storage before it was first replaced after a change of the code. */
 export interface KeptEntries {
   /** Its name there. */
@@ -8,7 +10,7 @@ export interface KeptEntries {
   value: string | null;
   /** What changed code has put there by itself. None if the user has changed it. */
   made?: string | null;
-  /** Changed code has left out most of it, and the user has not said that he does not miss it. */
+  /** Changed code has left out some of it. False once the user has said that he does not miss it. */
   isLost?: boolean;
   /** The change of the code for which he has told to bring it back. */
   wantedAt?: number;
@@ -59,17 +61,20 @@ export const changeKept = (change: (all: KeptEntries[]) => KeptEntries[]): Promi
   });
 
 function addKept(all: KeptEntries[], kept: KeptEntries): KeptEntries[] {
-  const last = all.findLast(({ key, at }) => key === kept.key && at === kept.at);
+  const { key, at, value, made, isLost } = kept;
+  const last = all.findLast((one) => one.key === key && one.at === at);
   if (!last) {
+    const source = all.findLast((one) => one.key === key && one.made === value);
+    // What code has put in the place of something that he does not miss is not his, such as the news of today.
+    const isOfApp = source?.isLost === false && areOthers(source.value ?? "", value ?? "");
     // What he has just got back may be gone again by a later file of the same change.
-    const returned = all.findLast((one) => one.key === kept.key && one.made === kept.value);
-    return [...all, { ...kept, ...(returned?.wantedAt && { wantedAt: returned.wantedAt }) }];
+    return [...all, { ...kept, isLost: !isOfApp && isLost, wantedAt: source?.wantedAt }];
   }
-  const { value, made = value } = last;
-  // What code deletes is deleted, until an undo.
-  const isLost = kept.made !== null && (last.isLost || kept.isLost) === true;
-  if (kept.made !== undefined && made === kept.value)
-    return all.map((one) => (one === last ? { ...last, made: kept.made, isLost } : one));
-  // What else code changes after the user has is its own work, such as to begin a new day.
-  return kept.isLost ? [...all, kept] : all;
+  if (made !== undefined && value === (last.made === undefined ? last.value : last.made)) {
+    // What code deletes is deleted, until an undo.
+    const judged = made === null ? undefined : (last.isLost ?? isLost);
+    return all.map((one) => (one === last ? { ...last, made, isLost: judged } : one));
+  }
+  // What else code changes after the user has is its own work, such as to take away old orders.
+  return isLost && losesMost(value ?? "", made ?? "") ? [...all, kept] : all;
 }

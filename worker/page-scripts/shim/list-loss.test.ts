@@ -9,6 +9,8 @@ const examples = [
   { id: 1, text: "First task", group: "work" },
   { id: 2, text: "Second task", group: "home" },
 ];
+const [food, rent] = [{ group: "Food" }, { group: "Rent" }];
+const withState = (state: string) => ["Anna", "Ben"].map((name) => ({ name, state }));
 const store = (entries: unknown) => ({ state: { entries, groups: ["work", "home"] }, version: 0 });
 
 test.each([
@@ -19,7 +21,17 @@ test.each([
   ["a list of numbers that is emptied", [80, 81.5], [], true],
   ["presets without the days that were ticked", [{ days: ["Mon", "Tue"] }], [{ days: [] }], true],
   ["only the entries that have a newer field", [...examples, ...items], items, true],
-  ["all but one", [...examples, ...items], [...examples.slice(1), ...items], false],
+  ["all but one", [...examples, ...items], [...examples.slice(1), ...items], true],
+  ["examples in place of more with the same groups", [food, food, rent], [food, rent], true],
+  ["other weights", [{ day: "2027-01-05", kg: 80 }], [{ day: "2026-01-01", kg: 70 }], true],
+  [
+    "no order of known customers",
+    { customers: ["Li"], orders: [["Li", 5]] },
+    { customers: ["Li"] },
+    true,
+  ],
+  ["a shopping list of single letters", ["米", "油"], ["书", "笔"], true],
+  ["orders that are overdue now", withState("open"), withState("overdue"), false],
   [
     "names in two parts, and dates as numbers",
     items,
@@ -33,22 +45,33 @@ test.each([
   ["emptied notes without blanks", "ໂທຫານາງບົວວັນຈັນ", "", true],
   ["another day and tab", { day: "Sat Jan 02 2027", tab: "plan" }, { day: "", tab: "home" }, false],
   ["the list in a store", items, store(items), false],
-  ["the next place of a snake", [{ x: 1, y: 2 }], [{ x: 5, y: 5 }], false],
+  [
+    "the next place of a snake",
+    [
+      [1, 2],
+      [2, 2],
+    ],
+    [
+      [2, 2],
+      [3, 2],
+    ],
+    false,
+  ],
 ])("judges %s", (_, former, value, isLost) => {
   expect(losesEntries(JSON.stringify(former), JSON.stringify(value))).toBe(isLost);
 });
 
 test.each([
   [store(items), store(items.slice(0, 1)), "Ben Ott"],
-  [[{ id: "a-few", day: "2027-01-05T10:00:00.000Z", kg: 80 }], [], "2027-01-05T10:00:00.000Z"],
+  [[{ id: "a-few", day: "2027-01-05T10:00:00.000Z", kg: 80 }], [], "2027-01-05T10:00:00.000Z, 80"],
   ["Call Anna on Monday", "", "Call Anna on Monday"],
   [["Anna", "Ben"].map((name) => ({ state: "open", name })), [], "Anna"],
   [
     { 3: [{ id: 9, day: "2027-01-05", eggs: 77 }] },
     [{ id: 1, day: "2027-01-05", eggs: 412 }],
-    "77",
+    "2027-01-05, 77",
   ],
-  [[items[0], items[0]], [items[0]], "Anna Berg"],
+  [[items[0], items[0]], [items[0]], "Anna Berg, 2027-01-05T10:00:00.000Z, work"],
 ])("names an entry that is gone, as the user knows it", (former, value, name) => {
   expect(describeLost(JSON.stringify(former), JSON.stringify(value))).toBe(name);
 });

@@ -30,8 +30,9 @@ function entriesIn(stored: unknown, isInList = false): Leaf[] {
   );
 }
 
+/** Where scripts have no capitals, a single letter may be one. */
 const wordsOf = (entry: Leaf): string[] =>
-  (typeof entry === "string" && entry.match(/[\p{L}\p{M}]{2,}/gu)) || [];
+  (typeof entry === "string" && entry.match(/\p{Lo}[\p{L}\p{M}]*|[\p{L}\p{M}]{2,}/gu)) || [];
 
 const textsIn = (stored: unknown) => [
   ...new Set(entriesIn(stored).filter((entry) => wordsOf(entry).length > 0)),
@@ -44,27 +45,39 @@ function findLost(former: string, value: string): Leaf[] {
 
 export const hasEntries = (stored: string): boolean => entriesIn(stored).length > 0;
 
-/** Whether half of the texts that are stored are gone, and not only brought into another form. */
-export function losesEntries(former: string, value: string): boolean {
+/** Whether others are stored now, such as examples, and not the same in another form. */
+export function areOthers(former: string, value: string): boolean {
   const { length } = textsIn(former);
-  if (length === 0) return hasEntries(former) && !hasEntries(value);
-  return findLost(former, value).length >= length / 2;
+  if (length > 0) return findLost(former, value).length >= length / 2;
+  const known = new Set(entriesIn(value, true));
+  return hasEntries(former) && !entriesIn(former).some((entry) => known.has(entry));
 }
+
+/** Whether there are fewer than before, or others. */
+export const losesEntries = (former: string, value: string): boolean =>
+  rowsIn(value).length < rowsIn(former).length || areOthers(former, value);
+
+/** Whether half of them are gone. */
+export const losesMost = (former: string, value: string): boolean =>
+  rowsIn(value).length < rowsIn(former).length / 2 || areOthers(former, value);
 
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
-  losesEntries(former, value) &&
-  losesEntries(value, former) &&
-  textsIn(value).length < textsIn(former).length;
+  rowsIn(value).length < rowsIn(former).length &&
+  areOthers(former, value) &&
+  areOthers(value, former);
 
-/** The entries of all lists, and prose elsewhere, as text without their ids. */
-function rowsIn(stored: unknown): string[] {
+/** The entries of all lists, also of those within others, and prose elsewhere, as text without their ids. */
+function rowsIn(stored: unknown, isInRow = false): string[] {
   const value = open(stored);
-  if (!isRecord(value)) return isProse(value) ? [JSON.stringify(value)] : [];
+  if (!isRecord(value)) return isProse(value) && !isInRow ? [JSON.stringify(value)] : [];
   return Object.entries(value).flatMap(([name, part]) =>
     isOfEntry(name)
-      ? JSON.stringify(part, (field, one) => (field === "id" ? undefined : one))
-      : rowsIn(part),
+      ? [
+          JSON.stringify(part, (field, one) => (field === "id" ? undefined : one)),
+          ...rowsIn(part, true),
+        ]
+      : rowsIn(part, isInRow),
   );
 }
 
@@ -74,22 +87,16 @@ export function findAdded(former: string | null, value: string | null): string |
   return rowsIn(value).find((row) => rest.get(row)?.pop() === undefined);
 }
 
-/** One of the entries that are gone, by its first words. */
+/** One of the entries that are gone: by its own words, or by all that it has. */
 export function describeLost(former: string, value: string): string {
   const lost = findLost(former, value);
   const all = entriesIn(former);
   // What several entries have is a state or a group.
-  const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry));
+  const own = lost.find((entry) => all.indexOf(entry) === all.lastIndexOf(entry)) ?? lost[0];
   const known = new Set(entriesIn(value, true));
-  const other = entriesIn(findAdded(value, former) ?? [], true);
-  const text = String(
-    own ??
-      lost[0] ??
-      other.find((entry) => !known.has(entry)) ??
-      textsIn([other])[0] ??
-      textsIn(former)[0] ??
-      former,
-  );
+  const rows = rowsIn(former).map((row) => entriesIn(JSON.parse(row), true));
+  const gone = rows.find((row) => row.some((entry) => !known.has(entry))) ?? rows[0] ?? [former];
+  const text = String(own ?? gone.filter((entry) => entry && entry !== true).join(", "));
   return text.length > 50 ? `${text.slice(0, 50)}…` : text;
 }
 

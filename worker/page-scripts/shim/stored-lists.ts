@@ -73,7 +73,7 @@ export function keepStoredLists(): void {
     if (!isFirst && !isOfCode) return;
     // New code that shows none of the entries saves that only with the first one that the user adds.
     const isLosing = isOfCode ? isBeginning() && losesEntries : beginsAnew;
-    const isLost = Boolean(former && value !== null && isLosing && isLosing(former, value));
+    const isLost = (former && value !== null && isLosing && isLosing(former, value)) || undefined;
     noteReplaced({ key, at, value: former, ...(isOfCode && { made: value }), isLost });
     askLater();
     // The open page would save over it what it still shows. Some code does it at each start.
@@ -189,7 +189,12 @@ export function keepStoredLists(): void {
       const lostAgain = missing.find(({ wantedAt }) => wantedAt === at);
       if (lostAgain && !isLossTold) reportError(describeLoss(lostAgain.key));
       isLossTold ||= lostAgain !== undefined;
-      return all;
+      // What is there again may go when the user deletes it.
+      return all.map((kept) =>
+        kept.isLost && !kept.undoneSince && !missing.includes(kept)
+          ? { ...kept, isLost: undefined }
+          : kept,
+      );
     });
 
   /** Puts back what the page has replaced, and shows it. */
@@ -297,7 +302,7 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       at: isRedo ? since : at - 1,
       value: left,
       made: value,
-      isLost: !hasOwn && first.isLost === true,
+      isLost: (!hasOwn && first.isLost) || undefined,
       hasOwn,
       hasMadeOwn: first.hasOwn === true,
     };
