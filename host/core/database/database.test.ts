@@ -42,6 +42,18 @@ test("the handle exists between opening and closing only", () => {
   expect(() => db.$client).toThrow(unopened);
 });
 
+test("a change that returns its row fails when it could not be committed", () => {
+  const { $client } = initializeDatabase(join(folder, "morvint.db"));
+  // A deferred key is checked by the commit, which can also fail for want of space.
+  $client.exec(
+    "CREATE TABLE notes (app_id INTEGER REFERENCES apps (id) DEFERRABLE INITIALLY DEFERRED)",
+  );
+  const add = "INSERT INTO notes VALUES (?) RETURNING app_id";
+  expect(() => $client.prepare(add).get(1)).toThrow("FOREIGN KEY constraint failed");
+  $client.exec("INSERT INTO apps (id, name, path) VALUES (1, 'Shop', 'shop')");
+  expect($client.prepare(add).get(1)).toEqual({ app_id: 1 });
+});
+
 test("every migration runs once, in the order of its creation", () => {
   const times = journal.entries.map(({ when }) => when);
   expect(times).toEqual([...new Set(times)].toSorted((a, b) => a - b));

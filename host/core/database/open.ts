@@ -54,7 +54,7 @@ function keepStatements(client: Sqlite.Database): void {
   const prepare = client.prepare.bind(client);
   const kept = new Map<string, Sqlite.Statement>();
   const prepareOnce = (source: string) => {
-    const statement = kept.get(source) ?? prepare(source);
+    const statement = kept.get(source) ?? reportingCommits(prepare(source));
     kept.delete(source);
     kept.set(source, statement);
     if (kept.size > mostStatements) kept.delete(kept.keys().next().value!);
@@ -62,6 +62,15 @@ function keepStatements(client: Sqlite.Database): void {
     return statement.reader ? statement.raw(true).raw(false) : statement;
   };
   Object.assign(client, { prepare: prepareOnce });
+}
+
+/**
+ * `get` stops at the first row. One that a change returns comes before its commit, whose failure, as on a full disk,
+ * would then be dropped: what was never stored would count as saved.
+ */
+function reportingCommits(statement: Sqlite.Statement): Sqlite.Statement {
+  if (!statement.reader || statement.readonly) return statement;
+  return Object.assign(statement, { get: (...values: unknown[]) => statement.all(...values)[0] });
 }
 
 function connect(path: string) {
