@@ -62,7 +62,7 @@ function findMovedNames(before: Workbook, after: Workbook): Set<string> {
   return new Set([...old.keys(), ...now.keys()].filter((name) => old.get(name) !== now.get(name)));
 }
 
-const keyOf = ({ sheet, row, col }: WorkbookPosition) => `${sheet} ${row} ${col}`;
+export const keyOf = ({ sheet, row, col }: WorkbookPosition) => `${sheet} ${row} ${col}`;
 
 /** Beyond so many cells, finding the formulas that read each one needs an index. */
 const maxCellsWithoutIndex = 100;

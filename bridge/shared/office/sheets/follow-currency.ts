@@ -1,10 +1,11 @@
 import type { CellPosition } from "../formula/addresses.ts";
-import { type WorkbookPosition, withDependents } from "../formula/affected-cells.ts";
+import { keyOf, type WorkbookPosition, withDependents } from "../formula/affected-cells.ts";
 import { decimalsOf, formatKind, withDecimals } from "../formula/number-formats.ts";
 import { findInputs } from "../formula/references.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import {
   cellAt,
+  type Grid,
   placeCells,
   type SheetCell,
   sheetIndexes,
@@ -26,15 +27,34 @@ const isSum = (formula: string) => /^=(?:SUM\([^()]*\)|[^()*/^&<>=]*)$/i.test(fo
 const mostFollowers = 1000;
 
 /**
- * Once the price of an invoice is in euros, its amount and total are as well: they would show as many drams. What adds
- * up both has no sign. `before` is the former format of the changed cell.
+ * Once the prices of an invoice are in euros, its amounts and total are as well: they would show as many drams. What
+ * adds up both has no sign. `places` are the cells of a sheet that were typed or pasted over those of `former`.
  */
 export function followCurrency(
   edited: Workbook,
-  { sheet: changedSheet, ...place }: WorkbookPosition,
-  before: string | undefined,
+  sheet: number,
+  former: Grid,
+  places: readonly CellPosition[],
 ): Workbook {
-  const now = cellAt(edited[changedSheet]?.grid ?? [], place).style?.numberFormat ?? "";
+  const changed = places.map(({ row, col }) => ({ sheet, row, col }));
+  const keys = new Set(changed.map(keyOf));
+  const formatsOf = (at: CellPosition) =>
+    [former, edited[sheet]?.grid ?? []].map((grid) => cellAt(grid, at).style?.numberFormat ?? "");
+  const alike = Map.groupBy(changed, (at) => formatsOf(at).join("\n"));
+  return [...alike.values()].reduce(
+    (workbook, cells) =>
+      followFormat(workbook, cells, formatsOf(cells[0]!), (at) => !keys.has(keyOf(at))),
+    edited,
+  );
+}
+
+/** Follows cells that all had the same format, and now have another. */
+function followFormat(
+  edited: Workbook,
+  changed: WorkbookPosition[],
+  [before = "", now = ""]: string[],
+  mayFollow: (at: WorkbookPosition) => boolean,
+): Workbook {
   const known = new Map<string, string[]>();
   const currenciesAt = ({ style: { numberFormat: code = "" } = {} }: SheetCell): string[] => {
     const codes = known.get(code) ?? currenciesOf(code);
@@ -43,8 +63,7 @@ export function followCurrency(
   };
   const [current, old] = [now, before].map(currenciesOf) as [string[], string[]];
   if (current.length === 0 || (old.length > 0 && !areOthers(old, current))) return edited;
-  const changed = { ...place, sheet: changedSheet };
-  const [, ...followers] = withDependents(edited, [changed], () => false);
+  const followers = withDependents(edited, changed, () => false).filter(mayFollow);
   if (followers.length > mostFollowers) return edited;
 
   const indexes = sheetIndexes(edited);

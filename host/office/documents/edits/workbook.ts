@@ -207,11 +207,7 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
   const old = cellAt(sheet.grid, position);
   const written = changeCell(old, value, sheet, position, computed.workbook);
   const placed = place(computed, index, [{ ...position, cell: written }]);
-  const changed = { ...position, sheet: index };
-  return {
-    ...placed,
-    workbook: followCurrency(placed.workbook, changed, old.style?.numberFormat),
-  };
+  return { ...placed, workbook: followCurrency(placed.workbook, index, sheet.grid, [position]) };
 }
 
 /** Those that read a new row further down, as the sum in a heading does, were written before it was there. */
@@ -435,10 +431,6 @@ function insertRow(
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   const filled = place(moved, index, placed);
-  const followed = placed.reduce(
-    (before, { col }) =>
-      followCurrency(before, { sheet: index, row, col }, grid[row]?.[col]?.style?.numberFormat),
-    filled.workbook,
-  );
-  return { ...filled, workbook: followed };
+  const written = placed.filter(({ col }) => (cells[col] ?? null) !== null);
+  return { ...filled, workbook: followCurrency(filled.workbook, index, grid, written) };
 }

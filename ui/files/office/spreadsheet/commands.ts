@@ -248,8 +248,7 @@ export async function paste(session: Session, areResults = false): Promise<void>
   const cells = read(grid);
   // The result of a formula looks like the cells that it reads, and those may come with it.
   const hasFormula = cells.some(({ cell }) => isFormulaText(cell.text));
-  if (cells.length > 0)
-    session.updateGrid(placeCells(grid, hasFormula ? read(placeCells(grid, cells)) : cells));
+  if (cells.length > 0) session.place(hasFormula ? read(placeCells(grid, cells)) : cells);
   if (hasResults) showWarning(phrase("home:files.office.pastedResults"));
 }
 
@@ -259,7 +258,7 @@ export function finishFill(session: Session): void {
   session.set({ fillTarget: null });
   const cells = fillRangeCells(range, target, grid);
   if (cells.length === 0) return;
-  session.updateGrid(placeCells(grid, cells));
+  session.place(cells);
   session.select(firstOfRange(target), lastOfRange(target));
 }
 
@@ -272,7 +271,7 @@ export function replaceAll(session: Session, find: string, replacement: string):
     if (text === textToEdit(cell)) return [];
     return [{ ...position, cell: session.typed(cell, text, position) }];
   });
-  if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
+  if (cells.length > 0) session.place(cells);
 }
 
 export function sortByColumn(session: Session, col: number, direction: 1 | -1): void {

@@ -144,14 +144,14 @@ test("an amount in another currency is one, and the total of both has no sign", 
   expect(shown()).toEqual(["£7.50", "£1.00", "£15.00", "£8.50"]);
 });
 
-test("once all prices are in euros, with cents, so are the tax and what includes it", () => {
+test("once all prices are in euros, with cents, so are the tax and what includes it", async () => {
   const { locale } = userForms;
-  onTestFinished(() => setUserCountry(locale));
+  onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));
   setUserCountry("fr-SN");
   const session = openCosts();
   const texts = ["78 525 F CFA", "9 905 F CFA", "=SUM(D1:D2)", "=D3*0.18", "=D3+D4", "=D5/562.4"];
-  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
   session.setText({ row: 5, col: 2 }, "En dollars");
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
   const shown = () =>
     [2, 3, 4, 5].map((row) => {
       const text = shownText(session.grid[row]![3]!, session.values[row]![3]!);
@@ -160,6 +160,13 @@ test("once all prices are in euros, with cents, so are the tax and what includes
   session.setText({ row: 0, col: 3 }, "119,67 €");
   expect(shown()).toEqual(["10 024,67", "1 804,44", "11 829,11", "21,03"]);
   session.setText({ row: 1, col: 3 }, "15,09 €");
+  expect(shown()).toEqual(["134,76 €", "24,26 €", "159,02 €", "0,28"]);
+
+  session.travel(undo);
+  session.travel(undo);
+  vi.stubGlobal("navigator", { clipboard: { readText: async () => "119,67 €\n15,09 €" } });
+  session.select({ row: 0, col: 3 });
+  await paste(session);
   expect(shown()).toEqual(["134,76 €", "24,26 €", "159,02 €", "0,28"]);
 });
 

@@ -22,6 +22,7 @@ import {
   gridWidth,
   isFormulaText,
   padWorkbook,
+  type PlacedCell,
   placeCells,
   type SheetCell,
   type SheetModel,
@@ -365,11 +366,15 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   setText(position: CellPosition, text: string): void {
     const cell = cellAt(this.grid, position);
-    if (textToEdit(cell) === text) return;
-    const changed = { ...position, sheet: this.workbook.indexOf(this.sheet) };
-    this.updateGrid(
-      placeCells(this.grid, [{ ...position, cell: this.typed(cell, text, position) }]),
-      (edited) => followCurrency(edited, changed, cell.style?.numberFormat),
+    if (textToEdit(cell) !== text)
+      this.place([{ ...position, cell: this.typed(cell, text, position) }]);
+  }
+
+  /** Cells that were typed, pasted, filled or replaced. */
+  place(cells: readonly PlacedCell[]): void {
+    const { grid, sheet, workbook } = this;
+    this.updateGrid(placeCells(grid, cells), (edited) =>
+      followCurrency(edited, workbook.indexOf(sheet), grid, cells),
     );
   }
 
