@@ -234,7 +234,7 @@ export function isOwnSign(written: string, own: OwnMoney): boolean {
  * day, a Dutch leak or the Romanian "from". The user's own currency counts all the same.
  */
 const isUnclear = (sign: string) =>
-  /^(?:(?!Rp|Rs|Tk)[A-Z][A-Za-z]?|CF[AP]|din|kn|lek|ден)$/.test(sign);
+  /^(?:(?!DH|Rp|Rs|Tk)[A-Z][A-Za-z]?|CF[AP]|din|kn|lek|ден)$/.test(sign);
 
 /** As in "€", "N$" and "U$S", which are money in every country. */
 const moneySign = /(?<!\p{L})\p{L}{0,3}\p{Sc}[A-Z]?(?!\p{L})|\p{Sc}/u;
