@@ -6,6 +6,7 @@ import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import {
   hasWorkbookContent,
+  sheetSpecs,
   type WorkbookInput,
 } from "#host/office/documents/builders/xlsx-input.ts";
 import { generateOfficeWorkbook } from "#host/office/documents/codec/index.ts";
@@ -95,7 +96,7 @@ async function build(given: Input, folder: string, file?: WorkbookTree) {
   // Brings the calculation of formulas.
   const { buildXlsxFromToolInput, describeUnshownCells } =
     await import("#host/office/documents/builders/xlsx.ts");
-  const { describeFormulaTexts, describeOpenFormulas, describeTextAmounts } =
+  const { describeFormulaTexts, describeOpenFormulas, describeTextAmounts, describeUnclearDates } =
     await import("#host/office/documents/builders/xlsx-table.ts");
   const built = buildXlsxFromToolInput(input, file);
   const tree = fillContent(built, input.values);
@@ -104,6 +105,7 @@ async function build(given: Input, folder: string, file?: WorkbookTree) {
     describeTextAmounts(tree.worksheets),
     describeOpenFormulas(tree.worksheets),
     describeFormulaTexts(tree.worksheets),
+    describeUnclearDates(sheetSpecs(input) ?? []),
   ];
   return { tree, remark: remarks.filter(Boolean).join("\n") };
 }
@@ -189,7 +191,7 @@ export const editSpreadsheetTool = defineEditTool(editFormat, {
       )
       .optional()
       .describe(
-        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", and formulas as "=B4*2"; the cell keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow. { "new_sheet": {...} } adds a sheet, as create_spreadsheet takes one.',
+        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", amounts in another currency than before as "9.50 €", and formulas as "=B4*2"; the cell else keeps its format, and "" empties it. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow. { "new_sheet": {...} } adds a sheet, as create_spreadsheet takes one.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

@@ -14,7 +14,12 @@ import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, describeUnshownText, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput, describeUnshown } from "./pptx.ts";
 import { buildXlsxFromToolInput, describeUnshownCells } from "./xlsx.ts";
-import { describeFormulaTexts, readTable, typedColumns } from "./xlsx-table.ts";
+import {
+  describeFormulaTexts,
+  describeUnclearDates,
+  readTable,
+  typedColumns,
+} from "./xlsx-table.ts";
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
 
@@ -758,4 +763,16 @@ Data;Valuta;Causale;Dare 1%;Avere;Saldo
   ])("the value %j becomes %j in the format %s", (raw, value, numFmt) => {
     expect(typedColumns([[raw]])).toEqual([[{ value, numFmt }]]);
   });
+});
+
+test.each([
+  ["fr-FR", "Due,Amount\n01/01/2027,85.50\n02/01/2027,85.50", "02/01/2027"],
+  ["fr-FR", "Due,Amount\n01/01/2027,85.50\n01/15/2027,85.50", ""],
+  ["fr-FR", "Date;Montant\n01/01/2027;85,50\n02/01/2027;85,50", ""],
+  ["en-GB", "Due,Amount\n01/01/2027,85.50\n02/01/2027,85.50", ""],
+])("in %s, the dates of %j may be American: %j", (country, csv, date) => {
+  const { locale } = userForms;
+  setUserCountry(country);
+  onTestFinished(() => setUserCountry(locale));
+  expect(/first: (.*?)\./.exec(describeUnclearDates([{ csv }]))?.[1] ?? "").toBe(date);
 });

@@ -331,6 +331,23 @@ export function describeFormulaTexts(worksheets: Worksheet[]): string {
   return `Kept as texts, since a CSV may hold formulas that send data elsewhere: ${texts.slice(0, 5).join(", ")}${texts.length > 5 ? " ..." : ""}. If the user wants one of them to work, write it with the "changes" of edit_spreadsheet.`;
 }
 
+/**
+ * For a model: a list from abroad looks the same with the day and with the month first while no day is beyond the
+ * twelfth, as in a plan with a payment on the first of each month. Empty when all is clear.
+ */
+export function describeUnclearDates(specs: unknown[]): string {
+  const foreign = specs
+    .map((spec) => textOf(recordOf(spec).csv))
+    .filter((csv) => userForms.fieldSign !== "," && findCsvDelimiter(csv) === ",");
+  const unclear = foreign.flatMap((csv) => {
+    const dates = [...csv.matchAll(/(?<![\d/])(\d\d?)\/(\d\d?)\/(?:\d\d){1,2}(?![\d/])/g)];
+    const isClear = dates.some((parts) => parts.slice(1).some((part) => Number(part) > 12));
+    return isClear ? [] : (dates.find(([, day, month]) => day !== month)?.[0] ?? []);
+  });
+  if (unclear.length === 0) return "";
+  return `Read with the day first: ${unclear.join(", ")}. If the list is American, that is wrong: then pass its rows, with dates as "2026-03-31".`;
+}
+
 /** For a model: which columns of amounts no formula can add up. Empty when there are none. */
 export function describeTextAmounts(worksheets: Worksheet[]): string {
   const lines = worksheets.flatMap(({ name, rows }) => {
