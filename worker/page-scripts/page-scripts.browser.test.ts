@@ -87,7 +87,8 @@ const brokenModule = `<!DOCTYPE html><script type="module">
 </script>`;
 
 const offlineWorker = `oninstall = () => skipWaiting();
-onactivate = (event) => event.waitUntil(clients.claim());`;
+onactivate = (event) => event.waitUntil(clients.claim());
+onfetch = (event) => event.respondWith(new Response("Kept"));`;
 
 /** Shows its new version as soon as there is one. */
 const offlineApp = `<!doctype html><html><head></head><body><script>
@@ -380,13 +381,14 @@ test("a request ends with its page, or the next one would wait for the answer", 
   await expect.poll(() => slowRequests[0]?.destroyed).toBe(true);
 });
 
-test("an app that works offline keeps its own service worker, and so comes to rest", async () => {
+test("an app that works offline keeps its own service worker, comes to rest, and shows each edit", async () => {
   await page.waitForFunction("navigator.serviceWorker.controller");
   const rest = panel.waitForEvent("console", (line) =>
     /already active: .*offline\.js/.test(line.text()),
   );
   await post({ type: "navigate", payload: { url: "/offline" } });
   await rest;
+  expect(await page.evaluate(`fetch("/prices").then((answer) => answer.text())`)).toBe("Kept");
   await page.evaluate("navigator.serviceWorker.ready.then((worker) => worker.unregister())");
 });
 

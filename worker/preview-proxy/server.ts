@@ -15,6 +15,7 @@ import {
   createZstdDecompress,
 } from "node:zlib";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { maxHeaderSize } from "#bridge/shared/preview-proxy.ts";
 import { createUserServer, isLoopbackHost } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
@@ -47,6 +48,22 @@ let isBackendOff = false;
  */
 const isPageLoad = ({ headers }: IncomingMessage) =>
   /^(?:document|iframe|frame)$/.test(String(headers["sec-fetch-dest"]));
+
+/**
+ * An app that works offline answers from what its service worker keeps, and the preview would show no edit any more,
+ * not even the undo of that worker. So whatever a page loads by itself comes from the app's server, and so do our own
+ * requests. What its scripts fetch stays with the worker, which may stand in for an API.
+ */
+const codeFromServer = [
+  'addEventListener("fetch", (event) => {',
+  "const { method, destination, referrer } = event.request;",
+  `const isOurs = URL.parse(referrer)?.pathname === "${ownRequest.referrer}";`,
+  'if (isOurs || (method === "GET" && destination)) event.stopImmediatePropagation();',
+  "});",
+].join(" ");
+
+/** The browser tells so only of the worker's own script. */
+const isServiceWorker = ({ headers }: IncomingMessage) => headers["service-worker"] === "script";
 
 export function createProxyServer(options: ProxyOptions): Server {
   const answer: RequestListener = (request, response) => {
@@ -94,7 +111,8 @@ function forwardRequest(
   const referer = URL.parse(headers.referer ?? "");
   if (referer) headers.referer = upstream.origin + referer.pathname + referer.search;
   else delete headers.referer;
-  if (isPage) {
+  const isWorker = isServiceWorker(request);
+  if (isPage || isWorker) {
     delete headers["accept-encoding"];
     delete headers["if-none-match"];
   }
@@ -124,7 +142,7 @@ function forwardRequest(
       const { location } = incoming.headers;
       if (location)
         incoming.headers.location = upstream.redirectTarget(location, request.headers.host ?? "");
-      const pass = () => passOn(incoming, response, { isPage, ...options });
+      const pass = () => passOn(incoming, response, { isPage, isWorker, ...options });
       if (request.method !== "GET" || isBackendOff || !mayLackBackend(incoming)) pass();
       else
         incoming.once("readable", () => {
@@ -169,14 +187,24 @@ const askingSchemes = /\b(basic|digest|ntlm|negotiate)\b/i;
 function passOn(
   incoming: IncomingMessage,
   response: ServerResponse,
-  { isPage, ...options }: Omit<ProxyOptions, "upstream"> & { isPage: boolean },
+  {
+    isPage,
+    isWorker,
+    injector,
+    panelOrigin,
+  }: Omit<ProxyOptions, "upstream"> & { isPage: boolean; isWorker: boolean },
 ): void {
   // Some servers listen, and then answer with an error until their parts have started.
   if (isPage && isAppStarting && incoming.statusCode === 503) response.setHeader("refresh", "1");
   else if (isPage) isAppStarting = false;
   // A document that the user saves, such as an invoice, stays as the app has made it.
   const isSaved = /^attachment/i.test(incoming.headers["content-disposition"] ?? "");
-  if (isPage && !isSaved && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
+  const type = incoming.headers["content-type"] ?? "";
+  const inject =
+    (isPage && !isSaved && /text\/html/i.test(type) && injector.injectHTML) ||
+    (isWorker && /javascript/i.test(type) && ((code: string) => codeFromServer + code));
+  if (inject) {
+    const options = { inject, nonce: injector.nonce, panelOrigin };
     sendInjected(incoming, response, options).catch((error: unknown) =>
       sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
     );
@@ -185,10 +213,7 @@ function passOn(
   // An app that asks its API again and again would lock the user out. After the page it needs no dialog.
   if (!isPage && askingSchemes.test(incoming.headers["www-authenticate"] ?? ""))
     delete incoming.headers["www-authenticate"];
-  response.writeHead(
-    incoming.statusCode ?? 502,
-    headersForFrame(incoming.headers, options.panelOrigin),
-  );
+  response.writeHead(incoming.statusCode ?? 502, headersForFrame(incoming.headers, panelOrigin));
   // An event stream may stay silent for long, and the page waits for its head.
   if (incoming.headers["content-length"] === undefined) response.flushHeaders();
   incoming.pipe(response);
@@ -205,13 +230,17 @@ const decoders = new Map<string | undefined, () => Duplex>([
 async function sendInjected(
   incoming: IncomingMessage,
   response: ServerResponse,
-  { injector: { injectHTML, nonce }, panelOrigin }: Pick<ProxyOptions, "injector" | "panelOrigin">,
+  {
+    inject,
+    nonce,
+    panelOrigin,
+  }: { inject: (text: string) => string; nonce: string; panelOrigin: string },
 ): Promise<void> {
   // A character for each byte, since a page may have another encoding than UTF-8.
   const decode = decoders.get(incoming.headers["content-encoding"]);
   const bytes = await buffer(decode ? incoming.pipe(decode()) : incoming);
   const page = bytes.toString("latin1");
-  const body = Buffer.from(injectHTML(page), "latin1");
+  const body = Buffer.from(inject(page), "latin1");
   const headers = headersForFrame(incoming.headers, panelOrigin, nonce);
   // A browser takes UTF-8 for something else if nothing names it. Most hosts do, a development server doesn't.
   const type = String(headers["content-type"]);
