@@ -58,6 +58,19 @@ test("a day without its year, typed below others, is written as they are", () =>
   expect(write()).toBe(`Day,x\n2026-01-14,1\n${year}-01-15,\n${year}-01-16,\n`);
 });
 
+test.each([
+  ["05/12/2026;15.000F\n05/12/2026;1.250,50\n", "10/01/2027;7500"],
+  ['12/18/2026,"$1,250.50"\n01/05/2027,$12.50\n', "01/10/2027,7500"],
+])("a date that is typed below %j is written as the dates there", (text, written) => {
+  const { locale } = userForms;
+  setUserCountry("fr-SN");
+  onTestFinished(() => setUserCountry(locale));
+  const { session, write } = openCsv(text);
+  session.setText({ row: 2, col: 0 }, "10/01/2027");
+  session.setText({ row: 2, col: 1 }, "7 500");
+  expect(write().split("\n")[2]).toBe(written);
+});
+
 test("a small file with billions of cells is refused at once", () => {
   const text = `a${",".repeat(16_000)}\n${"x\n".repeat(16_000)}`;
   expect(() => csvDialect("a.csv", text)).toThrow("too large to edit here");

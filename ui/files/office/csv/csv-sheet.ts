@@ -95,16 +95,17 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
   };
 }
 
-/** The one of the first date. */
+/** The one of the first date, with its signs: who writes 1.250,50 may write 31/12/2026 or 31.12.2026. */
 function findDateFormat(fields: string[], forms: CountryForms): string | undefined {
   for (const field of fields) {
     const { format } = readTypedText(field, forms);
     if (!format?.includes("y")) continue;
     const code = dateFormatLike(format, forms);
-    const isHyphened = /^\d\d?-/.test(field);
-    return isHyphened
-      ? code.replaceAll(/[./]/g, "-").replace("mm", /\p{L}/u.test(field) ? "mmm" : "mm")
-      : code;
+    const [, sign] = /^\d\d?([-./])/.exec(field) ?? [];
+    const isPadded = fields.some((each) => /^0\d[-./]\d/.test(each));
+    const whole = isPadded ? code.replace("m/d/", "mm/dd/") : code;
+    const signed = sign ? whole.replaceAll(/(?<!\$)[-./]/g, sign) : whole;
+    return sign === "-" && /\p{L}/u.test(field) ? signed.replace("mm", "mmm") : signed;
   }
   return undefined;
 }
