@@ -441,10 +441,10 @@ const changedByClick =
 
 /**
  * Where no button sends a field, a script may do so as soon as it is changed. No page tells what its scripts
- * listen for.
+ * listen for. By a form with "get", as shops have one to sort by, the page only asks for another one.
  */
 const sentByChange =
-  "[onchange], [onchange] *, :not(form:has([type=submit], [type=image], button:not([type])) *)";
+  ":is([onchange], [onchange] *, :not(form:has([type=submit], [type=image], button:not([type])) *)):not([method=get i] *)";
 
 /**
  * As the user is asked; null for what sends nothing, or only within the app that the model builds. Of a link only its

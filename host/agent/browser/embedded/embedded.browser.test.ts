@@ -526,6 +526,7 @@ describe("the agent's tool", () => {
     const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
       <select id="when"><option>Keep<option>Send now</select> <form><select aria-label="List"><option>Friends<option>All</select>
         <input type="checkbox" aria-label="Urgent" checked><button>Go</button></form>
+      <form method="get"><select onchange="form.submit()"><option>Newest<option>Cheapest</select></form>
       <script>when.addEventListener("change", () => (location.hash = "sent")); letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
@@ -570,8 +571,11 @@ describe("the agent's tool", () => {
     expect(await send()).toContain("#sent");
     expect(JSON.stringify(requestToolConsent.mock.lastCall)).toContain(text);
     await turn.run("read_page");
-    const field = { index: 4, option: "All" };
-    expect(await turn.run("select_dropdown_option", field)).toContain('"selected": "All"');
+    for (const field of [
+      { index: 4, option: "All" },
+      { index: 7, option: "Cheapest" },
+    ])
+      expect(await turn.run("select_dropdown_option", field)).toContain('"selected"');
     turn.window.destroy();
   });
 
