@@ -62,6 +62,8 @@ function ToolConsentBanner({
   const shown = consent.inputPreview ? preview : undefined;
   // A call without arguments has nothing to read.
   const [isRead, setRead] = useState(!shown?.text);
+  // Each plan is another one, so no answer holds for the next.
+  const mayAlwaysAllow = Boolean(mcp) || toolName !== "exit_plan";
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
   return (
@@ -135,13 +137,15 @@ function ToolConsentBanner({
 
       {/* In a low window the strips scroll, and the answer must stay in sight. */}
       <div className="sticky bottom-0 -mb-3 flex flex-wrap gap-2 bg-accent-wash pt-1 pb-3">
-        <Button
-          size="sm"
-          disabled={!isNoticed || !isRead}
-          onClick={() => onDecision("accept-always")}
-        >
-          {t("alwaysAllow")}
-        </Button>
+        {mayAlwaysAllow && (
+          <Button
+            size="sm"
+            disabled={!isNoticed || !isRead}
+            onClick={() => onDecision("accept-always")}
+          >
+            {t("alwaysAllow")}
+          </Button>
+        )}
         <Button
           size="sm"
           variant="ask"
@@ -159,11 +163,16 @@ function ToolConsentBanner({
             {t("home:shared.userInput.allowReadEnd")}
           </p>
         )}
-        <p className="basis-full text-small text-2">
-          {mcp?.serverName
-            ? t("alwaysAllowServerMeans", { tool: toolName, server: revealHidden(mcp.serverName) })
-            : t(mcp ? "alwaysAllowMeans" : alwaysMeans(toolName), { tool: toolName })}
-        </p>
+        {mayAlwaysAllow && (
+          <p className="basis-full text-small text-2">
+            {mcp?.serverName
+              ? t("alwaysAllowServerMeans", {
+                  tool: toolName,
+                  server: revealHidden(mcp.serverName),
+                })
+              : t(mcp ? "alwaysAllowMeans" : alwaysMeans(toolName), { tool: toolName })}
+          </p>
+        )}
       </div>
     </section>
   );
