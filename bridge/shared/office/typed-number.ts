@@ -98,6 +98,20 @@ function readMixedNumber(text: string): TypedNumber | undefined {
   return { value: sign === "-" ? -size : size, format: parts.length > 1 ? "# ??/??" : "# ?/?" };
 }
 
+function codeOf(sign: string, own: CountryForms): string {
+  if (isOwnSign(sign, own)) return own.currencyCode;
+  return [...(currencySigns().get(plainSign(sign)) ?? [])][0] ?? sign;
+}
+
+/**
+ * In a currency without cents, "45,000 FCFA" and "45.000 FCFA" are thousands to everybody. Only a euro is worth
+ * 655,957 by law.
+ */
+const isInThousands = (number: string, sign: string, own: CountryForms): boolean =>
+  /^[1-9]\d{0,2}(?:,\d{3}|\.\d{3})+$/.test(number) &&
+  !/^655.957$/.test(number) &&
+  centsOf(codeOf(sign, own)) === 0;
+
 /**
  * With the sign that was written: "$" for "SRD" may be another amount to a reader. Undefined for three decimals where
  * the currency has fewer: "€1,200" may be thousands, also where people write "1,20 €".
@@ -111,7 +125,7 @@ function amountFormat(
   const [before = "", behind = ""] = sides;
   const isBehind = /\d/.test(before);
   const isOwn = isOwnSign(sign, own);
-  const [code = sign] = isOwn ? [own.currencyCode] : (currencySigns().get(plainSign(sign)) ?? []);
+  const code = codeOf(sign, own);
   const isUsual =
     isOwn && forms.locale === own.locale && (isBehind || !own.facts.currency.isBehind);
   const mayBeThousands = decimals.length === 3 && /^[1-9]\d{0,2}$/.test(whole);
@@ -140,7 +154,9 @@ export function readNumber(
   const parts = shape.exec(number.replace(noCents, ""));
   if (!parts) return readMixedNumber(number);
   const [, open, before, percentBefore, typed = "", exponent, percentBehind, behind, close] = parts;
-  const [whole = "", decimals = "", ...others] = typed.trim().split(forms.decimalSign);
+  const isWhole = isAmount && isInThousands(typed.trim(), sign, own);
+  const figure = isWhole ? typed.replaceAll(/\D/g, "") : typed.trim();
+  const [whole = "", decimals = "", ...others] = figure.split(forms.decimalSign);
   const digits = whole.replaceAll(/\D/g, "");
   const isPlain = /^(?:0|[1-9]\d*)?$/.test(whole);
   const percent = percentBefore ?? percentBehind;
