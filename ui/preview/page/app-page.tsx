@@ -5,6 +5,8 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { LoadingBar } from "#ui/kit/loading-bar.tsx";
 import { codeChangedAt } from "#ui/shared/preview/frame/code-changes.ts";
+import { isVersionCheckedOut } from "#ui/shared/versions/state.ts";
+import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -120,7 +122,7 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
-  useLostEntries();
+  useLostEntries(isVersionCheckedOut(useVersionPreview(appId).state));
 
   useLayoutEffect(() => {
     const shownAt = performance.now();

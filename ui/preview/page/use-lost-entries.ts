@@ -1,30 +1,31 @@
-import { useCallback, useEffect, useRef } from "react";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
+import type { MessageOfType, PageMessage } from "#bridge/shared/preview-page/messages.ts";
 import { showInputRequiredToast } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 
-/** Asks the user whether he misses what changed code, or an undo of it, has replaced in the browser's storage. */
-export function useLostEntries(): void {
+/**
+ * Asks the user whether he misses what changed code, or an undo of it, has replaced in the browser's storage. What an
+ * older version replaces while he looks at it comes back by itself.
+ */
+export function useLostEntries(isLooking: boolean): void {
   const { t } = useTranslator("home");
   const post = usePostToPreviewPage();
-  const question = useRef<string | number>(undefined);
-  const close = useCallback(() => {
-    if (question.current !== undefined) toast.dismiss(question.current);
-    question.current = undefined;
-  }, []);
-  useEffect(() => close, [close]);
+  const [told, setTold] = useState<MessageOfType<PageMessage, "morvint-page-lacks-entries">>();
   usePreviewPageMessages({
-    "morvint-page-lacks-entries"({ isLacking, isOtherForm, example }) {
-      close();
-      if (!isLacking) return;
-      question.current = showInputRequiredToast(
-        t(isOtherForm ? "preview.page.entriesInOtherForm" : "preview.page.entriesGone", {
-          example,
-        }),
-        (answer) =>
-          post({ type: "morvint-bring-entries-back", isWanted: answer === "y", isOtherForm }),
-      );
+    "morvint-page-lacks-entries"(message) {
+      if (!isLooking) setTold(message);
     },
   });
+  useEffect(() => {
+    if (!told?.isLacking || isLooking) return undefined;
+    const { isOtherForm, example } = told;
+    const question = showInputRequiredToast(
+      t(isOtherForm ? "preview.page.entriesInOtherForm" : "preview.page.entriesGone", { example }),
+      (answer) =>
+        post({ type: "morvint-bring-entries-back", isWanted: answer === "y", isOtherForm }),
+    );
+    return () => void toast.dismiss(question);
+  }, [told, isLooking, t, post]);
 }

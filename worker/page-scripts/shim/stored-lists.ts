@@ -199,6 +199,7 @@ export function keepStoredLists(): void {
 
   /** Puts back what the page has replaced, and shows it. */
   const giveBack = async (change: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
+    told = "";
     await changeKept((all) =>
       change(all, (key, value) => {
         if (value === read(key)) return;
@@ -219,7 +220,6 @@ export function keepStoredLists(): void {
       void giveBack((all, give) => followCode(all, codeReturn, give)),
     "morvint-bring-entries-back": ({ isWanted, isOtherForm }) =>
       void giveBack((all, give) => {
-        told = "";
         const now = Date.now();
         const change = changedAt();
         const missing = findMissing(all).filter(
