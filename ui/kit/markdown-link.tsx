@@ -4,18 +4,7 @@ import type { ExtraProps } from "streamdown/core";
 /** A link whose text reads like the address of one site and that leads to another tells to which. */
 export function MarkdownLink({ node, href = "", ...props }: ComponentProps<"a"> & ExtraProps) {
   const site = URL.parse(href)?.hostname ?? "";
-  const text = textOf(node);
-  const isNamed = namedSites(text).every((name) => isSameSite(name, site));
-  const bare = isNamed && bareAddress.exec(text)?.[0];
-  if (bare)
-    return (
-      <>
-        <a {...props} href={bare}>
-          {bare}
-        </a>
-        {text.slice(bare.length)}
-      </>
-    );
+  const isNamed = namedSites(textOf(node)).every((name) => isSameSite(name, site));
   return (
     <>
       <a href={href} {...props} />
@@ -23,9 +12,6 @@ export function MarkdownLink({ node, href = "", ...props }: ComponentProps<"a"> 
     </>
   );
 }
-
-/** The parser knows only the signs of English, and takes others for a part of the address before them. */
-const bareAddress = /^https?:\/\/[^\s،؛؟。，、；：！？]+(?=[،؛؟。，、；：！？])/i;
 
 const textOf = (node: object = {}): string => {
   if ("value" in node) return String(node.value);

@@ -1,4 +1,5 @@
 import { defaultRehypePlugins, defaultRemarkPlugins, type StreamdownProps } from "streamdown/core";
+import { addressesInSentences } from "#bridge/shared/markdown-addresses.ts";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 
 type Tree = object;
@@ -9,7 +10,10 @@ interface Parser {
 }
 
 function addSyntax(this: unknown): void {
-  ((this as Parser).data().micromarkExtensions ??= []).push(eastAsianEmphasis);
+  ((this as Parser).data().micromarkExtensions ??= []).push(
+    eastAsianEmphasis,
+    addressesInSentences,
+  );
 }
 
 export const remarkPlugins = [...Object.values(defaultRemarkPlugins), addSyntax];

@@ -49,14 +49,22 @@ test("a link tells to which site it leads where its text names another", async (
   expect(notes).toEqual(["(other.example)", "(bank.example.other.example)", ...others]);
 });
 
-test("an address ends before the signs of an Arabic or Chinese sentence", async () => {
+test("an address ends before the signs of a sentence in any language", async () => {
   await loadMarkdownView();
   const text =
-    "اقرأ https://bank.example/الأسعار، ثم 看https://bank.example/a，然后 https://bank.example/b?c=1,2";
-  await render(<MarkdownView text={text} />);
-  const links = Array.from(document.querySelectorAll("a"), (link) => link.textContent);
-  expect(links).toEqual(text.match(/https[^\s،，]+/g));
-  expect(document.querySelector("p")?.textContent).toBe(text);
+    "اقرأ https://bank.example/الأسعار، ثم 看（https://bank.example/a）、www.bank.example/a，**然后** „https://bank.example/b?c=1,2“";
+  const link = "[https://bank.example，价格](https://bank.example/prices)";
+  await render(<MarkdownView text={`${text} ${link}`} />);
+  const links = Array.from(document.querySelectorAll("a"), (each) => each.textContent);
+  expect(links).toEqual([
+    ...text.match(/(?:https|www)[^\s،，）“]+/g)!,
+    "https://bank.example，价格",
+  ]);
+  expect(document.querySelector("strong")?.textContent).toBe("然后");
+  expect(document.querySelector("a:last-of-type")).toHaveAttribute(
+    "href",
+    "https://bank.example/prices",
+  );
 });
 
 test("a text looks the same where it needs no renderer", async () => {

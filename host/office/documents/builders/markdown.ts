@@ -2,6 +2,7 @@
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
+import { addressesInSentences } from "#bridge/shared/markdown-addresses.ts";
 import { eastAsianEmphasis } from "#bridge/shared/markdown-emphasis.ts";
 import type { Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
 import { withoutWrapping } from "#bridge/shared/response-tags/file-text.ts";
@@ -28,7 +29,12 @@ export const lineMarks = ["headingAtx", "list"];
 
 const parse = (text: string, disabled: string[]) =>
   fromMarkdown(withPlainSigns(text), {
-    extensions: [gfmSyntax, eastAsianEmphasis, { disable: { null: disabled } }],
+    extensions: [
+      gfmSyntax,
+      eastAsianEmphasis,
+      addressesInSentences,
+      { disable: { null: disabled } },
+    ],
     mdastExtensions: [gfmFromMarkdown()],
   }).children;
 
