@@ -14,7 +14,10 @@ const json = String.raw`(?:\[TOOL_CALLS\]\s*)?(?:\[\s*)?\{\s*${around}${name}\s*
 const startsWithJson = new RegExp(`^\\s*${json}[^]*\\}\\s*(?:\\]\\s*)?$`);
 const hasJsonLine = new RegExp(String.raw`^[^\S\n]*${json}`, "m");
 const ownForm =
-  /^[^\S\n]*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜](?:tool|python_tag)|<\|(?:start|channel)\|>.* to=\w|\[TOOL_CALLS\][\w-]+(?:\[ARGS\])?\{|Action Input: *\{|\[?[a-z]+_[a-z_]+\((?:\w+=|\{)|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/m;
+  /^[^\S\n]*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜](?:tool|python_tag)|<\|(?:start|channel)\|>.* to=\w|\[TOOL_CALLS\][\w-]+(?:\[ARGS\])?\{|Action Input: *\{|\[[a-z]+_[a-z_]+\(\w+=|```tool_(?:code|call)\b|<([a-z]+_[a-z_]+)>[^]*<\/\1>|<[\w-]+\s[^>\n]*(?:[Pp]ath|file)="[^"\n]+\.\w+")/m;
+/** Only of the usual tools: any other name may be in the program that the user has asked for. */
+const bareCall =
+  /^[^\S\n]*(?:\w+\.)?[a-z]+_(?:files?|replace|command)\(\s*(?:\w+ ?=|\{|["'](?=[^\n]*\)\s*$))/m;
 
 const block = /^[^\S\n]*(```|~~~)([\w-]*)[^`\n]*\n([^]*?)(?:\n[^\S\n]*\1(?=\s*(\S?))|(?![^]))/gm;
 /** In which tags are the elements of a page. */
@@ -33,6 +36,7 @@ export function hasWrittenCall(answer: string): boolean {
   );
   return (
     ownForm.test(outside) ||
+    bareCall.test(outside) ||
     hasJsonLine.test(markup.replace(block, "")) ||
     blocks.some((text) => startsWithJson.test(text))
   );
