@@ -21,7 +21,7 @@ test.each<[Record<string, string>, string, string]>([
   [{ ...source, "APP/package.json": "" }, "APP/src/b.ts", "APP/src/b.ts"],
   [source, " src/b.ts ", "src/b.ts"],
   [source, "`src/b.ts`", "src/b.ts"],
-  [source, "«src/b.ts»", "src/b.ts"],
+  [source, "»src/b.ts«", "src/b.ts"],
   [{ "'a' b'": "" }, "'a' b'", "'a' b'"],
   // The same Lao word for water.
   [{ "ນ\u0ecd້\u0eb2.txt": "" }, "ນ້\u0eb3.txt", "ນ\u0ecd້\u0eb2.txt"],

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { basename, isAbsolute, join, relative } from "node:path";
 import { validationError } from "#bridge/shared/errors.ts";
 import { withSplitAm } from "#bridge/shared/letter-forms.ts";
+import { quoteOfText } from "#bridge/shared/quotes.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
 
@@ -22,7 +23,8 @@ export function fromAppRoot(appPath: string, path: string): string {
   return asOnDisk(appPath, withoutPrefix(appPath, path.replace(/^\/(?!\/)/, "")));
 }
 
-const inQuotes = /^["'`“”„«‘「](.+)["'`“”»’」]$/u;
+const quote = `(?:["']|${quoteOfText.source})`;
+const inQuotes = new RegExp(`^${quote}(.+)${quote}$`);
 
 /**
  * Weak models also name a file in quotes, as the code imports it, as "@/lib/utils.ts", or from the folder above the

@@ -87,7 +87,7 @@ test.each([
   ],
   [
     "quotes of other languages",
-    "<v-rename from=„a“ to=「b」/><v-write path=«c» description=«D’accord»>\nx</v-write>",
+    '<v-rename from=「a」to=“b"/><v-write path=«c» description=«D’accord»>\nx</v-write>',
     '<v-rename from="a" to="b"></v-rename><v-write path="c" description="D’accord">\nx</v-write>',
   ],
   [

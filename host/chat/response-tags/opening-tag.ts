@@ -1,3 +1,4 @@
+import { quoteOfText } from "#bridge/shared/quotes.ts";
 import { decodeXmlAttribute, escapeRegExp } from "#bridge/shared/escaping.ts";
 
 /** An opening tag as a model has written it. */
@@ -12,12 +13,15 @@ export interface OpeningTag {
 const tagName = /<velkrin-studio-([a-z-]*[a-z])(?=[\s/>])/iy;
 const attributeName = /[\s,;]*([\w-]+)\s*(=?)\s*/y;
 const tagEnd = /[\s,;]*(\/?)\s*>/y;
-/** What stands behind a quote that closes a value; any other quote is part of the value. */
-const afterValue = /\s*(?:\/?\s*>|[\w-]+\s*=\s*\\?["'])|\s+[\w-]+\s*=/y;
 /** Some models write the tag as it stands in JSON, or with the quotes of a text in some language. */
-const openingQuote = /\\?["']|[“”„«»‘’‚‹›「」『』＂`]/y;
-/** What ends a text in one language begins it in another. */
-const quoteOfText = /[“”„«»‘’‚‹›「」『』＂`]/g;
+const openingQuote = new RegExp(`\\\\?["']|${quoteOfText.source}`, "y");
+/** What stands behind a quote that closes a value; any other quote is part of the value. */
+const afterValue = new RegExp(
+  String.raw`\s*(?:\/?\s*>|[\w-]+\s*=\s*(?:${openingQuote.source}))|\s+[\w-]+\s*=`,
+  "y",
+);
+/** For a value that begins with a quote of a text: some models end it with the usual one. */
+const closingQuote = new RegExp(`"|${quoteOfText.source}`, "g");
 const bareValue = /[^\s"'>]*[^\s"'>/]/y;
 const markupInValue = /<[/a-z][^>]*$/i;
 
@@ -64,7 +68,7 @@ function readValue(text: string, at: number, isWhole: boolean): Value | undefine
     const bare = matchAt(bareValue, text, at)?.[0];
     return bare === undefined ? undefined : { text: bare, end: at + bare.length };
   }
-  const quote = /["']/.test(opening) ? new RegExp(escapeRegExp(opening), "g") : quoteOfText;
+  const quote = /["']/.test(opening) ? new RegExp(escapeRegExp(opening), "g") : closingQuote;
   const start = at + opening.length;
   const valueAt = (end: number) => ({ text: text.slice(start, end), end: end + opening.length });
   const newline = text.indexOf("\n", at);
