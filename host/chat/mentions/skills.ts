@@ -5,9 +5,12 @@ import { findCalledSkills } from "#host/office/skills/store.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
-/** As a slash reference, but the sentence may end or go on right after it. */
+/**
+ * As a slash reference, but in brackets and quotes, too, and the sentence may end or go on right after it. Chinese has
+ * no blank there.
+ */
 const skillCall =
-  /(?<=^|\s)\/[\p{L}\p{M}\p{N}\-\u200C\u200D]+(?=[.,;:!?…،؛؟。，；：！？]*(?:\s|$))/gu;
+  /(?<=^|[\s"'([]|[^\P{P}\0-\x7F])\/[\p{L}\p{M}\p{N}\-\u200C\u200D]+(?=[.,;:!?"')\]]*(?:\s|$)|[^\P{P}\0-\x7F])/gu;
 
 /**
  * The instructions of each skill that a prompt calls by "/<name>". Not every model has the tool that reads

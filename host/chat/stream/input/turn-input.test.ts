@@ -259,9 +259,9 @@ test("a skill that is called by its name comes with the prompt, whatever tools t
   const instructions = "Steps. ".repeat(3000).trim();
   createSkill({ name: "Prüf es", description: "", instructions });
   const { chat } = await openChat();
-  await chat.send("On Monday, use /prüf-es, then rest");
+  await chat.send("周一用 /prüf-es，然后休息");
   expect(sentText()).toContain(`Follow it as far as it fits:\n\n${instructions}\n`);
-  expect(writtenPromptOf((await chat.texts())[0]!)).toBe("On Monday, use /prüf-es, then rest");
+  expect(writtenPromptOf((await chat.texts())[0]!)).toBe("周一用 /prüf-es，然后休息");
 });
 
 test("the planner's tasks are added on request, with the time, and none ends what is added", async () => {
