@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { TextArea } from "#ui/kit/text-area.tsx";
 import { useDraft } from "./use-draft.ts";
 
 function Form({ title, content, offer }: { title: string; content: string; offer?: object }) {
@@ -27,7 +29,7 @@ test("what others write into a long text meanwhile stays beside what is typed", 
   function Notes({ notes }: { notes: string }) {
     const [draft, change] = useDraft({ notes }, true, { text: "notes" });
     return (
-      <textarea value={draft.notes} onChange={({ target }) => change({ notes: target.value })} />
+      <TextArea value={draft.notes} onChange={({ target }) => change({ notes: target.value })} />
     );
   }
   const screen = await render(<Notes notes={"Key at the desk\nTwo filters"} />);
@@ -35,8 +37,13 @@ test("what others write into a long text meanwhile stays beside what is typed", 
   await field.fill("Key at the desk\nThree filters");
   await screen.rerender(<Notes notes={"Joy is there\nKey at the desk\nTwo filters"} />);
   await expect.element(field).toHaveValue("Joy is there\nKey at the desk\nThree filters");
+  await userEvent.keyboard("{Enter}");
+  await screen.rerender(<Notes notes={"Joy and Ada\nKey at the desk\nTwo filters"} />);
+  await userEvent.keyboard("Oil");
+  await expect.element(field).toHaveValue("Joy and Ada\nKey at the desk\nThree filters\nOil");
   await screen.rerender(<Notes notes="A belt is missing" />);
+  await userEvent.keyboard("!");
   await expect
     .element(field)
-    .toHaveValue("Joy is there\nKey at the desk\nThree filters\n\nA belt is missing");
+    .toHaveValue("Joy and Ada\nKey at the desk\nThree filters\nOil!\n\nA belt is missing");
 });

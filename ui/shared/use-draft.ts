@@ -64,5 +64,14 @@ function typedFields<Draft extends object>(
   const texts = [opened, draft, now].map((one) => `${String(one[text]).trimEnd()}\n`);
   const [before = "", mine = "", theirs = ""] = texts;
   const merged = mergeTexts(before, mine, theirs, { keepsBothAdditions: true });
-  return { ...typed, [text]: (merged ?? `${mine}\n${theirs}`).slice(0, -1) };
+  const whole = (merged ?? `${mine}\n${theirs}`).slice(0, -1);
+  return { ...typed, [text]: withBlanksTyped(String(draft[text]), whole) };
+}
+
+/** The next word or line that the user types must not stick to his last one. */
+function withBlanksTyped(typed: string, whole: string): string {
+  const [, line = "", blanks = ""] = /(.*)(?<!\s)(\s*)$/.exec(typed) ?? [];
+  const start = whole.lastIndexOf(line);
+  const end = start + line.length;
+  return start < 0 ? whole : whole.slice(0, end) + blanks + whole.slice(end);
 }
