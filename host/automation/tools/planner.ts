@@ -56,8 +56,9 @@ const listPlannerTasksTool = defineTool({
     if (cards.length === 0) return `No planner card has the status ${status}.`;
     const describeRest = (shown: number) =>
       `[${cards.length - shown} more cards. List those of one status.]`;
-    for (const card of cards) noteSeen(card, call);
-    return fitLines(withDoneLast(cards).map(describeCard), call.maxLength, describeRest);
+    const list = fitLines(withDoneLast(cards).map(describeCard), call.maxLength, describeRest);
+    for (const card of cards) if (list.includes(describeCard(card))) noteSeen(card, call);
+    return list;
   },
 });
 
