@@ -79,8 +79,11 @@ export async function linkProject(source: string, target: string): Promise<void>
 async function settleRepository(folder: string): Promise<void> {
   const git = join(folder, ".git");
   const status = await lstat(git).catch(() => null);
-  if (status?.isDirectory()) await runGit(["update-index", "-q", "--refresh"], folder);
-  else if (status) await rm(git);
+  if (status?.isDirectory()) {
+    // Some repositories name their folder, as those of submodules do: git would change that from the copy.
+    await runGit(["config", "--unset-all", "core.worktree"], folder);
+    await runGit(["update-index", "-q", "--refresh"], folder);
+  } else if (status) await rm(git);
 }
 
 /** The rest of a repository is the state of its first worktree, such as a merge. */

@@ -222,6 +222,19 @@ test("the copy of a worktree has its history in a repository of its own", async 
   expect(shop.git("for-each-ref")).toBe(refs);
 });
 
+test("git changes no other folder from the copy of a repository that names its own", async () => {
+  const { folder, git } = projects.add("shop", { a: "1" }, { withGit: true });
+  git("config", "core.worktree", folder);
+  const worktree = join(dirname(folder), "worktree");
+  git("worktree", "add", "--quiet", worktree);
+  db.delete(apps).run();
+  for (const path of [folder, worktree]) {
+    await window.request(importApp, { path, appName: `Copy of ${basename(path)}` });
+    const copy = allApps().at(-1)!.path;
+    expect(git("-C", copy, "rev-parse", "--show-toplevel")).toBe(copy);
+  }
+});
+
 test("a copy with working trees in it uses no repository of the original", async () => {
   const { folder, git } = projects.add("shop", { a: "1" }, { withGit: true });
   git("worktree", "add", "--quiet", "trees/next");
