@@ -5,8 +5,9 @@ const names = [
   "razem|ogółem|celkem|spolu|(?:mind)?összesen|végösszeg|ukupno|skupaj|yhteensä|kokku|kopā|iš viso|toplam|cəmi|jami",
   "samtals|samtala|alls(?! konar)|heildar\\p{L}+|tilsamans|til saman|gjithsej|shuma|guztira|cyfanswm|iomlán|jumla|kabuuan",
   "итого|всего|разом|всього|усього|общо|укупно|вкупно|барлығы|нийт|σύνολο|ընդամենը|სულ|ჯამი",
-  'סה["״]כ|(?:ال)?مجموع|الإجمالي|कुल|एकूण|जम्मा|মোট|மொத்தம்|మొత్తం|ಒಟ್ಟು|ആകെ|કુલ|ਕੁੱਲ|جمع(?: کل)?|کل رقم|សរុប|စုစုပေါင်း|tổng(?: cộng)?|jumlah',
-  "(?:(?:ยอด|ผล)?รวม|(?:ຍອດ|ຜົນ)?ລວມ)[\\p{L}\\p{M}]*",
+  'סה["״]כ|(?:ال)?مجموع|الإجمالي|कुल|एकूण|जम्मा|মোট|மொத்தம்|మొత్తం|ಒಟ್ಟು|ആകെ|કુલ|ਕੁੱਲ|جمع(?: کل)?|کل رقم|tổng(?: cộng| số(?: tiền)?| tiền)?|jumlah',
+  // These languages write "total amount" as one word.
+  "(?:(?:ยอด|ผล|จำนวน(?:เงิน)?)?(?:รวม|ทั้งหมด|ทั้งสิ้น)|(?:ຍອດ|ຜົນ|ຈຳນວນ(?:ເງິນ)?)?(?:ລວມ|ທັງ(?:ໝ|ຫມ)ົດ)|(?:ចំនួន(?:ទឹកប្រាក់)?)?សរុប|စုစုပေါင်း)[\\p{L}\\p{M}]*",
   "(?:[合总小]计|[合総總小]計|[합총소]계)\\p{L}*",
 ].join("|");
 const label = `\\s*(?:grand? |sub[- ]?|sous-|zwischen|vahe|üld)?(?:${names})`;

@@ -407,6 +407,7 @@ describe("workbooks", () => {
       ["Samtals án VSK", 30],
       ["合计金额", 30],
       ["ລວມທັງໝົດ", 30],
+      ["จำนวนเงินทั้งสิ้น", 30],
       // Where the first column has dates, the label mostly stands in the next one.
       ["", "Total"],
       ["Office", "=SUM(B2:B3)"],

@@ -38,7 +38,12 @@ import {
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { currencySigns, plainSign } from "#bridge/shared/office/currencies.ts";
-import { inFormOf, lettersWithForms, withCommas } from "#bridge/shared/letter-forms.ts";
+import {
+  inFormOf,
+  lettersWithForms,
+  withCommas,
+  withSplitAm,
+} from "#bridge/shared/letter-forms.ts";
 import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
@@ -327,7 +332,7 @@ function describeReplaced(steps: Step[], tree: WorkbookTree): string[] {
 }
 
 function findSheet(workbook: Workbook, name: string | undefined): SheetModel {
-  const plain = (text = "") => withCommas(text.normalize()).trim().toLowerCase();
+  const plain = (text = "") => withSplitAm(withCommas(text.normalize())).trim().toLowerCase();
   const isNamed = (sheet: SheetModel) => plain(sheet.name) === plain(name);
   const found = name === undefined ? workbook[0] : workbook.find(isNamed);
   if (found) return found;
