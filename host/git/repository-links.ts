@@ -1,7 +1,7 @@
 import { readdir, readlink, realpath, stat, statfs } from "node:fs/promises";
 import { dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
+import { largeFileLimit, readProjectText } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 
 /** Returns the values that a configuration file has for a key. */
@@ -93,8 +93,14 @@ async function findProject(repository: string, readConfig: ReadConfig): Promise<
   return named ? realpath(resolve(repository, named)) : null;
 }
 
-/** Git writes no file of the first two through a link, and people link hooks. A submodule is asked for itself. */
-const harmless = new Set(["hooks", "info", "modules"]);
+/** People link hooks, and a submodule is asked for itself. */
+const harmless = new Set(["hooks", "modules"]);
+
+/** Git reads such a file whole, and by a device such as `/dev/zero` it would fill the memory. */
+export async function isEndless(path: string): Promise<boolean> {
+  const found = await stat(path).catch(() => null);
+  return found !== null && !(found.isFile() && found.size <= largeFileLimit);
+}
 
 /**
  * By a link at `.git/logs/HEAD`, each commit would add its message to a file such as `~/.bashrc`. By one
@@ -107,10 +113,13 @@ async function assertNoLinks(repository: string, inner = ""): Promise<void> {
     // The objects fill hundreds of folders, in which a link leads to a single one.
     if (entry.isDirectory() && inner !== "objects") await assertNoLinks(repository, path);
     if (!entry.isSymbolicLink()) continue;
+    // People link these, too, and git writes none of them through a link.
+    if (inner === "info" && !(await isEndless(join(repository, path)))) continue;
+    if (path === "info" && !(await isEndless(join(repository, path, "attributes")))) continue;
     // So old versions of git name the current branch.
     if (!/^refs\/(?!.*\.\.)/.test(await readlink(join(repository, path))))
       throw preconditionError(
-        `Git would write to another place through the link ${join(repository, path)}. Please remove it.`,
+        `Git would write to another place, or read without end, through the link ${join(repository, path)}. Please remove it.`,
       );
   }
 }

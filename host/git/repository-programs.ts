@@ -1,12 +1,12 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
-import { join, sep } from "node:path";
+import { join, resolve, sep } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { writeIgnoreRules } from "./ignore-rules.ts";
-import { assertOwnRepository, findRepository } from "./repository-links.ts";
+import { assertOwnRepository, findRepository, isEndless } from "./repository-links.ts";
 
 type Setting = readonly [key: string, value: string];
 
@@ -49,6 +49,10 @@ const neutralValues: [key: RegExp, value: string, otherKey?: string][] = [
   // In the place of any file.
   [/^http\.(.*\.)?savecookies$/, "false"],
 ];
+
+/** Settings that name a file which git reads. */
+const namesFile =
+  /^(blame\.ignorerevsfile|commit\.template|core\.attributesfile|diff\.orderfile|mailmap\.file|http\.(.*\.)?cookiefile|(.+\.)?fsck\.skiplist)$/;
 
 /** Both do only what their names say; without git-crypt, secrets would be committed in the clear. */
 const knownProgram = /^"?(\/(usr|opt)\/([\w-]+\/)+)?git-(lfs|crypt)"? [\w %=-]+$/;
@@ -212,6 +216,9 @@ async function readOverride(
     );
   if (isKnown) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
+  for (const entry of entries)
+    if (entry.isOfRepository && namesFile.test(entry.key))
+      entry.isEndless = await isEndless(resolve(cwd, entry.value.replace(/^~(?=\/)/, homedir())));
   const override = findOverride(entries);
   const include = entries.find(
     ({ isOfRepository, key }) => isOfRepository && /^include(if)?\./.test(key),
@@ -332,6 +339,7 @@ interface Entry {
   isOfRepository: boolean;
   key: string;
   value: string;
+  isEndless?: boolean;
 }
 
 function parseConfig(listing: string): Entry[] {
@@ -348,12 +356,16 @@ function parseConfig(listing: string): Entry[] {
 function findOverride(entries: Entry[]): Override {
   const ownValues = (wanted: string) =>
     entries.filter(({ isOfRepository, key }) => !isOfRepository && key === wanted);
-  const settings = entries.flatMap(({ isOfRepository, key, value }): Setting[] => {
-    const neutral = isOfRepository && neutralValues.find(([pattern]) => pattern.test(key));
-    if (!neutral || knownProgram.test(value)) return [];
-    if (neutral[2]) return [[neutral[2], neutral[1]]];
-    return [[key, neutral[1]], ...ownValues(key).map((own): Setting => [key, own.value])];
-  });
+  const settings = entries.flatMap(
+    ({ isOfRepository, key, value, isEndless: endless }): Setting[] => {
+      if (endless)
+        return [[key, devNull], ...ownValues(key).map((own): Setting => [key, own.value])];
+      const neutral = isOfRepository && neutralValues.find(([pattern]) => pattern.test(key));
+      if (!neutral || knownProgram.test(value)) return [];
+      if (neutral[2]) return [[neutral[2], neutral[1]]];
+      return [[key, neutral[1]], ...ownValues(key).map((own): Setting => [key, own.value])];
+    },
+  );
   return {
     settings,
     hooks: entries.flatMap(({ isOfRepository, key }) => {

@@ -200,6 +200,20 @@ test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(
   },
 );
 
+test("git reads no file without end that a repository names", async () => {
+  // `git config` itself opens none of them.
+  const attributesFile = () => runGit(["config", "core.attributesFile"], app.path);
+  app.git("config", "core.attributesFile", "rules");
+  expect((await attributesFile()).stdout).toBe("rules\n");
+  app.git("config", "core.attributesFile", "/dev/zero");
+  expect((await attributesFile()).stdout).toBe(`${devNull}\n`);
+
+  symlinkSync("../../rules", join(app.path, ".git/info/sparse-checkout"));
+  symlinkSync("/dev/zero", join(app.path, ".git/info/attributes"));
+  app.git("config", "core.attributesFile", "rules");
+  await expect(attributesFile()).rejects.toThrow("read without end, through the link");
+});
+
 test("a project uses a repository elsewhere only if that names it", async () => {
   const places = (name: string) => join(app.home, name);
   const git = (...args: string[]) => app.git("-c", "protocol.file.allow=always", ...args);
