@@ -104,13 +104,13 @@ function codeOf(sign: string, own: CountryForms): string {
 }
 
 /**
- * In a currency without cents, "45,000 FCFA" and "45.000 FCFA" are thousands to everybody. Only a euro is worth
- * 655,957 by law.
+ * Where no coins are in use for less than one, "45,000 FCFA" and "45.000 FCFA" are thousands to everybody. Only a euro
+ * is worth 655,957 by law.
  */
 const isInThousands = (number: string, sign: string, own: CountryForms): boolean =>
   /^[1-9]\d{0,2}(?:,\d{3}|\.\d{3})+$/.test(number) &&
   !/^655.957$/.test(number) &&
-  centsOf(codeOf(sign, own)) === 0;
+  !hasCoins(codeOf(sign, own));
 
 /**
  * With the sign that was written: "$" for "SRD" may be another amount to a reader. Undefined for three decimals where
