@@ -202,7 +202,7 @@ test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(
 
 test("git reads no file without end that a repository names", async () => {
   // `git config` itself opens none of them.
-  const attributesFile = () => runGit(["config", "core.attributesFile"], app.path);
+  const attributesFile = () => runGit(["--no-pager", "config", "core.attributesFile"], app.path);
   app.git("config", "core.attributesFile", "rules");
   expect((await attributesFile()).stdout).toBe("rules\n");
   app.git("config", "core.attributesFile", "/dev/zero");
