@@ -108,7 +108,7 @@ function codeOf(sign: string, own: CountryForms): string {
  * is worth 655,957 by law.
  */
 const isInThousands = (number: string, sign: string, own: CountryForms): boolean =>
-  /^[1-9]\d{0,2}(?:,\d{3}|\.\d{3})+$/.test(number) &&
+  /^[1-9]\d{0,2}([.,])\d{3}(?:\1\d{3})*$/.test(number) &&
   !/^655.957$/.test(number) &&
   !hasCoins(codeOf(sign, own));
 
