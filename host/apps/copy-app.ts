@@ -2,7 +2,12 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, isNotNull, ne, or } from "drizzle-orm";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
-import { externalError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
+import {
+  externalError,
+  isVelkrinStudioError,
+  notFoundError,
+  preconditionError,
+} from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/git-service.ts";
@@ -104,6 +109,7 @@ async function copyFiles(folder: string, target: string, withHistory: boolean): 
   try {
     await copyProject(folder, target, { withHistory });
   } catch (error) {
+    if (isVelkrinStudioError(error)) throw error;
     log.error("Failed to copy app directory:", error);
     throw externalError("Failed to copy app directory.", error);
   }

@@ -133,6 +133,21 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
   expect(git("ls-files", "--others", "--exclude-standard")).not.toContain("1.md");
 });
 
+test("a copy lacks no package that lies beside the original", async () => {
+  const folder = projects.folder("lodge", {
+    "package.json": '{ "workspaces": ["packages/*"] }',
+    "packages/mailer/package.json": '{ "name": "mailer" }',
+    "packages/desk/package.json": '{ "name": "desk", "dependencies": { "mailer": "*" } }',
+  });
+  const path = join(folder, "packages/desk");
+  const imported = window.request(importApp, { path, appName: "Desk" });
+  await expect(imported).rejects.toThrow(`uses packages of ${folder}: mailer.`);
+  await window.request(importApp, { path, appName: "Desk", skipCopy: true });
+  await window.request(importApp, { path: join(folder, "packages/mailer"), appName: "Mailer" });
+  await window.request(importApp, { path: folder, appName: "Lodge" });
+  expect(allApps().map(({ name }) => name)).toEqual(["Desk", "Mailer", "Lodge"]);
+});
+
 test.each([
   ["where it lies, when the user wants that", () => projects.folder("own", { a: "" }), true],
   [

@@ -7,7 +7,7 @@ import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
-import { findLockFolder } from "#host/runner/pnpm/lock-folder.ts";
+import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { inProject } from "#host/runner/processes/in-project.ts";
 
 const log = createLogger("playwright_bootstrap");

@@ -5,7 +5,7 @@ import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { listedPackages } from "../pnpm/allow-builds-list.ts";
 import { isPackageName, packageNameFromSpec } from "../pnpm/ignored-builds.ts";
-import { findLockFolder } from "../pnpm/lock-folder.ts";
+import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { findNpmVersion } from "../pnpm/probes.ts";
 
 /** The arguments with which npm builds the packages that follow. */

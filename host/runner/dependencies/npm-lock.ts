@@ -1,13 +1,14 @@
-import { posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
-import { findLockFolder, workspaceTest } from "../pnpm/lock-folder.ts";
+import {
+  findLockFolder,
+  installedTables,
+  type Manifest,
+  type Manifests,
+  readManifest,
+  readParts,
+} from "#host/apps/files/workspace.ts";
 
-type Manifest = Partial<Record<string, unknown>>;
-type Manifests = Record<string, Manifest>;
-
-const installedTables = ["dependencies", "devDependencies", "optionalDependencies"];
 const dependencyTables = [...installedTables, "peerDependencies"];
 
 /** Whether npm's lock file was written for package.json as it is now. False when in doubt. */
@@ -66,21 +67,6 @@ async function hasTables(appPath: string, locked: Manifests): Promise<boolean> {
     ),
   );
 }
-
-/** The package.json of the project and of each workspace, by their folders. */
-async function readParts(appPath: string): Promise<Manifests> {
-  const manifest = await readManifest(appPath, "");
-  const folders = manifest.workspaces ? await listPackageFolders(appPath) : [];
-  const parts = folders
-    .filter(workspaceTest(manifest.workspaces))
-    .map(async (folder) => [folder, await readManifest(appPath, folder)] as const);
-  return { "": manifest, ...Object.fromEntries(await Promise.all(parts)) };
-}
-
-const readManifest = async (appPath: string, folder: string) =>
-  JSON.parse(
-    (await readProjectText(appPath, posix.join(folder, "package.json"))) ?? "",
-  ) as Manifest;
 
 /** The first format keeps no ranges. */
 const hasNames = (manifest: Manifest, locked: Manifest) =>

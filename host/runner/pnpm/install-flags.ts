@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { runGit } from "#host/git/run.ts";
-import { findLockFolder } from "./lock-folder.ts";
+import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { isPnpm, type PackageManagerId } from "./package-manager.ts";
 
 const locks = {

@@ -7,7 +7,7 @@ import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts"
 import { recordIgnoredBuilds } from "./build-policy.ts";
 import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
-import { findLockFolder } from "./lock-folder.ts";
+import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 import { inProject } from "../processes/in-project.ts";
 import {

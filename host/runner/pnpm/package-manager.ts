@@ -5,7 +5,7 @@ import { parseJson } from "#bridge/shared/json.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { searchPathEntries } from "#host/base/search-path.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
-import { findLockFolder } from "./lock-folder.ts";
+import { findLockFolder } from "#host/apps/files/workspace.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 
 /** Of Yarn the version, since each rewrites the lock files of the others. */

@@ -1,9 +1,18 @@
 import { existsSync } from "node:fs";
+import { realpath } from "node:fs/promises";
 import { dirname, join, posix, relative, sep } from "node:path";
 import { z } from "zod";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { expandBraces, globToRegExp } from "#host/base/glob.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
+import { listPackageFolders } from "./list-files.ts";
+
+export type Manifest = Partial<Record<string, unknown>>;
+export type Manifests = Record<string, Manifest>;
+
+export const installedTables = ["dependencies", "devDependencies", "optionalDependencies"];
 
 const lockFiles = [
   "pnpm-lock.yaml",
@@ -51,4 +60,38 @@ export function workspaceTest(workspaces: unknown): (folder: string) => boolean 
   );
   // A later one with "!" leaves a folder out again.
   return (folder) => patterns.findLast(({ names }) => names.test(folder))?.isIn ?? false;
+}
+
+/** The package.json of the project and of each workspace, by their folders. */
+export async function readParts(appPath: string): Promise<Manifests> {
+  const manifest = await readManifest(appPath, "");
+  const folders = manifest.workspaces ? await listPackageFolders(appPath) : [];
+  const parts = folders
+    .filter(workspaceTest(manifest.workspaces))
+    .map(async (folder) => [folder, await readManifest(appPath, folder)] as const);
+  return { "": manifest, ...Object.fromEntries(await Promise.all(parts)) };
+}
+
+export const readManifest = async (appPath: string, folder: string) =>
+  JSON.parse(
+    (await readProjectText(appPath, posix.join(folder, "package.json"))) ?? "",
+  ) as Manifest;
+
+/**
+ * A part of a workspace gets the packages beside it. Anywhere else they would come from the public registry, where
+ * the same names may belong to strangers, whose code would then run.
+ */
+export async function assertKeepsPackages(folder: string, target: string): Promise<void> {
+  const workspace = await findLockFolder(folder);
+  if (workspace === folder || isWithin(workspace, await realpath(dirname(target)))) return;
+  const parts = await readParts(workspace).catch((): Manifests => ({}));
+  const own = parts[relative(workspace, folder).replaceAll(sep, "/")];
+  const names = Object.values(parts).map(({ name }) => name);
+  const lost = names.filter((name) =>
+    installedTables.some((table) => Object.hasOwn(own?.[table] ?? {}, String(name))),
+  );
+  if (lost.length === 0) return;
+  throw preconditionError(
+    `This folder uses packages of ${workspace}: ${lost.join(", ")}. Elsewhere it would get what the public registry has under these names, maybe by somebody else. Import all of ${workspace}, or leave this folder where it is.`,
+  );
 }
