@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { readPnpmWorkspaces } from "./files/workspace.ts";
 
 export type AppFrameworkType = NonNullable<AppDetails["frameworkType"]>;
 
@@ -40,11 +41,9 @@ export async function hasOwnServer(folder: string): Promise<boolean> {
  * then names only the folder itself, as in every new app.
  */
 export async function isWorkspace(folder: string): Promise<boolean> {
-  const read = async (file: string) =>
-    (await readProjectText(folder, file).catch(() => null)) ?? "";
-  const [, parts = ""] = /^packages:((?:\s+-.*)*)/m.exec(await read("pnpm-workspace.yaml")) ?? [];
-  const hasOthers = parts.split("\n").some((line) => !/^\s*(?:-\s*["']?\.["']?\s*)?$/.test(line));
-  return hasOthers || (await read("package.json")).includes('"workspaces"');
+  if ((await readPnpmWorkspaces(folder)).length > 0) return true;
+  const manifest = await readProjectText(folder, "package.json").catch(() => null);
+  return manifest?.includes('"workspaces"') ?? false;
 }
 
 /** Whether what runs is a part of a workspace. It reads the files of its own folder, as `.env.local`. */

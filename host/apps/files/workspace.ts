@@ -51,7 +51,7 @@ async function isPart(workspace: string, appPath: string): Promise<boolean> {
 }
 
 /** For the `workspaces` of a package.json: tells of each folder below whether it is one of them. */
-export function workspaceTest(workspaces: unknown): (folder: string) => boolean {
+function workspaceTest(workspaces: unknown): (folder: string) => boolean {
   const patterns = (workspacesSchema.safeParse(workspaces).data ?? []).flatMap((pattern) =>
     expandBraces(posix.join(pattern.replace(/^!/, "")).replace(/\/$/, "")).map((glob) => ({
       isIn: !pattern.startsWith("!"),
@@ -62,12 +62,21 @@ export function workspaceTest(workspaces: unknown): (folder: string) => boolean 
   return (folder) => patterns.findLast(({ names }) => names.test(folder))?.isIn ?? false;
 }
 
+/** What pnpm's own file lists as `workspaces`: none where it holds only settings. */
+export async function readPnpmWorkspaces(folder: string): Promise<string[]> {
+  const text = await readProjectText(folder, "pnpm-workspace.yaml").catch(() => null);
+  const [, list = ""] = /^packages:((?:\s+(?:-|#).*)*)/m.exec(text ?? "") ?? [];
+  const names = list.matchAll(/^\s*-\s*(["']?)([^"'#\s]+)\1/gm);
+  return [...names].flatMap(([, , name = "."]) => (name === "." ? [] : name));
+}
+
 /** The package.json of the project and of each workspace, by their folders. */
-export async function readParts(appPath: string): Promise<Manifests> {
+export async function readParts(appPath: string, listed: string[] = []): Promise<Manifests> {
   const manifest = await readManifest(appPath, "");
-  const folders = manifest.workspaces ? await listPackageFolders(appPath) : [];
+  const workspaces = listed.length > 0 ? listed : manifest.workspaces;
+  const folders = workspaces ? await listPackageFolders(appPath) : [];
   const parts = folders
-    .filter(workspaceTest(manifest.workspaces))
+    .filter(workspaceTest(workspaces))
     .map(async (folder) => [folder, await readManifest(appPath, folder)] as const);
   return { "": manifest, ...Object.fromEntries(await Promise.all(parts)) };
 }
@@ -84,7 +93,8 @@ export const readManifest = async (appPath: string, folder: string) =>
 export async function assertKeepsPackages(folder: string, target: string): Promise<void> {
   const workspace = await findLockFolder(folder);
   if (workspace === folder || isWithin(workspace, await realpath(dirname(target)))) return;
-  const parts = await readParts(workspace).catch((): Manifests => ({}));
+  const listed = await readPnpmWorkspaces(workspace);
+  const parts = await readParts(workspace, listed).catch((): Manifests => ({}));
   const own = parts[relative(workspace, folder).replaceAll(sep, "/")];
   const names = Object.values(parts).map(({ name }) => name);
   const lost = names.filter((name) =>

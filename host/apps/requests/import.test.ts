@@ -133,9 +133,19 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
   expect(git("ls-files", "--others", "--exclude-standard")).not.toContain("1.md");
 });
 
-test("a copy lacks no package that lies beside the original", async () => {
+test.each([
+  ["npm", { "package.json": '{ "workspaces": ["packages/*"] }' }],
+  [
+    "pnpm",
+    {
+      "package.json": "{}",
+      "pnpm-lock.yaml": "",
+      "pnpm-workspace.yaml": 'packages:\n  # all\n  - "packages/*" # of them\n',
+    },
+  ],
+])("a copy lacks no package of %s that lies beside the original", async (_, workspace) => {
   const folder = projects.folder("lodge", {
-    "package.json": '{ "workspaces": ["packages/*"] }',
+    ...workspace,
     "packages/mailer/package.json": '{ "name": "mailer" }',
     "packages/desk/package.json": '{ "name": "desk", "dependencies": { "mailer": "*" } }',
   });
