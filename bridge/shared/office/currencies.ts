@@ -159,6 +159,8 @@ const everydaySigns: Record<string, string> = {
   TZS: "TShs Sh Shs",
   UAH: "грн гривнях",
   UGX: "UShs Sh Shs",
+  USD: "U$S u$s U$D",
+  UYU: "$U",
   UZS: "сум сўм",
   VES: "Bs",
   VND: "đ VNĐ đồng",

@@ -91,17 +91,24 @@ const placeholders: Partial<Record<string, string>> = { day: "<d>", year: "<y>" 
 
 function writtenDatesOf(locale: string): Record<string, number> {
   const found: Record<string, number> = {};
+  // In Uruguay, people write "septiembre" as well as "setiembre", and in Austria "Januar" as well as "Jänner".
+  const { language } = new Intl.Locale(locale);
   for (const name of ["long", "short"] as const)
     for (const year of ["numeric", undefined] as const) {
-      const parts = { day: "numeric", month: name, year } as const;
-      const date = new Intl.DateTimeFormat(locale, { ...parts, ...commonCalendar });
+      const parts = { day: "numeric", month: name, year, ...commonCalendar } as const;
+      const [date, common] = [locale, language].map((tag) => new Intl.DateTimeFormat(tag, parts));
       for (const [month, day] of months.entries()) {
-        const written = date.formatToParts(day);
+        const written = date!.formatToParts(day);
+        const other = common!.formatToParts(day).find(({ type }) => type === "month")?.value;
+        const inCommon = written.map((part) =>
+          part.type === "month" ? { ...part, value: other ?? part.value } : part,
+        );
         // People leave out the words between them, as in "5 novembro 2026".
-        for (const kept of [written, written.filter(({ type }) => type !== "literal")]) {
-          const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
-          found[withoutSigns(text)] = month + 1;
-        }
+        for (const whole of [inCommon, written])
+          for (const kept of [whole, whole.filter(({ type }) => type !== "literal")]) {
+            const text = kept.map(({ type, value }) => placeholders[type] ?? value).join("");
+            found[withoutSigns(text)] = month + 1;
+          }
       }
     }
   return found;

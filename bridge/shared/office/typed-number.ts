@@ -139,14 +139,23 @@ function amountFormat(
   return currencyFormat(sign, cents, isBehind, hasBlank);
 }
 
+/** People type "rm 50" and "rs 500" as well. But "km 5" is on a road in Bosnia, and "Mt 5" in a Bible in Mozambique. */
+function withOwnSign(text: string, own: OwnMoney): string {
+  const [whole, before = "", word] =
+    /^([-+(]?)(?![Kk]m|[Mm]t)(\p{L}{2})(?=\.? ?\d)/u.exec(text) ?? [];
+  const sign = own.currencySigns.find((each) => each.toLowerCase() === word?.toLowerCase());
+  return whole && sign ? before + sign + text.slice(whole.length) : text;
+}
+
 /** Reads a text with plain signs. People write any currency on either side, as in "12.50 CHF". */
 export function readNumber(
-  text: string,
+  written: string,
   forms: CountryForms,
   own: CountryForms,
 ): TypedNumber | undefined {
-  const [written] = words.exec(text) ?? [];
-  const sign = (written && signIn(written, own)) ?? "";
+  const text = withOwnSign(written, own);
+  const [word] = words.exec(text) ?? [];
+  const sign = (word && signIn(word, own)) ?? "";
   const sides = sign ? text.split(sign) : [];
   const isAmount = sides.length === 2 && sides.some((side) => !/\d/.test(side));
   const number = isAmount ? sides.map((side) => side.trim()).join("") : text;

@@ -154,8 +154,12 @@ function readDate(text: string, forms: CountryForms): TypedText | undefined {
   const common = buddhistFormat
     ? day.replace(buddhistYear, (year) => String(Number(year) - 543))
     : day;
+  // In Uruguay, the library knows "set" alone, and people write "sep" as well.
+  const [language] = forms.locale.split("-");
   const date =
-    readWrittenDate(common, forms) ?? (isWhole ? parseDate(common, forms)?.value : undefined);
+    readWrittenDate(common, forms) ??
+    (isWhole ? parseDate(common, forms)?.value : undefined) ??
+    (isWhole && isInWords ? parseDate(common, { locale: language })?.value : undefined);
   const time = times.length > 0 ? readTime(times.join(" "), forms) : { value: 0 };
   if (date === undefined || typeof time?.value !== "number" || time.value >= 1) return undefined;
   const format = isIso ? "yyyy-mm-dd" : (buddhistFormat ?? localDateFormat);
