@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename, isAbsolute, join, resolve } from "node:path";
-import { errorMessage, externalError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { assertHasCode, isFolderGone, loadApp, updateApp } from "./app-records.ts";
@@ -63,6 +63,7 @@ export async function moveApp(
     try {
       await moveProject({ appId, from: current, to: target, store });
     } catch (error) {
+      if (isVelkrinStudioError(error)) throw error;
       log.error(`Error moving app files from ${current} to ${target}:`, error);
       throw externalError(`Failed to move app files: ${errorMessage(error)}`);
     }

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
@@ -25,7 +26,7 @@ export function MoveAppDialog({ app, open, close }: AppDialogProps) {
         showSuccess(t("navigation.appDetails.appLocationUpdated"));
       }
     } catch (error) {
-      showError(error);
+      showError(errorMessage(error));
     } finally {
       setMoving(false);
       close();
