@@ -143,8 +143,9 @@ function amountFormat(
 function withOwnSign(text: string, own: OwnMoney): string {
   const [whole, before = "", word] =
     /^([-+(]?)(?![Kk]m|[Mm]t)(\p{L}{2})(?=\.? ?\d)/u.exec(text) ?? [];
-  const sign = own.currencySigns.find((each) => each.toLowerCase() === word?.toLowerCase());
-  return whole && sign ? before + sign + text.slice(whole.length) : text;
+  if (!whole || !word) return text;
+  const sign = own.currencySigns.find((each) => each.toLowerCase() === word.toLowerCase());
+  return sign ? before + sign + text.slice(whole.length) : text;
 }
 
 /** Reads a text with plain signs. People write any currency on either side, as in "12.50 CHF". */

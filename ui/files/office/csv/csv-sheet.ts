@@ -198,7 +198,12 @@ function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): stri
   if (format.includes("y"))
     return !dateFormat || dateFormatLike(format, userForms) === dateFormat
       ? text
-      : formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
+      : formatWithCode(
+          value % 1 ? `${dateFormat} hh:mm` : dateFormat,
+          value,
+          // Below 05-ENE-27, a month in English would be a text to the next program.
+          dateFormat.includes("mmm") && forms === userForms ? forms : undefined,
+        );
   // Such as 12 500 in a file with 1.250,50.
   const isOther = !isDateOrTime(format) && readTypedText(text, forms).value !== value;
   return isOther ? withSign(text, userForms, forms) : text;
