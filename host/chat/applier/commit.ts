@@ -92,8 +92,8 @@ async function amendOtherChanges(
   const { path } = app;
   const files = await listUncommittedPaths({ path });
   if (files.length === 0) return {};
-  const { names: extraFiles, isAllOurs } = await nameChatsOf(app, files);
-  const origin = isAllOurs ? "changed by earlier answers" : editedOutside;
+  const { names: extraFiles, changedOutside } = await nameChatsOf(app, files);
+  const origin = changedOutside.length === 0 ? "changed by earlier answers" : editedOutside;
   try {
     await gitStageAll({ path });
     const amended = `${message} + extra files ${origin}`;

@@ -121,8 +121,14 @@ test("a restore names what went back though no answer had changed it", async () 
     (await preview.run({ type: "RESTORE", versionId: id })).message;
   expect(await restore(first)).toContain(note);
   expect(await restore(versionId)).not.toContain(note);
+  writeSettings({ defaultChatMode: "local-agent" });
+  const write = { file_path: "page.txt", content: "five" };
+  model.reply({ tools: { read_file: { file_path: "page.txt" } } });
+  model.reply({ tools: { write_file: write } }, "Done.");
+  await (await TestChat.open(host.window, host.addChat(app.id))).send("Make five");
   app.write({ "orders.json": "[2]" });
   expect(await restore(versionId)).toContain(note);
+  expect(app.git("show", "HEAD^:page.txt")).toBe("five");
 });
 
 test("a restore names the files of the version that git ignores by now", async () => {

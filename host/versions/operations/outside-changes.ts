@@ -15,8 +15,8 @@ interface Restored {
   /** The version that is restored, and the one that was there before. */
   target: string;
   former: string;
-  /** Holds what no version had. */
-  savedWork: string | null;
+  /** What no version had, and no answer has left so. */
+  changedOutside: readonly string[];
   /** What the restore has changed. */
   changes: Awaited<ReturnType<typeof gitCompare>>;
 }
@@ -37,12 +37,12 @@ export async function describeOutsideChanges(restored: Restored): Promise<string
   return `What was changed outside of the chat went back as well: ${nameSome(files)}. The version before still has it.`;
 }
 
-async function listOutsideChanges({ appId, path, target, former, savedWork }: Restored) {
+async function listOutsideChanges({ appId, path, target, former, changedOutside }: Restored) {
   const changedIn = async (commit: string) => {
     const parent = await gitParentCommit({ path, commitHash: commit });
     return parent ? [...(await gitCompare({ path, from: parent, to: commit })).keys()] : [];
   };
-  const outside = new Set(savedWork ? await changedIn(savedWork) : []);
+  const outside = new Set(changedOutside);
   const search = ["--format=%H", "--fixed-strings", `--grep=${editedOutside}`];
   const log = await readGit(["log", ...search, `${target}..${former}`], path, "Failed to read log");
   const answers = db
