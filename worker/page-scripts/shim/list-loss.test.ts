@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeLost, findAdded, hasOtherForm, losesEntries } from "./list-loss.ts";
+import { describeLost, findAdded, hasOtherForm, lacksEntries, losesEntries } from "./list-loss.ts";
 
 const items = [
   { id: 1, text: "Anna Berg", due: "2027-01-05T10:00:00.000Z", group: "work" },
@@ -110,4 +110,11 @@ test.each([
   expect(hasOtherForm(store(items), store(value))).toBe(isOther);
   // Entries under their ids.
   expect(hasOtherForm(Object.assign({}, items), Object.assign({}, value))).toBe(isOther);
+});
+
+test("an entry that code has left out is missing until it is there again, whatever the user adds", () => {
+  const toText = (...names: string[]) => JSON.stringify(names.map((name) => ({ name })));
+  const [former, made] = [toText("Anna", "Ben", "Carl"), toText("Anna", "Ben")];
+  expect(lacksEntries(former, made, toText("Anna", "Ben", "Dora", "Emil"))).toBe(true);
+  expect(lacksEntries(former, made, toText("Anna", "Carl", "Emil"))).toBe(false);
 });

@@ -57,6 +57,14 @@ export function areOthers(former: string, value: string): boolean {
 export const losesEntries = (former: string, value: string): boolean =>
   rowsIn(value).length < rowsIn(former).length || areOthers(former, value);
 
+/** Whether what code has left out is still gone, though the user may have added as many others since. */
+export function lacksEntries(former: string, made: string | null | undefined, value: string) {
+  if (losesEntries(former, value)) return true;
+  const lost = findLost(former, value);
+  // Without it, the user himself has replaced them.
+  return findLost(former, made ?? former).some((text) => lost.includes(text));
+}
+
 /** Whether half of them are gone. */
 export const losesMost = (former: string, value: string): boolean =>
   rowsIn(value).length < rowsIn(former).length / 2 || areOthers(former, value);

@@ -9,6 +9,7 @@ import {
   findAdded,
   hasEntries,
   hasOtherForm,
+  lacksEntries,
   losesEntries,
 } from "./list-loss.ts";
 import { isModuleRun, isSecondRun } from "./running-code.ts";
@@ -238,9 +239,9 @@ type Give = (key: string, value: string | null) => void;
 
 /** Whether the user may miss them. */
 const isMissing = (
-  { value, isLost, undoneSince, isOffered }: KeptEntries,
+  { value, made, isLost, undoneSince, isOffered }: KeptEntries,
   current: string | null,
-) => isOffered || (isLost && !undoneSince && losesEntries(value ?? "", current ?? ""));
+) => isOffered || (isLost && !undoneSince && lacksEntries(value ?? "", made, current ?? ""));
 
 /** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
 function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give): KeptEntries[] {
