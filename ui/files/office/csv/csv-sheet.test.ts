@@ -61,6 +61,7 @@ test("a day without its year, typed below others, is written as they are", () =>
 test.each([
   ["05/12/2026;15.000F\n05/12/2026;1.250,50\n", "10/01/2027;7500"],
   ["05-avr-27;15 000F\n06-mai-27;1 250,50\n", "10-janv-2027;7 500"],
+  ["05/avr/2027;15 000F\n06/mai/2027;1 250,50\n", "10/janv/2027;7 500"],
   ["05-MAY-27,1250.50\n06-MAY-27,12.50\n", "10-Jan-2027,7500"],
   ['12/18/2026,"$1,250.50"\n01/05/2027,$12.50\n', "01/10/2027,7500"],
 ])("a date that is typed below %j is written as the dates there", (text, written) => {

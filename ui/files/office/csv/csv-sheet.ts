@@ -105,7 +105,8 @@ function findDateFormat(fields: string[], forms: CountryForms): string | undefin
     const isPadded = fields.some((each) => /^0\d[-./]\d/.test(each));
     const whole = isPadded ? code.replace("m/d/", "mm/dd/") : code;
     const signed = sign ? whole.replaceAll(/(?<!\$)[-./]/g, sign) : whole;
-    return sign === "-" && /\p{L}/u.test(field) ? signed.replace("mm", "mmm") : signed;
+    const hasName = (sign === "-" || sign === "/") && /\p{L}/u.test(field);
+    return hasName ? signed.replace("mm", "mmm") : signed;
   }
   return undefined;
 }
