@@ -6,6 +6,7 @@ import {
   readTypedCell,
 } from "../formula/cell-values.ts";
 import {
+  decimalsOf,
   formatKind,
   general,
   isDateOrTime,
@@ -217,7 +218,9 @@ function formatIn(cell: SheetCell): string | undefined {
   // In a CSV file, a date has no format.
   if (isDateOrTime(format)) return format;
   const [, typed = ""] = text.split(userForms.decimalSign);
-  const decimals = isFormula(cell) ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
+  // As in "$12,990" where a comma stands before decimals, too.
+  const isWhole = isFormula(cell) || (format !== undefined && decimalsOf(format) === 0);
+  const decimals = isWhole ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
   // The next figure that is typed there may have more of them.
   if (decimals > 0) return `0.${"0".repeat(decimals)}${"#".repeat(6 - decimals)}`;
   return Number.isInteger(value) ? undefined : general;

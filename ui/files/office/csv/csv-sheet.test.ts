@@ -115,6 +115,15 @@ test.each([
   expect(write().split("\n")[1]).toBe(`${written}${text.includes(";") ? ";" : ","}1`);
 });
 
+test("a total of thousands has no decimals, though the comma before them could part some", () => {
+  const { locale } = userForms;
+  setUserCountry("es-CO");
+  onTestFinished(() => setUserCountry(locale));
+  const { session, write } = openCsv("Precio;x\n$12,990;1\n$4.500;1\n");
+  session.setText({ row: 3, col: 0 }, "=SUM(A2:A3)");
+  expect(write()).toBe("Precio;x\n$12,990;1\n$4.500;1\n17490;\n");
+});
+
 test.each([
   ["digits", "0"],
   ["letters, as of a gene", "ACGT"],
