@@ -159,7 +159,7 @@ const everydaySigns: Record<string, string> = {
   TZS: "TShs Sh Shs",
   UAH: "грн гривнях",
   UGX: "UShs Sh Shs",
-  USD: "U$S u$s U$D",
+  USD: "U$S U$D",
   UYU: "$U",
   UZS: "сум сўм",
   VES: "Bs",
@@ -171,9 +171,11 @@ const everydaySigns: Record<string, string> = {
   ZWG: "ZiG ZIG",
 };
 
-/** People write kr. and kr, and Hebrew and Arabic have marks around them that nobody sees. */
-export const plainSign = (sign: string): string =>
-  sign.normalize("NFKC").replaceAll(/[.\s\p{Cf}]/gu, "");
+/** People write kr. and kr, and R$ and r$. Hebrew and Arabic have marks around them that nobody sees. */
+export function plainSign(sign: string): string {
+  const plain = sign.normalize("NFKC").replaceAll(/[.\s\p{Cf}]/gu, "");
+  return /\p{Sc}/u.test(plain) ? plain.toUpperCase() : plain;
+}
 
 /** Those of a currency, as its own country and others write them. At home browsers have only "$" for A$ and AU$. */
 export function signsFor(currency: string): string[] {
