@@ -12,8 +12,8 @@ export function registerAppCollectionHandlers(): void {
       .select()
       .from(appCollections)
       .all()
-      // The database would put "Zoo" before "apple", and "Äpfel" last.
-      .toSorted((a, b) => a.name.localeCompare(b.name));
+      // The database would put "Zoo" before "apple", "Äpfel" last, and "Client 10" before "Client 2".
+      .toSorted((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }));
     return collections.map((collection) => ({ ...collection, appIds: appIdsIn(collection.id) }));
   });
 
