@@ -588,6 +588,22 @@ test("an undo offers what was entered in a form that its code may not know, and 
   }
 });
 
+test("what the user has added to the examples of another list stays there after an undo", async () => {
+  const since = Date.now();
+  await enterAndChange("");
+  const save = (ideas: string) => page.evaluate(`localStorage.setItem("ideas", '${ideas}')`);
+  const ideas = '["Paint","Sing"]';
+  await page.goto(page.url());
+  await changeCode();
+  await save('["Paint"]');
+  await page.click("text=First");
+  await save(ideas);
+  await panel.evaluate("received.splice(0)");
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
+  expect(await next("morvint-page-lacks-entries")).toMatchObject({ isLacking: false });
+  expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
+});
+
 test("the redo of a restore returns the entries, also those that the former code was not to have", async () => {
   const since = Date.now();
   const redoSince = since - 5000;

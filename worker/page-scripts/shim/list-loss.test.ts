@@ -46,6 +46,19 @@ test.each([
   ["another day and tab", { day: "Sat Jan 02 2027", tab: "plan" }, { day: "", tab: "home" }, false],
   ["the list in a store", items, store(items), false],
   [
+    "a board whose cards get a state",
+    [{ title: "To do", cards: items }],
+    items.map((item) => ({ ...item, state: "todo" })),
+    false,
+  ],
+  [
+    "amounts under their days that become one list",
+    { "2027-01-05": [3, 4], "2027-01-06": [5.5] },
+    [3, 4, 5.5].map((amount) => ({ day: "2027-01-05", amount })),
+    false,
+  ],
+  ["tags in one text", [{ tags: ["work", "phone"] }], [{ tag: "work, phone" }], false],
+  [
     "the next place of a snake",
     [
       [1, 2],

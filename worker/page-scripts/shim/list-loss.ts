@@ -53,9 +53,11 @@ export function areOthers(former: string, value: string): boolean {
   return hasEntries(former) && !entriesIn(former).some((entry) => known.has(entry));
 }
 
-/** Whether there are fewer than before, or others. */
+/** Whether there are fewer than before and some of what they hold is gone, or others. */
 export const losesEntries = (former: string, value: string): boolean =>
-  rowsIn(value).length < rowsIn(former).length || areOthers(former, value);
+  (countEntries(value) < countEntries(former) &&
+    findExtra(partsIn(former), partsIn(value)) !== undefined) ||
+  areOthers(former, value);
 
 /** Whether what code has left out is still gone, though the user may have added as many others since. */
 export function lacksEntries(former: string, made: string | null | undefined, value: string) {
@@ -67,11 +69,11 @@ export function lacksEntries(former: string, made: string | null | undefined, va
 
 /** Whether half of them are gone. */
 export const losesMost = (former: string, value: string): boolean =>
-  rowsIn(value).length < rowsIn(former).length / 2 || areOthers(former, value);
+  countEntries(value) < countEntries(former) / 2 || areOthers(former, value);
 
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
-  rowsIn(value).length < rowsIn(former).length &&
+  countEntries(value) < countEntries(former) &&
   areOthers(former, value) &&
   areOthers(value, former);
 
@@ -89,11 +91,25 @@ function rowsIn(stored: unknown, isInRow = false): string[] {
   );
 }
 
-/** An entry that has come since, or another amount in one. The same customer may have ordered the same again. */
-export function findAdded(former: string | null, value: string | null): string | undefined {
-  const rest = Map.groupBy(rowsIn(former), (row) => row);
-  return rowsIn(value).find((row) => rest.get(row)?.pop() === undefined);
+/** Those that hold no others: a board needs no columns once each of its cards has a state. */
+const countEntries = (stored: string): number =>
+  rowsIn(stored).filter((row) => rowsIn(row, true).length === 0).length;
+
+/** The words and numbers of all entries, which stay the same when several fields or lists become one. */
+const partsIn = (stored: string): string[] =>
+  entriesIn(stored, true).flatMap((entry) =>
+    entry && entry !== true ? [...wordsOf(entry), ...(String(entry).match(/\d+/g) ?? [])] : [],
+  );
+
+/** What there is more often than before. */
+function findExtra(all: string[], former: string[]): string | undefined {
+  const rest = Map.groupBy(former, (one) => one);
+  return all.find((one) => rest.get(one)?.pop() === undefined);
 }
+
+/** An entry that has come since, or another amount in one. The same customer may have ordered the same again. */
+export const findAdded = (former: string | null, value: string | null): string | undefined =>
+  findExtra(rowsIn(value), rowsIn(former));
 
 /** One of the entries that are gone: by its own words, or by all that it has. */
 export function describeLost(former: string, value: string): string {

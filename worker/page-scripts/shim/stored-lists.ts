@@ -285,8 +285,13 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
     // The code that is there again may have begun with what the other one has left, and replaced that.
     const own = kept.filter((one) => one.at >= at);
     const left = own[0] ? own[0].value : read(key);
+    const hasOwn =
+      changes.some((one) => one.hasMadeOwn) || findEntered(changes, left) !== undefined;
     const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
-    const isKnown = isOfUser && (left === null || !hasOtherForm(first.value, left));
+    // What he has added to the examples of another list is in nobody's way.
+    const isOfOtherList = first.value === null && hasOwn && !isRedo;
+    const isKnown =
+      isOfOtherList || (isOfUser && (left === null || !hasOtherForm(first.value, left)));
     // He has looked at the version which he restores, and entered something there.
     const seen = findEntered(own, read(key));
     const present = seen ?? left;
@@ -296,8 +301,6 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
     );
     if (value === present) continue;
-    const hasOwn =
-      changes.some((one) => one.hasMadeOwn) || findEntered(changes, left) !== undefined;
     const record: KeptEntries = {
       key,
       at: isRedo ? since : at - 1,
