@@ -388,7 +388,9 @@ test("an app that works offline keeps its own service worker, comes to rest, and
   );
   await post({ type: "navigate", payload: { url: "/offline" } });
   await rest;
-  expect(await page.evaluate(`fetch("/prices").then((answer) => answer.text())`)).toBe("Kept");
+  const read = (url: string) => page.evaluate(`fetch("${url}").then((answer) => answer.text())`);
+  expect(await read("/prices")).toBe("Kept");
+  expect(await read("/menu.js")).not.toBe("Kept");
   await page.evaluate("navigator.serviceWorker.ready.then((worker) => worker.unregister())");
 });
 

@@ -51,14 +51,16 @@ const isPageLoad = ({ headers }: IncomingMessage) =>
 
 /**
  * An app that works offline answers from what its service worker keeps, and the preview would show no edit any more,
- * not even the undo of that worker. So whatever a page loads by itself comes from the app's server, and so do our own
- * requests. What its scripts fetch stays with the worker, which may stand in for an API.
+ * not even the undo of that worker. So whatever a page loads by itself comes from the app's server, as do our own
+ * requests and the files that its scripts fetch. All else stays with the worker, which may stand in for an API.
  */
 const codeFromServer = [
   'addEventListener("fetch", (event) => {',
-  "const { method, destination, referrer } = event.request;",
+  "const { method, destination, referrer, url } = event.request;",
   `const isOurs = URL.parse(referrer)?.pathname === "${ownRequest.referrer}";`,
-  'if (isOurs || (method === "GET" && destination)) event.stopImmediatePropagation();',
+  "const { origin, pathname } = new URL(url);",
+  String.raw`const isFile = origin === location.origin && /\.\w+$/.test(pathname);`,
+  'if (isOurs || (method === "GET" && (destination || isFile))) event.stopImmediatePropagation();',
   "});",
 ].join(" ");
 
