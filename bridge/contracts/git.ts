@@ -56,6 +56,8 @@ export const gitContracts = {
       notDiscarded: z.array(z.string()),
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
       stillIgnored: z.array(z.string()),
+      /** What this means for the entries that the app's server has stored. */
+      storeNote: z.string().nullable(),
       /** Null while the user looks at another version: its end tells the page. */
       codeReturn: codeReturnSchema.nullable(),
     }),

@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { describeStoreChange, isStoreUsed } from "#host/apps/files/server-store.ts";
+import { describeStoreChange, readStoreCode } from "#host/apps/files/server-store.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { nameChatsOf } from "#host/chat/applier/other-chats.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -144,7 +144,7 @@ async function restoreFiles(
     describeOfOtherUsers(ofOtherUsers),
   );
   const former = (!isDetached && savedWork) || head;
-  warnings.push(await describeStoreChange(path, await isStoreUsed(path, former)));
+  warnings.push(await describeStoreChange(path, await readStoreCode(path, former)));
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
   const restored = { appId: app.id, path, target: targetHead, former, changes };

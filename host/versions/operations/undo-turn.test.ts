@@ -354,17 +354,32 @@ test("an undo or restore tells the user and the model which migrations the app m
   expect(JSON.stringify(model.requests.at(-1))).toMatch(/No undo reaches[^\n]*size \* 2/);
 });
 
-test("an undo, a redo or a restore tells the user when other code does not show his entries", async () => {
+test("whatever replaces the code of an app's server tells the user what that means for his entries", async () => {
   const { app, preview, undo, redo, agentWrites } = await setUp({ ".gitignore": ".data/\n" });
   const first = app.git("rev-parse", "HEAD");
   await agentWrites("server.ts", 'readFile(".data/orders.json")');
   app.write({ ".data/orders.json": "[1]" });
-  await agentWrites("page.ts", "show(answer.data)");
+  await agentWrites("page.ts", 'show(answer.data, ".data-list")');
   expect((await undo()).message).toBeUndefined();
-  const note = 'has stored in its folder ".data"';
+  await agentWrites("server.ts", 'readFile(".data/orders.json").list');
+  const { message } = await undo();
+  const [, copy = ""] = /^Other code now uses .* copy is in (.*)/.exec(message ?? "") ?? [];
+  expect(readFileSync(join(copy, ".data/orders.json"), "utf8")).toBe("[1]");
+  const note = "this code does not show it";
   expect((await undo()).message).toContain(note);
   expect((await redo()).message).toContain("entered something meanwhile");
+  const files = await host.window.request(gitContracts.getUncommittedFiles, { appId: app.id });
+  const discarded = await host.window.request(gitContracts.discardChanges, {
+    appId: app.id,
+    files,
+  });
+  expect(discarded.storeNote).toContain(note);
+  await agentWrites("server.ts", 'readFile(".data/orders.json")');
   expect((await preview.run({ type: "RESTORE", versionId: first })).message).toContain(note);
+  const versionId = commit(app, { "server.ts": 'readFile(".data/orders.json")' });
+  commit(app, { "server.ts": 'readFile(".data/orders.json").list' });
+  const { message: ofLook } = await preview.run({ type: "SELECT_VERSION", versionId });
+  expect(ofLook).toContain("Other code now uses");
 });
 
 test("a chat that loses its summary with a turn is compacted again", async () => {

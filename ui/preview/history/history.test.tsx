@@ -155,6 +155,7 @@ test.each([
     keptIn: "/kept",
     notDiscarded: [],
     stillIgnored: ["data/"],
+    storeNote: null,
     codeReturn: null,
   }));
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));

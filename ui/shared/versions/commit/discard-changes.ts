@@ -23,7 +23,7 @@ function report(
   result: Omit<ContractOutput<typeof gitContracts.discardChanges>, "codeReturn">,
   shownCount: number,
 ) {
-  const { keptIn, branch, notDiscarded, stillIgnored } = result;
+  const { keptIn, branch, notDiscarded, stillIgnored, storeNote } = result;
   if (keptIn !== null)
     showSuccess(phrase("home:shared.versions.discardedKeptIn", { folder: keptIn }), forLong);
   else if (notDiscarded.length < shownCount)
@@ -33,4 +33,5 @@ function report(
     showWarning(phrase("home:shared.versions.notDiscarded", { files: nameSome(notDiscarded) }));
   if (stillIgnored.length > 0)
     showWarning(phrase("home:shared.versions.stillIgnored", { files: nameSome(stillIgnored) }));
+  if (storeNote !== null) showWarning(storeNote);
 }
