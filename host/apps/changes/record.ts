@@ -359,7 +359,8 @@ async function takeLineEnds(id: string, blob: string): Promise<string> {
   return isConverted ? keepBytes(Buffer.from(text.replaceAll("\n", "\r\n"), "latin1")) : blob;
 }
 
-const isInCommit = async (state: EntryState | null, blob: string | undefined) =>
+/** Whether a commit holds a file as it was then, under the name of this content. */
+export const isInCommit = async (state: EntryState | null, blob: string | undefined) =>
   state?.id === blob || (blob !== undefined && isAmong(state, new Set([blob])));
 
 /** Git may have changed the line ends of a text, as it does on Windows. */

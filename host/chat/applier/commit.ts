@@ -10,9 +10,6 @@ import type { FileChanges } from "./change-files.ts";
 import { nameChatsOf } from "./other-chats.ts";
 import { logger } from "./report.ts";
 
-/** In the message of a commit that holds such files beside those of its answer. */
-export const editedOutside = "edited outside of Morvint Studio";
-
 export interface AppliedChanges extends FileChanges {
   installed: string[];
   sqlCount: number;
@@ -92,8 +89,8 @@ async function amendOtherChanges(
   const { path } = app;
   const files = await listUncommittedPaths({ path });
   if (files.length === 0) return {};
-  const { names: extraFiles, changedOutside } = await nameChatsOf(app, files);
-  const origin = changedOutside.length === 0 ? "changed by earlier answers" : editedOutside;
+  const { names: extraFiles, isAllOurs } = await nameChatsOf(app, files);
+  const origin = isAllOurs ? "changed by earlier answers" : "edited outside of Morvint Studio";
   try {
     await gitStageAll({ path });
     const amended = `${message} + extra files ${origin}`;

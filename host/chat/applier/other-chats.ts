@@ -22,7 +22,7 @@ const maxAnswers = 50;
 export async function nameChatsOf(
   { path: folder, appId }: { path: string; appId: number },
   files: readonly string[],
-): Promise<{ names: string[]; changedOutside: string[] }> {
+): Promise<{ names: string[]; isAllOurs: boolean }> {
   const answers = db
     .select({ requestId: messages.requestId, since: messages.createdAt, title: chats.title })
     .from(messages)
@@ -54,7 +54,7 @@ export async function nameChatsOf(
     const [title] = titles;
     return title && titles.every((one) => one === title) ? `${file} (${title})` : file;
   };
-  return { names: files.map(nameOf), changedOutside: all.filter((file) => !ours.has(file)) };
+  return { names: files.map(nameOf), isAllOurs: all.every((file) => ours.has(file)) };
 }
 
 /** Git lists a new folder as one entry, with a slash at its end. */

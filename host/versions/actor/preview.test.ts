@@ -109,26 +109,26 @@ test("uncommitted work stops a preview, and becomes a version before a restore",
   expect(app.git("rev-parse", "HEAD^^")).toBe(third);
 });
 
-test("a restore names what went back though no answer had changed it", async () => {
+test("a restore names what went back though no answer had changed it, whoever has committed that", async () => {
   const { app, first, preview, chatId } = await setUp();
-  writeSettings({ defaultChatMode: "build", autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, chatId);
+  writeSettings({ autoApproveChanges: true });
   app.write({ "orders.json": "[1]" });
   model.reply('<velkrin-studio-write path="page.txt">four</velkrin-studio-write>');
-  await (await TestChat.open(host.window, chatId)).send("Make four");
+  await chat.send("Make four", { requestedChatMode: "build" });
   const versionId = app.git("rev-parse", "HEAD");
   const note = "What was changed outside of the chat went back as well: orders.json.";
   const restore = async (id: string) =>
     (await preview.run({ type: "RESTORE", versionId: id })).message;
   expect(await restore(first)).toContain(note);
   expect(await restore(versionId)).not.toContain(note);
-  writeSettings({ defaultChatMode: "local-agent" });
-  const write = { file_path: "page.txt", content: "five" };
-  model.reply({ tools: { read_file: { file_path: "page.txt" } } });
-  model.reply({ tools: { write_file: write } }, "Done.");
-  await (await TestChat.open(host.window, host.addChat(app.id))).send("Make five");
-  app.write({ "orders.json": "[2]" });
+  commit(app, { "orders.json": "[2]" });
   expect(await restore(versionId)).toContain(note);
-  expect(app.git("show", "HEAD^:page.txt")).toBe("five");
+  model.reply({ tools: { write_file: { file_path: "new.txt", content: "new" } } }, "Done.");
+  await chat.send("Make a file", { requestedChatMode: "local-agent" });
+  expect(app.git("status", "--short")).toBe("?? new.txt");
+  app.write({ "orders.json": "[3]" });
+  expect(await restore(versionId)).toContain(note);
 });
 
 test("a restore names the files of the version that git ignores by now", async () => {
@@ -320,7 +320,8 @@ test("a restore to a message cancels the running turn and commits what it has wr
     restoreCodebase: true,
   });
 
-  expect([result.kind, page()]).toEqual(["success", "two"]);
+  // The turn itself has noted no change.
+  expect([result.message, page()]).toEqual([expect.stringContaining("outside of the chat"), "two"]);
   expect(app.git("show", "HEAD^:page.txt")).toBe("half of four");
   expect(readFileSync(join(app.folder, ".velkrinStudio/media/logo.png"), "utf8")).toBe("x");
   expect(await textsOf(result.createdChatId!)).toEqual(["Make two", "Two"]);

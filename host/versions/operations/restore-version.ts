@@ -4,7 +4,6 @@ import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { describeStoreChange, readStoreCode } from "#host/apps/files/server-store.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { nameChatsOf } from "#host/chat/applier/other-chats.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { noBranchError } from "#host/git/errors.ts";
 import { gitService } from "#host/git/git-service.ts";
@@ -111,10 +110,7 @@ async function restoreFiles(
     : "uncommitted changes";
   const savedMessage = `Saved ${what} before restoring to an earlier version`;
   let savedWork: string | null = null;
-  const uncommitted = await listUncommittedPaths({ path });
-  // An agent's turn makes no version.
-  const { changedOutside } = await nameChatsOf({ path, appId: app.id }, uncommitted);
-  if (uncommitted.length > 0)
+  if ((await listUncommittedPaths({ path })).length > 0)
     savedWork = await gitService.stageAllAndCommitIfChanged({ path, message: savedMessage });
   if (isDetached) {
     const { warning } = await replaceFiles(path, ({ keepFiles }) =>
@@ -147,8 +143,6 @@ async function restoreFiles(
   warnings.push(await describeStoreChange(path, await readStoreCode(path, former)));
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
-  const restored = { appId: app.id, path, target: targetHead, former, changes };
-  const byOthers = wereRunning ? [] : changedOutside;
-  warnings.push(await describeOutsideChanges({ ...restored, changedOutside: byOthers }));
+  warnings.push(await describeOutsideChanges({ appId: app.id, path, target: targetHead, changes }));
   return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings, takenBack };
 }
