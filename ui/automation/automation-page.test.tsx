@@ -84,6 +84,19 @@ test("an edit saves only what was edited, and deleting the last task turns the p
   await expect.element(screen.getByRole("button", { name: "Next page" })).not.toBeInTheDocument();
 });
 
+test("what a phone writes into a task's prompt meanwhile stays beside what is typed", async () => {
+  const { screen, click } = await renderPage();
+  await screen.getByRole("tab", { name: "Scheduled Tasks (10)" }).click();
+  await expect.element(screen.getByRole("article", { name: "Task 10" })).toBeVisible();
+  await click("Edit");
+  const prompt = screen.getByRole("textbox", { name: "Prompt" });
+  await prompt.fill("Check\nList the dues");
+  tasks = tasks.map((one) => ({ ...one, title: "Totals", prompt: "By village\nCheck" }));
+  host.invalidate([{ family: "tasks" }]);
+  await expect.element(screen.getByRole("textbox", { name: "Title" })).toHaveValue("Totals");
+  await expect.element(prompt).toHaveValue("By village\nCheck\nList the dues");
+});
+
 test("a refused mission keeps its input, also after the dialog was closed", async () => {
   host.answer(missionContracts.createMission, () => Promise.reject(new Error("It exists")));
   const { screen, click } = await renderPage();

@@ -44,6 +44,7 @@ export function AutomationPage() {
   const taskPage = useTaskPage();
   const [isMissionFormOpen, setMissionFormOpen] = useState(false);
   const taskDialog = useDialogSubject<ScheduledTask | undefined>();
+  const edited = taskPage.tasks?.find(({ id }) => id === taskDialog.subject?.id);
   const { title, badge, description, create } = tabs[tab];
 
   const newMission = () => setMissionFormOpen(true);
@@ -99,7 +100,7 @@ export function AutomationPage() {
       />
       <ScheduledTaskDialog
         {...taskDialog.props}
-        task={taskDialog.subject}
+        task={edited ?? taskDialog.subject}
         onCreated={() => taskPage.setPage(1)}
       />
     </Page>

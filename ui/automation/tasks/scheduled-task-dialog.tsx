@@ -1,30 +1,28 @@
-import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
-import { useOpenings } from "#ui/kit/use-openings.ts";
 import { changedFields } from "#ui/shared/changed-fields.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { taskSchedulePresets } from "./schedules.ts";
 import { TargetProjectField } from "./target-project-field.tsx";
-import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./task-fields.tsx";
+import {
+  McpServersField,
+  ModelField,
+  type TaskDialogProps,
+  useTaskForm,
+  WhatAndWhenFields,
+} from "./task-fields.tsx";
 
-interface ScheduledTaskDialogProps extends OpenState {
-  /** Without one it creates a task. */
-  task: ScheduledTask | undefined;
+interface ScheduledTaskDialogProps extends TaskDialogProps {
   onCreated: () => void;
 }
 
-export function ScheduledTaskDialog(props: ScheduledTaskDialogProps) {
-  return <Content key={useOpenings(props.open)} {...props} />;
-}
-
-function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
+export function ScheduledTaskDialog({ onCreated, ...props }: ScheduledTaskDialogProps) {
+  const { task, ...dialog } = props;
   const { t } = useTranslator("home");
-  const state = useTaskForm(task, { presets: taskSchedulePresets, keptAs: "scheduled-task" });
+  const state = useTaskForm(props, { presets: taskSchedulePresets, keptAs: "scheduled-task" });
   const { projectId, enabled } = state.form;
 
   async function saveScheduledTask(): Promise<void> {

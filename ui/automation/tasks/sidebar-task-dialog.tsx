@@ -1,18 +1,23 @@
-import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { changedFields } from "#ui/shared/changed-fields.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { sidebarSchedulePresets } from "./schedules.ts";
-import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./task-fields.tsx";
+import {
+  McpServersField,
+  ModelField,
+  type TaskDialogProps,
+  useTaskForm,
+  WhatAndWhenFields,
+} from "./task-fields.tsx";
 
 /** The short form: it never changes a task's project or whether it is enabled. */
-export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: ScheduledTask }) {
+export function SidebarTaskDialog(props: TaskDialogProps) {
+  const { task, ...dialog } = props;
   const { t } = useTranslator("home");
-  const state = useTaskForm(task, { presets: sidebarSchedulePresets, keptAs: "task" });
+  const state = useTaskForm(props, { presets: sidebarSchedulePresets, keptAs: "task" });
   const save = useAction(
     (fields: typeof state.fields) =>
       task

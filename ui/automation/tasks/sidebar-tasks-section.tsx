@@ -33,6 +33,7 @@ export function SidebarTasksSection() {
   const { t } = useTranslator("home");
   const { data, isLoading } = useTaskList({ page: 1, pageSize: 100 });
   const editor = useDialogSubject<ScheduledTask | undefined>();
+  const edited = data?.items.find(({ id }) => id === editor.subject?.id) ?? editor.subject;
   const openings = useOpenings(editor.props.open);
   const deletion = useDialogSubject<ScheduledTask>();
   const deleteTask = useDeleteTask();
@@ -65,11 +66,7 @@ export function SidebarTasksSection() {
           />
         ))}
       </SidebarSection>
-      <Suspense>
-        {openings > 0 && (
-          <SidebarTaskDialog key={openings} {...editor.props} task={editor.subject} />
-        )}
-      </Suspense>
+      <Suspense>{openings > 0 && <SidebarTaskDialog {...editor.props} task={edited} />}</Suspense>
       <ConfirmDialog
         isOpen={deletion.props.open}
         title={t("automation.tasks.deleteTask")}

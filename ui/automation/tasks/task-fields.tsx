@@ -15,7 +15,8 @@ import {
 } from "#ui/base/data/use-language-models.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useForm } from "#ui/shared/use-form.ts";
+import { useDraft } from "#ui/shared/use-draft.ts";
+import type { OpenState } from "../use-dialog-subject.ts";
 import { noProject } from "../use-projects.ts";
 import {
   presetToScheduleMinutes,
@@ -40,15 +41,26 @@ function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   };
 }
 
+export interface TaskDialogProps extends OpenState {
+  /**
+   * As it is now: a phone or another window may change it while the dialog is open. Without one the dialog
+   * creates a task.
+   */
+  task: ScheduledTask | undefined;
+}
+
 interface TaskFormKind {
   presets: SchedulePreset[];
   /** Under this name the form's drafts are kept: the other form lacks a schedule, or the project. */
   keptAs: string;
 }
 
-export function useTaskForm(task: ScheduledTask | undefined, { presets, keptAs }: TaskFormKind) {
+export function useTaskForm({ task, open }: TaskDialogProps, { presets, keptAs }: TaskFormKind) {
   const { t } = useTranslator("home");
-  const { form, change, forget } = useForm(() => formOf(task, presets), task ? null : keptAs);
+  const [form, change, forget] = useDraft(formOf(task, presets), open, {
+    keptAs: task ? null : keptAs,
+    text: "prompt",
+  });
   const fields = {
     title: form.title.trim(),
     prompt: form.prompt.trim(),

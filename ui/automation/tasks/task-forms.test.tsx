@@ -12,7 +12,7 @@ test("the page's form shows a schedule, whatever was begun in the sidebar's", as
   /** Closing the sidebar's form opens the page's. */
   function Forms() {
     const [isInSidebar, setInSidebar] = useState(true);
-    if (isInSidebar) return <SidebarTaskDialog open onOpenChange={setInSidebar} />;
+    if (isInSidebar) return <SidebarTaskDialog open onOpenChange={setInSidebar} task={undefined} />;
     return (
       <ScheduledTaskDialog open onOpenChange={() => {}} task={undefined} onCreated={() => {}} />
     );
