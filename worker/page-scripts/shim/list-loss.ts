@@ -1,7 +1,8 @@
-const isRecord = (value: unknown): value is object => typeof value === "object" && value !== null;
+export const isRecord = (value: unknown): value is object =>
+  typeof value === "object" && value !== null;
 
 /** Some libraries store JSON within JSON. */
-function open(value: unknown): unknown {
+export function open(value: unknown): unknown {
   if (typeof value !== "string" || !/^[[{"]/.test(value)) return value;
   try {
     return JSON.parse(value);
