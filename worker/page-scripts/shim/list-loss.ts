@@ -1,8 +1,7 @@
-export const isRecord = (value: unknown): value is object =>
-  typeof value === "object" && value !== null;
+const isRecord = (value: unknown): value is object => typeof value === "object" && value !== null;
 
 /** Some libraries store JSON within JSON. */
-export function open(value: unknown): unknown {
+function open(value: unknown): unknown {
   if (typeof value !== "string" || !/^[[{"]/.test(value)) return value;
   try {
     return JSON.parse(value);

@@ -2,7 +2,6 @@ import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/fram
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { joinLists } from "./join-lists.ts";
 import { changeKept, type KeptEntries, noteReplaced } from "./kept-entries.ts";
 import {
   beginsAnew,
@@ -244,10 +243,11 @@ const isMissing = (
   current: string | null,
 ) => isOffered || (isLost && !undoneSince && lacksEntries(value ?? "", made, current ?? ""));
 
-/** The user wants the kept entries. What he has entered meanwhile joins them, or is offered from now on. */
+/** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
 function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give): KeptEntries[] {
   const { key, value, at, isOffered } = kept;
   const current = read(key);
+  give(key, value);
   const changes = all.filter((one) => one.key === key && !one.isOffered && !one.undoneSince);
   // He wants back what he has entered, and not what the code has made of it, such as clients without names.
   const source = changes.findLast((one) => one.isLost && one.made === current);
@@ -257,13 +257,8 @@ function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give
         changes.filter((one) => one.at >= at),
         current,
       );
-  const hasEntered = entered !== undefined && findAdded(value, entered) !== undefined;
-  const joined =
-    hasEntered && !isOffered ? joinLists(value ?? "", kept.made ?? "", entered ?? "") : undefined;
-  const wanted = joined ?? value;
-  give(key, wanted);
-  const rest = isOffered ? [] : [{ ...kept, value: wanted, made: wanted, wantedAt: changedAt() }];
-  if (!hasEntered || joined !== undefined) return rest;
+  const rest = isOffered ? [] : [{ ...kept, made: value, wantedAt: changedAt() }];
+  if (entered === undefined || findAdded(value, entered) === undefined) return rest;
   return [...rest, { key, at: now, value: entered, isOffered: true }];
 }
 
