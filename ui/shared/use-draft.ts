@@ -70,7 +70,9 @@ function typedFields<Draft extends object>(
 
 /** The next word or line that the user types must not stick to his last one. */
 function withBlanksTyped(typed: string, whole: string): string {
-  const [, line = "", blanks = ""] = /(.*)(?<!\s)(\s*)$/.exec(typed) ?? [];
+  const words = typed.trimEnd();
+  const line = words.slice(words.lastIndexOf("\n") + 1);
+  const blanks = typed.slice(words.length);
   const start = whole.lastIndexOf(line);
   const end = start + line.length;
   return start < 0 ? whole : whole.slice(0, end) + blanks + whole.slice(end);

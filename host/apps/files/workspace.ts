@@ -66,7 +66,7 @@ function workspaceTest(workspaces: unknown): (folder: string) => boolean {
 export async function readPnpmWorkspaces(folder: string): Promise<string[]> {
   const text = await readProjectText(folder, "pnpm-workspace.yaml").catch(() => null);
   const [, list = ""] = /^packages:((?:\s+(?:-|#).*)*)/m.exec(text ?? "") ?? [];
-  const names = list.matchAll(/^\s*-\s*(["']?)([^"'#\s]+)\1/gm);
+  const names = list.matchAll(/^[^\S\n]*-[^\S\n]*(["']?)([^"'#\s]+)\1/gm);
   return [...names].flatMap(([, , name = "."]) => (name === "." ? [] : name));
 }
 

@@ -74,7 +74,7 @@ function readValue(text: string, at: number, isWhole: boolean): Value | undefine
   const newline = text.indexOf("\n", at);
   const line = text.slice(start, newline < 0 ? text.length : newline);
   // A forgotten quote must not take the file along.
-  const forgotten = newline >= 0 && line.search(quote) < 0 && /\s*\/?>\s*$/.exec(line);
+  const forgotten = newline >= 0 && line.search(quote) < 0 && /(?<!\s)\s*\/?>\s*$/.exec(line);
   if (forgotten) return { text: line.slice(0, forgotten.index), end: start + forgotten.index };
 
   let inMarkup: Value | undefined;

@@ -74,7 +74,7 @@ export function power(base: number, exponent: number): number {
  * another country, no program calculates.
  */
 export function readOperand(text: string) {
-  const { value, format } = readTypedText(text.replace(/^0+(?=\d+$)/, ""));
+  const { value, format } = readTypedText(text.replace(/^0+(?=[1-9]\d*$|0$)/, ""));
   return areOthers(currenciesOf(format), [userForms.currencyCode]) ? text : value;
 }
 

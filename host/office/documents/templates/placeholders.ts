@@ -10,7 +10,7 @@ export type PlaceholderValues = ReadonlyMap<string, string>;
 export function collectBracketPlaceholders(tree: unknown): string[] {
   const found = new Set<string>();
   mapTexts(tree, (text) => {
-    for (const [placeholder] of text.matchAll(/\[(?!\$[^\s\d\]]+(?:\s[A-Z]+)?\])[^\]]+\]/g))
+    for (const [placeholder] of text.matchAll(/\[(?!\$[^\s\d\]]+(?:\s[A-Z]+)?\])[^\]]{1,500}\]/g))
       found.add(placeholder);
     return text;
   });
