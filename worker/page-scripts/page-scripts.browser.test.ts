@@ -510,6 +510,13 @@ test("the user is not asked about what he has deleted himself, nor again about w
   await waitForQuestion(false);
   // Such as the news of each day.
   await begin('["Harvest"]', false);
+  // A plan begins anew each day.
+  for (const isAsked of [true, false]) {
+    await page.click("text=First");
+    await page.evaluate(`localStorage.setItem("orders", '["Call Anna"]')`);
+    await begin("[]", isAsked);
+    await post({ type: "morvint-bring-entries-back", isWanted: false, isOtherForm: false });
+  }
 });
 
 test("what React's second run of the effects reads is what the page began with", async () => {

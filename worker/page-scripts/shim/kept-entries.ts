@@ -75,6 +75,9 @@ function addKept(all: KeptEntries[], kept: KeptEntries): KeptEntries[] {
     const judged = made === null ? undefined : (last.isLost ?? isLost);
     return all.map((one) => (one === last ? { ...last, made, isLost: judged } : one));
   }
-  // What else code changes after the user has is its own work, such as to take away old orders.
-  return isLost && losesMost(value ?? "", made ?? "") ? [...all, kept] : all;
+  // What else code changes after the user has is its own work, such as to take away old orders. So is what he does not
+  // miss for the second time: a plan may begin anew each day.
+  const notMissed = all.filter((one) => one.key === key && one.at === at && one.isLost === false);
+  const isAsked = isLost && notMissed.length < 2 && losesMost(value ?? "", made ?? "");
+  return isAsked ? [...all, kept] : all;
 }
