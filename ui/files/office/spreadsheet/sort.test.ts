@@ -69,6 +69,25 @@ test("what stands beside a table is no part of it, and stays where it is", () =>
   ]);
 });
 
+test.each([0, 3])(
+  "an empty column does not part the entries of a list sorted by column %i",
+  (col) => {
+    const sheet = sheetOf([
+      ["Purchases"],
+      ["Name", "", "", "Cost", "Taxed"],
+      ["b", "", "", "2", "=D3*2"],
+      ["a", "", "", "1", "=D4*2"],
+      ["Total", "", "", "=SUM(D3:D4)", "=SUM(E3:E4)"],
+    ]);
+    const rows = findTableRows(sheet.grid, { row: 2, col });
+    expect(textsOf(sortRows(sheet.grid, rows, [1, 0]), 5, 5).slice(2)).toEqual([
+      ["a", "", "", "1", "=D3*2"],
+      ["b", "", "", "2", "=D4*2"],
+      ["Total", "", "", "=SUM(D3:D4)", "=SUM(E3:E4)"],
+    ]);
+  },
+);
+
 test("a late entry of a cash book is sorted in, and the balance goes on from row to row", () => {
   const sheet = sheetOf([
     ["Day", "Amount", "Balance"],

@@ -88,16 +88,54 @@ function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined
   return largest;
 }
 
-/** The rows to sort of the list around a cell, without its title, header and totals. */
-export function findTableRows(grid: Grid, at: CellPosition): TableRows {
-  const list = findList(grid, at);
-  if (!list) return { from: 0, to: -1, cols: [0, -1] };
-  const { minRow, maxRow, minCol, maxCol } = list;
+/** The rows to sort of a list, without its title, header and totals. */
+function rowsOfList(grid: Grid, { minRow, maxRow, minCol, maxCol }: CellRange): TableRows {
   const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
   const from = minRow + findHeader(own.slice(minRow, maxRow + 1)) + 1;
   let to = from - 1;
   while (to < maxRow && !(to >= from && isTotal(own, to + 1, from))) to++;
   return { from, to, cols: [minCol, maxCol] };
+}
+
+/** What comes next beside a list, behind its empty columns. */
+function findBeside(grid: Grid, list: CellRange, step: 1 | -1): CellRange | undefined {
+  const width = grid[0]?.length ?? 0;
+  for (
+    let col = (step < 0 ? list.minCol : list.maxCol) + step;
+    col >= 0 && col < width;
+    col += step
+  )
+    for (let row = list.minRow; row <= list.maxRow; row++)
+      if (isFilled(cellAt(grid, { row, col }))) return regionAround(grid, { row, col });
+  return undefined;
+}
+
+/**
+ * An empty column, such as a new one, does not end a list whose rows all go on behind it: a sort would give
+ * the amounts there to other entries.
+ */
+function acrossEmptyColumns(grid: Grid, list: CellRange): CellRange {
+  for (const step of [-1, 1] as const) {
+    const beside = findBeside(grid, list, step);
+    if (!beside) continue;
+    const whole = {
+      minRow: Math.min(list.minRow, beside.minRow),
+      maxRow: Math.max(list.maxRow, beside.maxRow),
+      minCol: Math.min(list.minCol, beside.minCol),
+      maxCol: Math.max(list.maxCol, beside.maxCol),
+    };
+    const { from, to } = rowsOfList(grid, whole);
+    if ([list, beside].every(({ minRow, maxRow }) => minRow < from && maxRow >= to))
+      return acrossEmptyColumns(grid, whole);
+  }
+  return list;
+}
+
+/** The rows to sort of the list around a cell. */
+export function findTableRows(grid: Grid, at: CellPosition): TableRows {
+  const list = findList(grid, at);
+  if (!list) return { from: 0, to: -1, cols: [0, -1] };
+  return rowsOfList(grid, acrossEmptyColumns(grid, list));
 }
 
 /** Empty cells come last, whatever the direction. */
