@@ -431,8 +431,10 @@ function insertRow(
       );
     const value = cells[col] ?? null;
     if (value !== null) return [{ ...at, cell: write(value) }];
+    // A null asks for the formula above, also behind an empty column.
     const next =
-      isInRange(list, { row: model, col }) && continueColumn(sheet, move, { row: model, col });
+      (col in cells || isInRange(list, { row: model, col })) &&
+      continueColumn(sheet, move, { row: model, col });
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   const filled = place(moved, index, placed);
