@@ -32,6 +32,8 @@ test.each([
   [".pgpass", "db.example.com:5432:shop:ann:abc", "[redacted]"],
   ["config/secrets.yml", "web:\n  key: abc", "[redacted]\n  key: [redacted]"],
   [".git/config", "\turl = https://ann:abc@example.com/a.git", "\turl = [redacted]"],
+  [".aws/config", "aws_secret_access_key = abc", "aws_secret_access_key = [redacted]"],
+  [".config/gh/hosts.yml", "a.com:\n  oauth_token: abc", "[redacted]\n  oauth_token: [redacted]"],
   ["src/config", "url = /", "url = /"],
   [
     "client_secret_1.json",

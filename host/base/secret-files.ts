@@ -35,7 +35,7 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
   ],
   [/^(credentials|secrets?\.(ya?ml|toml))$/i, redactAssignments],
   // With their folder: an address may hold a password.
-  [/^\.(docker|git|kube)\/config(\.json)?$/i, redactAssignments],
+  [/^(\.(aws|docker|git|kube)\/config(\.json)?|gh\/hosts\.yml)$/i, redactAssignments],
   [/^\.(bash|zsh|fish|python|mysql|psql|sqlite)_history$/i, () => redacted],
   [/\.(key|pem|p12|pfx|jks)$/i, () => redacted],
   [/^(client_?secrets?|credentials|secrets|local\.settings).*\.json$/i, redactJson],
@@ -146,7 +146,7 @@ const redactComment = (text: string) =>
  * `.docker`.
  */
 export function assertStaysSecret(from: string, to: string): void {
-  const files = ["", "/config", "/config.json"];
+  const files = ["", "/config", "/config.json", "/hosts.yml"];
   if (files.some((file) => isSecretPath(from + file) && !isSecretPath(to + file)))
     throw validationError(
       `${to} would show the secrets of ${from}. Choose a name that ends like it`,
