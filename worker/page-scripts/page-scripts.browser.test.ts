@@ -647,8 +647,9 @@ test("a restore offers what was entered before it, and during a look at that ver
   const since = Date.now();
   const save = (entries: unknown) =>
     page.evaluate(`localStorage.setItem("orders", '${JSON.stringify(entries)}')`);
-  await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
-  await save([{ person: "Anna" }, { person: "Ben" }, { person: "Emil" }]);
+  // The question names what he has entered, and not what the code has made of the others.
+  await enterAndChange("save(read().map(({ name }) => ({ person: `Dr. ${name}` })))");
+  await save([{ person: "Dr. Anna" }, { person: "Dr. Ben" }, { person: "Emil" }]);
   const at = Date.now();
   await changeCode();
   const withoutNames = [{ name: "" }, { name: "" }, { name: "" }];

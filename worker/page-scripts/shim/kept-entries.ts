@@ -24,6 +24,8 @@ export interface KeptEntries {
   hasMadeOwn?: boolean;
   /** It holds what the user has done in other code. He may have it in place of what is there. */
   isOffered?: boolean;
+  /** A list of one entry that he has added there. The question names it, and not what code has made of the others. */
+  added?: string;
 }
 
 /** Those of each name. An undo of more than these is rare. */

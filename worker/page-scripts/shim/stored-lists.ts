@@ -180,7 +180,7 @@ export function keepStoredLists(): void {
       const question = {
         isLacking: asked !== undefined,
         isOtherForm: asked?.isOffered ?? false,
-        example: asked ? describeLost(asked.value ?? "", read(asked.key) ?? "") : "",
+        example: asked ? describeLost(asked.added ?? asked.value ?? "", read(asked.key) ?? "") : "",
       };
       // A window that the app has opened has no panel.
       if (told !== JSON.stringify(question) && window.parent !== window)
@@ -256,18 +256,21 @@ function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give
     : findEntered(
         changes.filter((one) => one.at >= at),
         current,
-      );
+      )?.value;
   const rest = isOffered ? [] : [{ ...kept, made: value, wantedAt: changedAt() }];
   if (entered === undefined || findAdded(value, entered) === undefined) return rest;
   return [...rest, { key, at: now, value: entered, isOffered: true }];
 }
 
-/** What was there when the user had last entered something between these changes of the code. */
+/** What was there when the user had last entered something between these changes of the code, and one such entry. */
 const findEntered = (changes: KeptEntries[], last: string | null) =>
-  [...changes.slice(1).map(({ value }) => value), last].findLast((next, n) => {
-    const { value, made = value } = changes[n] ?? { value: next };
-    return findAdded(made, next) !== undefined;
-  });
+  [...changes.slice(1).map(({ value }) => value), last]
+    .map((value, n) => {
+      const { value: former, made = former } = changes[n] ?? { value };
+      const added = findAdded(made, value);
+      return { value, added: added && `[${added}]` };
+    })
+    .findLast(({ added }) => added);
 
 /** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
 function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
@@ -285,8 +288,8 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
     // The code that is there again may have begun with what the other one has left, and replaced that.
     const own = kept.filter((one) => one.at >= at);
     const left = own[0] ? own[0].value : read(key);
-    const hasOwn =
-      changes.some((one) => one.hasMadeOwn) || findEntered(changes, left) !== undefined;
+    const entered = findEntered(changes, left);
+    const hasOwn = changes.some((one) => one.hasMadeOwn) || entered !== undefined;
     const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
     // What he has added to the examples of another list is in nobody's way.
     const isOfOtherList = first.value === null && hasOwn && !isRedo;
@@ -294,7 +297,7 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       isOfOtherList || (isOfUser && (left === null || !hasOtherForm(first.value, left)));
     // He has looked at the version which he restores, and entered something there.
     const seen = findEntered(own, read(key));
-    const present = seen ?? left;
+    const present = seen ? seen.value : left;
     const value = isKnown ? present : first.value;
     give(key, value);
     rest = rest.filter(
@@ -311,8 +314,8 @@ function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): Kep
       hasMadeOwn: first.hasOwn === true,
     };
     if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since, redoSince });
-    if (hasOwn) rest.push({ key, at, value: left, isOffered: true });
-    if (seen !== undefined) rest.push({ key, at: at + 1, value: seen, isOffered: true });
+    if (hasOwn) rest.push({ key, at, value: left, isOffered: true, added: entered?.added });
+    if (seen) rest.push({ key, at: at + 1, ...seen, isOffered: true });
   }
   return rest;
 }
