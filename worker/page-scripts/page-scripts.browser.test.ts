@@ -597,6 +597,20 @@ test("an undo offers what was entered in a form that its code may not know, and 
   }
 });
 
+test("an undo returns what code has just replaced, also where the session's storage has no room for it", async () => {
+  const since = Date.now();
+  await enterAndChange("read()");
+  await changeCode();
+  await page.evaluate(`new Promise((isHeld) => {
+    sessionStorage.photos = "x".repeat(5 * 2 ** 20 - 100);
+    navigator.locks.request("morvint-kept", () => new Promise((end) => isHeld(release = end)));
+  })`);
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+  await handled();
+  await page.evaluate(`localStorage.setItem("orders", "[]"), release()`);
+  await expect.poll(readOrders).toBe(people);
+});
+
 test("what the user has added to the examples of another list stays there after an undo", async () => {
   const since = Date.now();
   await enterAndChange("");

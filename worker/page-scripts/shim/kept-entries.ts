@@ -39,13 +39,25 @@ const waitingName = "morvint-replaced";
 
 const readWaiting = () => JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as KeptEntries[];
 
+/** What it had no room for, such as lists with photos, and all that was replaced after that. */
+let waitingHere: KeptEntries[] = [];
+
 export function noteReplaced(kept: KeptEntries): void {
   try {
-    sessionStorage.setItem(waitingName, JSON.stringify([...readWaiting(), kept]));
+    if (waitingHere.length === 0) {
+      sessionStorage.setItem(waitingName, JSON.stringify([...readWaiting(), kept]));
+      return;
+    }
   } catch {
-    // It has no room for so much.
-    void changeKept((all) => addKept(all, kept));
+    // Only the page holds it until it is kept.
   }
+  waitingHere.push(kept);
+  void keepWaiting();
+}
+
+/** The page may be loaded anew after that. */
+export async function keepWaiting(): Promise<void> {
+  if (waitingHere.length > 0) await changeKept((all) => all);
 }
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
@@ -54,12 +66,14 @@ export const changeKept = (change: (all: KeptEntries[]) => KeptEntries[]): Promi
     const cache = await caches.open(name);
     const all = ((await (await cache.match(address))?.json()) ?? []) as KeptEntries[];
     const waiting = readWaiting();
-    const next = change(waiting.reduce(addKept, all)).filter(
+    const here = waitingHere.length;
+    const next = change([...waiting, ...waitingHere].reduce(addKept, all)).filter(
       ({ key }, n, list) => list.slice(n + 1).filter((one) => one.key === key).length < maxOfKey,
     );
     if (JSON.stringify(next) !== JSON.stringify(all)) await cache.put(address, Response.json(next));
     if (waiting.length > 0)
       sessionStorage.setItem(waitingName, JSON.stringify(readWaiting().slice(waiting.length)));
+    waitingHere = waitingHere.slice(here);
   });
 
 function addKept(all: KeptEntries[], kept: KeptEntries): KeptEntries[] {

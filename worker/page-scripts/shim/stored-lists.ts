@@ -2,7 +2,7 @@ import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/fram
 import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { changeKept, type KeptEntries, noteReplaced } from "./kept-entries.ts";
+import { changeKept, keepWaiting, type KeptEntries, noteReplaced } from "./kept-entries.ts";
 import {
   beginsAnew,
   describeLost,
@@ -32,9 +32,11 @@ let isLeaving = false;
 
 function loadAnew(): void {
   isLeaving = true;
-  location.reload();
-  // The app may ask the user first, who stays.
-  setTimeout(() => (isLeaving = false), beginMs);
+  void keepWaiting().finally(() => {
+    location.reload();
+    // The app may ask the user first, who stays.
+    setTimeout(() => (isLeaving = false), beginMs);
+  });
 }
 
 function loadAnewAfterDraft(): void {
