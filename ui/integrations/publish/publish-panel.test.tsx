@@ -212,7 +212,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   await button("Retry").click();
   await shows('"b" is dropped: 2 rows have something in it.');
   await shows('"price" of "a": 30.00 becomes 3000');
-  await shows('"paid" of "a": true becomes nothing');
+  await shows('"paid" of "a": true becomes an empty value');
   await expect.element(button("I understand, continue")).toBeDisabled();
   await screen.getByRole("checkbox", { name: "These values are right" }).click();
   await shows(/^Sign-in with Neon Auth is activated on production first/);

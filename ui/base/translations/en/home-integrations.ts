@@ -474,7 +474,7 @@ export const integrations = {
         "Sign-in with Neon Auth is activated on production first, because these tables refer to its users.",
       effects: {
         becomes: "{{from}} becomes {{to}}",
-        nothing: "nothing",
+        nothing: "an empty value",
         changedValues: "Values in production will change",
         uncertainValues: "Are these values right?",
         uncertainHint:

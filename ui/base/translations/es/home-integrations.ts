@@ -468,7 +468,7 @@ export const integrations: Translation<typeof english> = {
         "Antes se activa en producción el inicio de sesión con Neon Auth, porque estas tablas hacen referencia a sus usuarios.",
       effects: {
         becomes: "{{from}} pasa a ser {{to}}",
-        nothing: "nada",
+        nothing: "un valor vacío",
         changedValues: "Cambiarán valores en producción",
         uncertainValues: "¿Son correctos estos valores?",
         uncertainHint:

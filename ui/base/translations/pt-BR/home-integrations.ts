@@ -464,7 +464,7 @@ export const integrations: Translation<typeof english> = {
         "Antes, o login com o Neon Auth é ativado em produção, porque estas tabelas se referem aos usuários dele.",
       effects: {
         becomes: "{{from}} passa a ser {{to}}",
-        nothing: "nada",
+        nothing: "um valor vazio",
         changedValues: "Valores em produção vão mudar",
         uncertainValues: "Estes valores estão certos?",
         uncertainHint:
