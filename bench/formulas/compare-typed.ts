@@ -30,6 +30,9 @@ export async function compareTypedTexts(): Promise<Figure[]> {
         if (isClear && typeof theirs[index] === "string") continue;
         // To it, 46,44% is 4644% in a country that parts pairs of digits.
         if (userForms.hasPairs && way === "passed" && /,\d\d%$/.test(text)) continue;
+        // Who writes 5,50 € puts the sign in front only as in English, where the comma parts thousands.
+        if (way === "passed" && userForms.decimalSign === "," && /^€\d{1,3},\d{3}$/.test(text))
+          continue;
         wrong[way]++;
         console.log(`${locale}: ${text} is ${ours[way]} here, and ${theirs[index]} in LibreOffice`);
       }
