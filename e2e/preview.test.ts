@@ -24,6 +24,8 @@ let app: Awaited<ReturnType<Studio["seedApp"]>>;
 
 const frame = () => page.getByTestId("preview-iframe-element").contentFrame();
 const inApp = (script: string) => frame().locator("body").evaluate(script);
+/** By key: a notification that lies over the button stays as long as the pointer is there. */
+const toggleMessages = () => page.getByRole("button", { name: /^System Messages/ }).press("Enter");
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const read = (path: string) => readFileSync(join(app.folder, path), "utf8");
 const prompts = () => JSON.stringify(models.mock.getLastRequest()?.body?.messages ?? []);
@@ -184,7 +186,7 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   expect(await inApp(signInByStore)).toBe("token=joe");
   expect(await inApp(`cookieStore.delete("token").then(() => document.cookie)`)).toBe("");
   await inApp(`console.warn("Low tide", { metres: 0.4 })`);
-  await page.getByRole("button", { name: /^System Messages/ }).click();
+  await toggleMessages();
   const entries = page.getByTestId("console-entry");
   await see(entries.filter({ hasText: /\[200\] GET .*\/api\/me/ })).toHaveCount(2);
   const warning = entries.filter({ hasText: '[WARN] Low tide { "metres": 0.4 }' });
@@ -195,7 +197,7 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   await page.keyboard.type("Why?");
   await expect.poll(() => draft.innerText()).toMatch(/\n```\nWhy\?$/);
   await draft.clear();
-  await page.getByRole("button", { name: /^System Messages/ }).click();
+  await toggleMessages();
 });
 
 test("a syntax error and a thrown error show their place, and go to the model", async () => {
@@ -358,13 +360,13 @@ test("the app reaches neither the bridge, nor the window, nor files, nor the cli
     clipboard: "refused",
     devices: [],
   });
-  await page.getByRole("button", { name: /^System Messages/ }).click();
+  await toggleMessages();
   // Messages arrive in order, so the forged ones were handled once this one shows.
   await inApp(`console.log("All sent")`);
   await see(page.getByText("[LOG] All sent")).toBeVisible();
   await see(page.getByText(/Forged|modified/)).toHaveCount(0);
   await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");
-  await page.getByRole("button", { name: /^System Messages/ }).click();
+  await toggleMessages();
 });
 
 test("a server that fails shows its errors, and offers them to the model", async () => {
