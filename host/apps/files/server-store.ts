@@ -30,15 +30,19 @@ export async function readStoreCode(path: string, commit?: string): Promise<stri
  */
 export async function describeStoreChange(path: string, former: string): Promise<string | null> {
   const code = await readStoreCode(path);
-  if (Boolean(code) === Boolean(former)) return describeOtherCode(path, former);
+  if (Boolean(code) === Boolean(former)) return describeOtherCode(path, former, code);
   return code
     ? 'The app shows again what it has stored in its folder ".data". If you have entered something meanwhile, it is stored elsewhere, and may not show.'
     : 'What the app has stored in its folder ".data", such as your entries, stays there, but this code does not show it.';
 }
 
 /** Code that does not know the form of the entries may replace all of them with the next one, so a copy is kept. */
-export async function describeOtherCode(path: string, former: string): Promise<string | null> {
-  const code = await readStoreCode(path);
+export async function describeOtherCode(
+  path: string,
+  former: string,
+  present?: string,
+): Promise<string | null> {
+  const code = present ?? (await readStoreCode(path));
   if (!former || !code || code === former) return null;
   const copy = await keepStore(path);
   return `Other code now uses the folder ".data", in which the app stores your entries. If some are missing or wrong, enter nothing, and go back to the code of before.${copy ? ` A copy is in ${copy}` : ""}`;

@@ -345,6 +345,7 @@ test("a template's migration tool gets Enter for a question that arrives in piec
         process.stdout.write("Migration created at migration.ts", () => process.exit());
       });`,
   });
+  app.write({ "draft.txt": "Not yet" });
   const { output } = await window.request(miscContracts.quaysideMigrateCreate, { appId: app.id });
   expect(output).not.toContain("npm warn");
   expect(app.git("show", "--format=%s", "--name-only")).toBe(

@@ -8,10 +8,10 @@ import {
   preconditionError,
 } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
-import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { commitFiles } from "#host/apps/commit-files.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { BufferedProcessSpawnError, spawnBuffered } from "#host/base/spawn-buffered.ts";
-import { gitService } from "#host/git/git-service.ts";
+import { listUncommittedFiles } from "#host/git/uncommitted.ts";
 import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { markDatabaseBeforeChange } from "./timestamps.ts";
@@ -26,21 +26,25 @@ export function registerQuaysideMigrationHandlers(): void {
   handle(miscContracts.quaysideMigrateCreate, (_event, { appId }) => {
     if (!findApp(appId)) throw notFoundError(`App with id ${appId} not found`);
     return workInFolder(appId, "create-migration-file", async (path, app) => {
+      const before = new Map(await listStates(path));
       const output = await runMigrateCreate(path);
       await markDatabaseBeforeChange(app);
-      const message = "Generate database migration file";
-      await appOperationCoordinator
-        .claimFiles(() => gitService.stageAllAndCommit({ path, message }))
-        .catch((error: unknown) => {
-          throw externalError(
-            `Migration created but failed to commit: ${errorMessage(error)}`,
-            error,
-          );
-        });
+      const states = await listStates(path);
+      // The user's own changes stay as they are.
+      const made = states.flatMap(([file, state]) => (before.get(file) === state ? [] : file));
+      await commitFiles(path, made, "Generate database migration file").catch((error: unknown) => {
+        throw externalError(
+          `Migration created but failed to commit: ${errorMessage(error)}`,
+          error,
+        );
+      });
       return { output };
     });
   });
 }
+
+const listStates = async (path: string) =>
+  (await listUncommittedFiles({ path })).map((file) => [file.path, file.state] as const);
 
 async function runMigrateCreate(appPath: string): Promise<string> {
   let wasCreated = false;
