@@ -173,3 +173,17 @@ export function readTypedColumns(
     return (written[column] ?? []).map((text) => ({ value: text || null }));
   });
 }
+
+/**
+ * By "€1,200" a model that writes English means 1200, and a German 1.2. Nobody would notice before a total is wrong, so
+ * the model has to say it. `value` is what the text was read as.
+ */
+export function refuseUnclearNumber(text: string, value: unknown): void {
+  const [, before = "", whole, digits, behind = ""] =
+    /^(\D*)([1-9]\d{0,2})[.,](\d{3})(\D*)$/.exec(text) ?? [];
+  if (!whole || typeof value !== "number" || userForms.decimalSign === ".") return;
+  const [large, small] = [`${whole}${digits}.00`, `${whole}.${digits}0`].map((number) =>
+    JSON.stringify(before + number + behind),
+  );
+  throw new Error(`${JSON.stringify(text)} can be read in two ways. Write ${large} or ${small}.`);
+}

@@ -777,3 +777,13 @@ test.each([
   onTestFinished(() => setUserCountry(locale));
   expect(/first: (.*?)\./.exec(describeUnclearDates([{ csv }]))?.[1] ?? "").toBe(date);
 });
+
+test("a new table takes no price for another that may be a thousandfold", () => {
+  const { locale } = userForms;
+  setUserCountry("de-DE");
+  onTestFinished(() => setUserCountry(locale));
+  const build = (price: string) =>
+    buildXlsxFromToolInput({ sheets: [{ headers: ["Price"], rows: [[price], ["950 €"]] }] });
+  expect(() => build("1,200 €")).toThrow('Write "1200.00 €" or "1.2000 €"');
+  expect(build("1.200 €").worksheets[0]!.rows[1]!.cells[0]!.value).toBe(1200);
+});

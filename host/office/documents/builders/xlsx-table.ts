@@ -17,7 +17,11 @@ import { currenciesIn } from "#bridge/shared/office/currency-names.ts";
 import { type CountryForms, userForms, withLocalDates } from "#bridge/shared/office/local-forms.ts";
 import { beginsWithTotal } from "#bridge/shared/office/total-label.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
-import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
+import {
+  formsOfCsv,
+  readTypedColumns,
+  refuseUnclearNumber,
+} from "#bridge/shared/office/typed-columns.ts";
 import { functionArity } from "#bridge/shared/office/formula/functions/index.ts";
 import { tokenizeFormula } from "#bridge/shared/office/formula/tokenize.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
@@ -241,6 +245,9 @@ export function typedColumns(
         const { value = null, format: typed } = read[column]?.[row] ?? {};
         const format = forms ? typed : withLocalDates(typed);
         if (typeof value === "string" || (isCode && value !== null)) return { value: textOf(cell) };
+        // Points between thousands are the user's own, and what a comma parts may be an English figure.
+        if (!forms && text.includes(",") && Math.abs(Number(value)) < 1000)
+          refuseUnclearNumber(text, value);
         return { value, numFmt: format ?? zerosOf(text) };
       }),
       amounts?.has(column),

@@ -48,7 +48,7 @@ function withoutLook(text: string, { style }: SheetCell): string | number {
   if (isLook) return Number(number);
   const [sign = ""] = signsOf(style?.numberFormat);
   const figure = plain.replace(sign, "").trim();
-  return /^[-+\d.,]+$/.test(figure) ? figure : plain;
+  return /^[-+]?\d+(?:\.\d+)?$/.test(figure) ? figure : plain;
 }
 
 /** Who types a rate sees that the cell rounds it; who asks a model for it may not look. */
@@ -58,14 +58,6 @@ const showing = (value: TypedText["value"], code: string) =>
 const hasDigit = (text: string) => /\d/.test(text);
 const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");
 const hasShapeOf = (text: string) => (other: string) => shapeOf(other) === shapeOf(text);
-
-/**
- * Where a point parts thousands, 1.215 is 1215. But among prices such as 0.685, the model writes it as it has
- * read these. A result such as 33.333333333333336 is no such price.
- */
-const isThousandth = (text: string, others: unknown[]) =>
-  /^-?\d+\.\d{3}$/.test(text) &&
-  others.some((value) => typeof value === "number" && /\.\d{3,6}$/.test(String(value)));
 
 function readText(
   text: string,
@@ -83,9 +75,7 @@ function readText(
   const hasNumbers =
     isNumberFormat(code ?? "") || others.some((value) => typeof value === "number");
   const texts = others.filter((value) => typeof value === "string");
-  const read = isThousandth(typed, others)
-    ? { value: Number(typed) }
-    : readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined)[0]?.[0];
+  const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
   const isText =
     code === textFormat ||
     // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end.

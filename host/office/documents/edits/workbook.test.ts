@@ -129,17 +129,22 @@ test("the model is told which of its formulas has a mistake", async () => {
   );
 });
 
-test("a price in thousandths stays one where a point parts thousands", async () => {
+test.each([
+  ["€1,215", "€1215.00", "€1.2150"],
+  ["1.215 €", "1215.00 €", "1.2150 €"],
+  ["1,215", "1215.00", "1.2150"],
+])("a model that writes %s has to say which of two figures it means", async (price, ...clear) => {
   const { locale } = userForms;
   onTestFinished(() => setUserCountry(locale));
-  setUserCountry("nl-BE");
-  const rows = ["Prijs", 0.685, 18.4].map((value) => ({ cells: [{ value }, { value: 100 / 3 }] }));
-  const file = await generateOfficeWorkbook({ worksheets: [{ name: "Mout", rows }] });
-  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [
-    { cell: "A3", value: "1.215" },
-    { cell: "B3", value: "1.215" },
-  ]);
-  expect(officeTreeToText(tree)).toContain("A3: 1.215 | B3: 1215");
+  setUserCountry("de-DE");
+  const rows = ["Preis", 0.685, 18.4].map((value) => ({ cells: [{ value }] }));
+  const file = await generateOfficeWorkbook({ worksheets: [{ name: "Malz", rows }] });
+  const tree = await parseOfficeWorkbook(file);
+  const write = (value: string) =>
+    officeTreeToText(changeWorkbook(tree, [{ cell: "A3", value }]).tree);
+  expect(() => write(price)).toThrow(`Write "${clear.join('" or "')}".`);
+  expect(write(clear[0])).toMatch(/A3: 1215( €)?$/);
+  expect(write(clear[1])).toMatch(/A3: 1\.215( €)?$/);
 });
 
 test("in Suriname, amounts with SRD are told apart from those with $, which may be American", async () => {

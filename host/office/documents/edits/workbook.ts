@@ -47,6 +47,7 @@ import {
 import { followCurrency } from "#bridge/shared/office/sheets/follow-currency.ts";
 import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
+import { refuseUnclearNumber } from "#bridge/shared/office/typed-columns.ts";
 import { labelsOf, withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
@@ -353,28 +354,23 @@ function place({ workbook, values }: ComputedWorkbook, index: number, cells: Pla
   return growTables(computed, index, workbook[index]?.grid ?? []);
 }
 
-const changeCell = (
+function changeCell(
   cell: SheetCell,
   value: Value,
   sheet: SheetModel,
   at: CellPosition,
   workbook: Workbook,
   cells = sheet.grid[at.row],
-) =>
-  typeof value === "string" && isFormulaText(value)
-    ? withNewFormula(
-        withTypedText(
-          cell,
-          toFileFormula(value),
-          sheet.grid,
-          workbook,
-          labelsOf(sheet.grid, at, cells),
-        ),
-        workbook,
-        sheet,
-        at.row,
-      )
-    : withValue(cell, value, sheet, at.col);
+): SheetCell {
+  if (typeof value === "string" && isFormulaText(value)) {
+    const labels = labelsOf(sheet.grid, at, cells);
+    const typed = withTypedText(cell, toFileFormula(value), sheet.grid, workbook, labels);
+    return withNewFormula(typed, workbook, sheet, at.row);
+  }
+  const written = withValue(cell, value, sheet, at.col);
+  if (typeof value === "string") refuseUnclearNumber(value, constantOf(written));
+  return written;
+}
 
 interface NewRow {
   row: number;
