@@ -101,8 +101,11 @@ function keepFilesOf(folder: string) {
   const dropIfUntouched = async () => {
     for (const [file, changedAt] of names)
       if ((await findEntry(join(folder, file)))?.ctimeMs !== changedAt) return;
+    await drop();
+  };
+  const drop = async () => {
     names.clear();
-    for (const place of places) await rm(place, { recursive: true, force: true });
+    for (const place of places.splice(0)) await rm(place, { recursive: true, force: true });
   };
   const place = () => places[0] ?? null;
   const putBackMoved = async () => {
@@ -121,6 +124,7 @@ function keepFilesOf(folder: string) {
     forgetMoves,
     note,
     dropIfUntouched,
+    drop,
     place,
   };
 }

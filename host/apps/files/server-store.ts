@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { runGit } from "#host/git/run.ts";
-import { replaceFiles } from "../changes/kept-files.ts";
+import { type KeptFiles, replaceFiles } from "../changes/kept-files.ts";
 
 const log = createLogger("server_store");
 
@@ -15,7 +15,7 @@ export const isStoredByServer = (path: string): boolean =>
 const folderInCode = "[\"'`/:=[:space:]]\\.data[\"'`/\\\\]";
 
 /** Returns the files that use what is stored there, one after the other: the present ones, or those of a version. */
-export async function readStoreCode(path: string, commit?: string): Promise<string> {
+async function readStoreCode(path: string, commit?: string): Promise<string> {
   if (!existsSync(join(path, ".data"))) return "";
   // Both patterns match somewhere in each file, and the empty one in all of its lines.
   const search = ["grep", "-h", "-I", "-E", "--all-match", "-e", folderInCode, "-e", ""];
@@ -25,38 +25,37 @@ export async function readStoreCode(path: string, commit?: string): Promise<stri
 }
 
 /**
- * No version holds what is stored there, so it stays when other code comes. Entries that only the code of before, or
- * only that of meanwhile, has shown seem lost to the user.
+ * To be called before other code comes. That may replace entries whose form it does not know as soon as it runs, and no
+ * version holds them, so they are copied. The function that it returns tells the user afterwards what the code means
+ * for them: those that only the code of before, or only that of meanwhile, has shown seem lost to him. He compares
+ * with the code of `shown`, by default the present one.
  */
-export async function describeStoreChange(path: string, former: string): Promise<string | null> {
-  const code = await readStoreCode(path);
-  if (Boolean(code) === Boolean(former)) return describeOtherCode(path, former, code);
-  return code
-    ? 'The app shows again what it has stored in its folder ".data". If you have entered something meanwhile, it is stored elsewhere, and may not show.'
-    : 'What the app has stored in its folder ".data", such as your entries, stays there, but this code does not show it.';
+export async function keepStore(path: string, shown?: string) {
+  const former = await readStoreCode(path, shown);
+  const copy = former ? await copyStore(path) : undefined;
+  return async ({ isLook = false } = {}): Promise<string | null> => {
+    const code = await readStoreCode(path);
+    const place = copy?.place();
+    if (former && code && code !== former)
+      return `Other code now uses the folder ".data", in which the app stores your entries. If some are missing or wrong, enter nothing, and go back to the code of before.${place ? ` A copy is in ${place}` : ""}`;
+    await copy?.drop();
+    if (isLook || Boolean(code) === Boolean(former)) return null;
+    return code
+      ? 'The app shows again what it has stored in its folder ".data". If you have entered something meanwhile, it is stored elsewhere, and may not show.'
+      : 'What the app has stored in its folder ".data", such as your entries, stays there, but this code does not show it.';
+  };
 }
 
-/** Code that does not know the form of the entries may replace all of them with the next one, so a copy is kept. */
-export async function describeOtherCode(
-  path: string,
-  former: string,
-  present?: string,
-): Promise<string | null> {
-  const code = present ?? (await readStoreCode(path));
-  if (!former || !code || code === former) return null;
-  const copy = await keepStore(path);
-  return `Other code now uses the folder ".data", in which the app stores your entries. If some are missing or wrong, enter nothing, and go back to the code of before.${copy ? ` A copy is in ${copy}` : ""}`;
-}
-
-async function keepStore(path: string): Promise<string | null> {
-  try {
-    const { result } = await replaceFiles(path, async ({ keepFiles, place }) => {
-      await keepFiles([".data"]);
-      return place();
-    });
-    return result;
-  } catch (error) {
-    log.error("Failed to copy what an app has stored:", error);
-    return null;
-  }
+async function copyStore(path: string): Promise<KeptFiles> {
+  const { result } = await replaceFiles(path, async (kept) => {
+    try {
+      await kept.keepFiles([".data"]);
+    } catch (error) {
+      log.error("Failed to copy what an app has stored:", error);
+      // A part of it would only fill the disk.
+      await kept.drop();
+    }
+    return kept;
+  });
+  return result;
 }

@@ -1,6 +1,6 @@
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { describeOtherCode, readStoreCode } from "#host/apps/files/server-store.ts";
+import { keepStore } from "#host/apps/files/server-store.ts";
 import { type FolderOperation, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
@@ -59,10 +59,8 @@ export function checkoutVersion({
     } else if (!isUnwatched) await leaveData();
 
     // From one look to the next, the user still compares with the newest version.
-    const storeCode = await readStoreCode(
-      path,
-      originBranch ? `refs/heads/${originBranch}` : undefined,
-    );
+    const shown = originBranch ? `refs/heads/${originBranch}` : undefined;
+    const describeStore = purpose === "preview" && (await keepStore(path, shown));
     try {
       const { result: ofOtherUsers, warning } = await writeInFolder(appId, request.operation, () =>
         replaceFiles(path, async ({ keepFiles }) => {
@@ -72,7 +70,7 @@ export function checkoutVersion({
         }),
       );
       warnings.push(warning ?? null, describeOfOtherUsers(ofOtherUsers));
-      if (purpose === "preview") warnings.push(await describeOtherCode(path, storeCode));
+      if (describeStore) warnings.push(await describeStore({ isLook: true }));
       // Where the version stays, its code must not meet the present data.
       if (isUnwatched) await leaveData();
     } catch (error) {

@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { LostData } from "#bridge/shared/data-return.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { describeStoreChange, readStoreCode } from "#host/apps/files/server-store.ts";
+import { keepStore } from "#host/apps/files/server-store.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { noBranchError } from "#host/git/errors.ts";
@@ -103,6 +103,7 @@ async function restoreFiles(
   const { branch, isDetached, head } = await resolveRestoreBranch(path, targetBranch);
   const targetHead = await gitResolveRef({ path, ref: `${version}^{commit}` });
   const warnings = [await keepStrayCommits(path)];
+  const describeStore = await keepStore(path, isDetached ? head : undefined);
 
   // Uncommitted work becomes a version of its own, to which the user can go back.
   const what = wereRunning
@@ -140,7 +141,7 @@ async function restoreFiles(
     describeOfOtherUsers(ofOtherUsers),
   );
   const former = (!isDetached && savedWork) || head;
-  warnings.push(await describeStoreChange(path, await readStoreCode(path, former)));
+  warnings.push(await describeStore());
   const changes = await gitCompare({ path, from: former, to: completedHead });
   const takenBack = [...changes].flatMap(([file, { before }]) => (before ? file : []));
   warnings.push(await describeOutsideChanges({ appId: app.id, path, target: targetHead, changes }));

@@ -8,7 +8,7 @@ import { type EntryChange, isFile, isSameEntry } from "#host/apps/changes/entrie
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
-import { describeStoreChange, readStoreCode } from "#host/apps/files/server-store.ts";
+import { keepStore } from "#host/apps/files/server-store.ts";
 import { listRespelled } from "#host/base/spelling.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { selectIgnored } from "#host/git/ignored-files.ts";
@@ -170,7 +170,7 @@ export async function takeBackFiles(
     places.filter((file) => !ofOtherUsers.has(file)),
   );
   const isVersioned = hasVersions(appId, path);
-  const storeCode = await readStoreCode(path);
+  const describeStore = await keepStore(path);
   const uncommitted = new Set(isVersioned && commit ? await listUncommittedPaths({ path }) : []);
   // Whoever stages what he approves of, and undoes the next answer, commits the former later. Only what
   // is staged of the undone answer goes with it.
@@ -212,7 +212,7 @@ export async function takeBackFiles(
     describeStaying("saved by another program meanwhile, or another user's", busy),
     describeStaying("you have restored another version since", restored),
     describeStaying("they came from another folder or branch, or with commits of others", moved),
-    await describeStoreChange(path, storeCode),
+    await describeStore(),
   ];
   return { files, busy, notes, revertCommit };
 }

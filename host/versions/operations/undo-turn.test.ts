@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   utimesSync,
+  watch,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -362,7 +363,12 @@ test("whatever replaces the code of an app's server tells the user what that mea
   await agentWrites("page.ts", 'show(answer.data, ".data-list")');
   expect((await undo()).message).toBeUndefined();
   await agentWrites("server.ts", 'readFile(".data/orders.json").list');
+  // The server that runs restarts with the other code at once, and that may begin anew.
+  const server = watch(join(app.folder, "server.ts"), () =>
+    app.write({ ".data/orders.json": "[]" }),
+  );
   const { message } = await undo();
+  server.close();
   const [, copy = ""] = /^Other code now uses .* copy is in (.*)/.exec(message ?? "") ?? [];
   expect(readFileSync(join(copy, ".data/orders.json"), "utf8")).toBe("[1]");
   const note = "this code does not show it";

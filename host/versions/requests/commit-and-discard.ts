@@ -4,7 +4,7 @@ import type { ContractInput } from "#bridge/shared/contract.ts";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { describeStoreChange, readStoreCode } from "#host/apps/files/server-store.ts";
+import { keepStore } from "#host/apps/files/server-store.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { markDatabaseAfterCommit, markDatabaseBeforeChange } from "#host/cloud/neon/timestamps.ts";
@@ -100,7 +100,7 @@ async function discard(
     const left = new Map((await listUncommittedFiles({ path })).map((file) => [file.path, file]));
     files = files.filter((file) => left.get(file.path)?.state === file.state);
   }
-  const storeCode = await readStoreCode(path);
+  const describeStore = await keepStore(path);
   const stillIgnored = await gitPutBack({
     path,
     files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
@@ -111,7 +111,7 @@ async function discard(
   const isBack = notDiscarded.length < shown.length && (await gitCurrentBranch({ path })) !== null;
   const since = isBack && (await afterVersion(path, "HEAD"));
   const codeReturn = since ? { since, isRedo: false, at } : null;
-  const storeNote = await describeStoreChange(path, storeCode);
+  const storeNote = await describeStore();
   return { keptIn: place(), branch, notDiscarded, stillIgnored, storeNote, codeReturn };
 }
 
