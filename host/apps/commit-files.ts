@@ -7,8 +7,10 @@ import { appOperationCoordinator } from "./operation-coordinator.ts";
  * Commits these files and folders alone; what the user has staged stays staged. A project may keep some of them
  * from git, such as its lock file, or have none.
  */
-export function commitFiles(path: string, paths: string[], message: string): Promise<void> {
-  return appOperationCoordinator.claimFiles(async () => {
+export async function commitFiles(path: string, paths: string[], message: string): Promise<void> {
+  // Without any, git would list all that the user has staged.
+  if (paths.length === 0) return;
+  await appOperationCoordinator.claimFiles(async () => {
     await gitStagePaths({ path, filepaths: paths });
     const args = [
       "diff",

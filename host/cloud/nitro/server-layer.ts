@@ -95,7 +95,7 @@ export async function commitServerLayer(appPath: string, { files }: ServerLayer)
   try {
     const uncommitted = await listUncommittedFiles({ path: appPath });
     const changed = uncommitted.map(({ path }) => path).filter((path) => files.includes(path));
-    if (changed.length > 0) await commitFiles(appPath, changed, "add Nitro server layer");
+    await commitFiles(appPath, changed, "add Nitro server layer");
   } catch (error) {
     logger.warn("Failed to commit the Nitro server layer:", error);
   }

@@ -89,10 +89,13 @@ test("decisions are committed by themselves, and a newer list changes ours but n
   });
 });
 
-test("a commit leaves out a lock file that the project keeps from git", async () => {
+test("a commit leaves out a lock file that the project keeps from git, and what the user has staged", async () => {
   const app = addApp({ ".gitignore": "pnpm-lock.yaml" });
   app.write({ "package.json": "{}", "pnpm-lock.yaml": "" });
   await commitFiles(app.folder, ["package.json", "pnpm-lock.yaml", "none"], "migrate");
+  app.write({ "draft.txt": "" });
+  app.git("add", "draft.txt");
+  await commitFiles(app.folder, [], "none");
   expect(app.git("show", "--name-only", "--format=%s")).toBe("migrate\n\npackage.json");
 });
 
