@@ -2,16 +2,12 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, isNotNull, ne, or } from "drizzle-orm";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
-import {
-  externalError,
-  isVelkrinStudioError,
-  notFoundError,
-  preconditionError,
-} from "#bridge/shared/errors.ts";
+import { externalError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { assertHasCode, findApp, isOnTestBranch } from "./app-records.ts";
+import { assertKeepsPackages } from "./files/workspace.ts";
 import { copyProject } from "./folders/copy-project.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
@@ -52,9 +48,11 @@ export async function copyApp(
     resources: [readResourceClaim("runtime-config"), readResourceClaim("files")],
     refuseWhenRecording: action,
   };
-  return workInFolder(appId, request, (folder, source) => {
+  return workInFolder(appId, request, async (folder, source) => {
     assertOnRealDatabase(source);
-    return withStagingFolder(findAppPlace(name).parent, async (staging) => {
+    const target = findAppPlace(name);
+    await assertKeepsPackages(folder, target.folder, { isMove: false });
+    return withStagingFolder(target.parent, async (staging) => {
       await copyFiles(folder, staging, withHistory);
       // The history of a submodule stays with its original.
       if (!existsSync(join(staging, ".git")))
@@ -109,7 +107,6 @@ async function copyFiles(folder: string, target: string, withHistory: boolean): 
   try {
     await copyProject(folder, target, { withHistory });
   } catch (error) {
-    if (isVelkrinStudioError(error)) throw error;
     log.error("Failed to copy app directory:", error);
     throw externalError("Failed to copy app directory.", error);
   }

@@ -16,6 +16,7 @@ import {
   type PartOfRepository,
   startRepositoryOfPart,
 } from "./files/part-of-repository.ts";
+import { assertKeepsPackages } from "./files/workspace.ts";
 import { copyAppTree } from "./folders/copy-project.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { findAppAround } from "./folders/remove-project.ts";
@@ -76,7 +77,9 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
     assertNameIsFree(name);
     return db.transaction(() => store(source, commit));
   }
-  return withStagingFolder(findAppPlace(name).parent, async (staging) => {
+  const target = findAppPlace(name);
+  await assertKeepsPackages(source, target.folder, { isMove: false });
+  return withStagingFolder(target.parent, async (staging) => {
     await copyAppTree(source, staging, { ...request, part });
     const commit = await ensureRepository(staging, part);
     return placeFolder(staging, () => {

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { dirname, join, posix, relative, sep } from "node:path";
+import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { z } from "zod";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
@@ -35,19 +35,30 @@ const workspacesSchema = z.union([
  * The folder whose lock file holds for an app, or will once there is one: above the app where that is a part of a
  * workspace. Any other lock file there, as in the user's home, is of another project.
  */
-export async function findLockFolder(appPath: string): Promise<string> {
-  if (hasLock(appPath)) return appPath;
+export const findLockFolder = async (appPath: string): Promise<string> =>
+  hasLock(appPath) ? appPath : ((await findWorkspace(appPath)) ?? appPath);
+
+async function findWorkspace(appPath: string): Promise<string | null> {
   for (let folder = dirname(appPath); dirname(folder) !== folder; folder = dirname(folder))
     if (await isPart(folder, appPath)) return folder;
-  return appPath;
+  return null;
 }
 
 async function isPart(workspace: string, appPath: string): Promise<boolean> {
   // It may hold nothing but settings.
-  if (existsSync(join(workspace, "pnpm-workspace.yaml"))) return hasLock(workspace);
-  const text = await readProjectText(workspace, "package.json").catch(() => null);
-  const { data } = z.object({ workspaces: z.unknown() }).safeParse(parseJson(text ?? ""));
-  return workspaceTest(data?.workspaces)(relative(workspace, appPath).replaceAll(sep, "/"));
+  if (existsSync(join(workspace, "pnpm-workspace.yaml")) && hasLock(workspace)) return true;
+  return workspaceTest(await readWorkspaces(workspace))(innerPath(workspace, appPath));
+}
+
+const innerPath = (workspace: string, folder: string) =>
+  relative(workspace, folder).replaceAll(sep, "/");
+
+/** Whichever package manager it is for. */
+async function readWorkspaces(folder: string): Promise<unknown> {
+  const listed = await readPnpmWorkspaces(folder);
+  if (listed.length > 0) return listed;
+  const text = await readProjectText(folder, "package.json").catch(() => null);
+  return z.object({ workspaces: z.unknown() }).safeParse(parseJson(text ?? "")).data?.workspaces;
 }
 
 /** For the `workspaces` of a package.json: tells of each folder below whether it is one of them. */
@@ -71,9 +82,9 @@ export async function readPnpmWorkspaces(folder: string): Promise<string[]> {
 }
 
 /** The package.json of the project and of each workspace, by their folders. */
-export async function readParts(appPath: string, listed: string[] = []): Promise<Manifests> {
+export async function readParts(appPath: string, listed?: unknown): Promise<Manifests> {
   const manifest = await readManifest(appPath, "");
-  const workspaces = listed.length > 0 ? listed : manifest.workspaces;
+  const workspaces = listed ?? manifest.workspaces;
   const folders = workspaces ? await listPackageFolders(appPath) : [];
   const parts = folders
     .filter(workspaceTest(workspaces))
@@ -88,20 +99,37 @@ export const readManifest = async (appPath: string, folder: string) =>
 
 /**
  * A part of a workspace gets the packages beside it. Anywhere else they would come from the public registry, where
- * the same names may belong to strangers, whose code would then run.
+ * the same names may belong to strangers, whose code would then run. So would that of a package which goes away from
+ * the parts that use it. `place` is where the folder or its copy will be.
  */
-export async function assertKeepsPackages(folder: string, target: string): Promise<void> {
-  const workspace = await findLockFolder(folder);
-  if (workspace === folder || isWithin(workspace, await realpath(dirname(target)))) return;
-  const listed = await readPnpmWorkspaces(workspace);
-  const parts = await readParts(workspace, listed).catch((): Manifests => ({}));
-  const own = parts[relative(workspace, folder).replaceAll(sep, "/")];
-  const names = Object.values(parts).map(({ name }) => name);
-  const lost = names.filter((name) =>
-    installedTables.some((table) => Object.hasOwn(own?.[table] ?? {}, String(name))),
+export async function assertKeepsPackages(
+  appPath: string,
+  place: string,
+  { isMove }: { isMove: boolean },
+): Promise<void> {
+  const folder = await realpath(appPath);
+  const workspace = await findWorkspace(folder);
+  if (!workspace) return;
+  const workspaces = await readWorkspaces(workspace);
+  const isListed = workspaceTest(workspaces);
+  const target = join(await realpath(dirname(place)), basename(place));
+  if (isWithin(workspace, target) && isListed(innerPath(workspace, target))) return;
+  const parts = await readParts(workspace, workspaces).catch((): Manifests => ({}));
+  const { [innerPath(workspace, folder)]: own, ...others } = parts;
+  if (!own) return;
+  const lost = Object.values(others).flatMap(({ name }) => (uses(own, name) ? String(name) : []));
+  if (lost.length > 0)
+    throw preconditionError(
+      `This folder uses packages of ${workspace}: ${lost.join(", ")}. Elsewhere it would get what the public registry has under these names, maybe by somebody else. Import all of ${workspace}, or leave this folder where it is.`,
+    );
+  const users = Object.entries(others).flatMap(([path, part]) =>
+    uses(part, own.name) ? path || "." : [],
   );
-  if (lost.length === 0) return;
-  throw preconditionError(
-    `This folder uses packages of ${workspace}: ${lost.join(", ")}. Elsewhere it would get what the public registry has under these names, maybe by somebody else. Import all of ${workspace}, or leave this folder where it is.`,
-  );
+  if (isMove && users.length > 0)
+    throw preconditionError(
+      `Other folders of ${workspace} use this one as a package: ${users.join(", ")}. Without it they would get what the public registry has under the name ${String(own.name)}, maybe by somebody else. Leave this folder where it is.`,
+    );
 }
+
+const uses = (part: Manifest, name: unknown) =>
+  installedTables.some((table) => Object.hasOwn(part[table] ?? {}, String(name)));

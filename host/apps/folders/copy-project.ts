@@ -23,7 +23,6 @@ import { runGit } from "#host/git/run.ts";
 import { addRulesOf, type IgnoreRules, isIgnoredBy, pathStart } from "../files/gitignore.ts";
 import { packagesAndCaches } from "../files/packages-and-caches.ts";
 import { type PartOfRepository, toIgnoreRules } from "../files/part-of-repository.ts";
-import { assertKeepsPackages } from "../files/workspace.ts";
 
 /**
  * Copies a project without its installed packages. Where the project's folder is a link, the copy is
@@ -246,7 +245,6 @@ async function repeatProject(
     repository?: string | undefined;
   },
 ): Promise<void> {
-  await assertKeepsPackages(await realpath(source), target);
   const tracked = await trackedPaths(source, repository);
 
   /** Sockets and pipes of running programs are left out. */

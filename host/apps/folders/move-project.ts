@@ -7,6 +7,7 @@ import { renamePath } from "#host/base/rename.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { gitFolderOf } from "#host/git/git-folder.ts";
 import { runGit } from "#host/git/run.ts";
+import { assertKeepsPackages } from "../files/workspace.ts";
 import { linkProject } from "./copy-project.ts";
 import { withLeftoverNote } from "./leftovers.ts";
 import { assertHoldsOneProject } from "./remove-project.ts";
@@ -39,6 +40,8 @@ export async function moveProject({
   if (isWithin(await realpath(from), await realpath(parent)))
     throw new Error("A folder can't be moved into itself.");
   await assertHoldsOneProject(from, appId);
+  const isLink = (await lstat(from)).isSymbolicLink();
+  if (!isLink) await assertKeepsPackages(from, to, { isMove: true });
 
   // The times of files are a little behind the clock.
   const startedAt = Date.now() - 1_000;
@@ -57,7 +60,7 @@ export async function moveProject({
     );
     await repairWorktrees(from, to).catch(log.warn);
     // A linked folder keeps its content: only the link goes.
-    if ((await lstat(from)).isDirectory()) {
+    if (!isLink) {
       await movePackages(from, to);
       await discardPackagesInBackground(from);
     }

@@ -8,6 +8,7 @@ import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { toAppView } from "../app-records.ts";
+import { moveProject } from "../folders/move-project.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerImportHandlers } from "./import.ts";
 
@@ -134,28 +135,36 @@ test("a part of a repository keeps ignoring what the repository ignores there", 
 });
 
 test.each([
-  ["npm", { "package.json": '{ "workspaces": ["packages/*"] }' }],
+  ["npm", { "package.json": '{ "workspaces": ["desk", "mailer"] }' }],
   [
     "pnpm",
     {
       "package.json": "{}",
-      "pnpm-lock.yaml": "",
-      "pnpm-workspace.yaml": 'packages:\n  # all\n  - "packages/*" # of them\n',
+      "pnpm-workspace.yaml": 'packages:\n  # all\n  - "{desk,mailer}" # of them\n',
     },
   ],
-])("a copy lacks no package of %s that lies beside the original", async (_, workspace) => {
+])("a part of a workspace of %s goes nowhere without its packages", async (_, workspace) => {
   const folder = projects.folder("lodge", {
     ...workspace,
-    "packages/mailer/package.json": '{ "name": "mailer" }',
-    "packages/desk/package.json": '{ "name": "desk", "dependencies": { "mailer": "*" } }',
+    "mailer/package.json": '{ "name": "mailer" }',
+    "desk/package.json": '{ "name": "desk", "dependencies": { "mailer": "*" } }',
+    "desk/package-lock.json": "{}",
   });
-  const path = join(folder, "packages/desk");
+  const path = join(folder, "desk");
+  const refusal = `uses packages of ${folder}: mailer.`;
   const imported = window.request(importApp, { path, appName: "Desk" });
-  await expect(imported).rejects.toThrow(`uses packages of ${folder}: mailer.`);
-  await window.request(importApp, { path, appName: "Desk", skipCopy: true });
-  await window.request(importApp, { path: join(folder, "packages/mailer"), appName: "Mailer" });
+  await expect(imported).rejects.toThrow(refusal);
+  const desk = await window.request(importApp, { path, appName: "Desk", skipCopy: true });
+  const mailer = { path: join(folder, "mailer"), appName: "Mailer" };
+  await window.request(importApp, mailer);
   await window.request(importApp, { path: folder, appName: "Lodge" });
   expect(allApps().map(({ name }) => name)).toEqual(["Desk", "Mailer", "Lodge"]);
+
+  const move = (appId: number, from: string, to: string) =>
+    moveProject({ appId, from: join(folder, from), to: join(folder, to), store: () => {} });
+  // The workspace names its folders.
+  await expect(move(desk.appId, "desk", "front")).rejects.toThrow(refusal);
+  await expect(move(0, "mailer", "post")).rejects.toThrow("use this one as a package: desk.");
 });
 
 test.each([
