@@ -95,6 +95,11 @@ test("what a phone writes into a task's prompt meanwhile stays beside what is ty
   host.invalidate([{ family: "tasks" }]);
   await expect.element(screen.getByRole("textbox", { name: "Title" })).toHaveValue("Totals");
   await expect.element(prompt).toHaveValue("By village\nCheck\nList the dues");
+  // A newer task pushes it off the page.
+  tasks = [{ ...task(12), title: "Rents" }, ...tasks];
+  host.invalidate([{ family: "tasks" }]);
+  await expect.poll(() => document.body.textContent).toContain("Rents");
+  await expect.element(prompt).toHaveValue("By village\nCheck\nList the dues");
 });
 
 test("a refused mission keeps its input, also after the dialog was closed", async () => {

@@ -1,6 +1,5 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
-import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
@@ -12,8 +11,8 @@ import { NewMissionDialog } from "./missions/new-mission-dialog.tsx";
 import { useMissionList } from "./missions/use-missions.ts";
 import { ScheduledTaskDialog } from "./tasks/scheduled-task-dialog.tsx";
 import { TasksTab } from "./tasks/tasks-tab.tsx";
+import { useTaskDialog } from "./tasks/use-task-dialog.ts";
 import { useTaskPage } from "./tasks/use-tasks.ts";
-import { useDialogSubject } from "./use-dialog-subject.ts";
 import { noProject, projectOption, useProjects } from "./use-projects.ts";
 
 const tabs = {
@@ -43,8 +42,7 @@ export function AutomationPage() {
   const missions = useMissionList(projectId || undefined, { poll: tab === "missions" });
   const taskPage = useTaskPage();
   const [isMissionFormOpen, setMissionFormOpen] = useState(false);
-  const taskDialog = useDialogSubject<ScheduledTask | undefined>();
-  const edited = taskPage.tasks?.find(({ id }) => id === taskDialog.subject?.id);
+  const taskDialog = useTaskDialog(taskPage.tasks);
   const { title, badge, description, create } = tabs[tab];
 
   const newMission = () => setMissionFormOpen(true);
@@ -100,7 +98,7 @@ export function AutomationPage() {
       />
       <ScheduledTaskDialog
         {...taskDialog.props}
-        task={edited ?? taskDialog.subject}
+        task={taskDialog.subject}
         onCreated={() => taskPage.setPage(1)}
       />
     </Page>

@@ -23,6 +23,7 @@ import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useDialogSubject } from "../use-dialog-subject.ts";
 import { scheduleLabel } from "./schedules.ts";
+import { useTaskDialog } from "./use-task-dialog.ts";
 import { useDeleteTask, useTaskList } from "./use-tasks.ts";
 
 const SidebarTaskDialog = lazy(async () => ({
@@ -32,8 +33,7 @@ const SidebarTaskDialog = lazy(async () => ({
 export function SidebarTasksSection() {
   const { t } = useTranslator("home");
   const { data, isLoading } = useTaskList({ page: 1, pageSize: 100 });
-  const editor = useDialogSubject<ScheduledTask | undefined>();
-  const edited = data?.items.find(({ id }) => id === editor.subject?.id) ?? editor.subject;
+  const editor = useTaskDialog(data?.items);
   const openings = useOpenings(editor.props.open);
   const deletion = useDialogSubject<ScheduledTask>();
   const deleteTask = useDeleteTask();
@@ -66,7 +66,9 @@ export function SidebarTasksSection() {
           />
         ))}
       </SidebarSection>
-      <Suspense>{openings > 0 && <SidebarTaskDialog {...editor.props} task={edited} />}</Suspense>
+      <Suspense>
+        {openings > 0 && <SidebarTaskDialog {...editor.props} task={editor.subject} />}
+      </Suspense>
       <ConfirmDialog
         isOpen={deletion.props.open}
         title={t("automation.tasks.deleteTask")}
