@@ -1,13 +1,8 @@
-import {
-  type CellRange,
-  cellAddress,
-  type SheetRange,
-} from "#bridge/shared/office/formula/addresses.ts";
+import { type CellRange, cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula, readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import { findUnknownColumn } from "#bridge/shared/office/formula/names.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
-import { findInputs } from "#bridge/shared/office/formula/references.ts";
 import {
   cellAt,
   isFormulaText,
@@ -15,6 +10,7 @@ import {
   sliceRange,
   uneditedOrigin,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { findSummed } from "#bridge/shared/office/formula/uncounted-text.ts";
 import {
   circular,
   FormulaError,
@@ -71,14 +67,6 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
   });
   const more = lost.length - mostLines;
   return more > 0 ? [...lost.slice(0, mostLines), `So have ${more} more formulas.`] : lost;
-}
-
-/** The cells that a formula adds up, and not those of the conditions. */
-function findSummed(formula: string): SheetRange[] {
-  const [, name] = /^=(SUM|AVERAGE|SUMIFS?|AVERAGEIFS?)\(/i.exec(formula) ?? [];
-  const { references } = name ? findInputs(formula) : { references: [] };
-  if (/IF$/i.test(name ?? "")) return references.slice(-1);
-  return /IFS$/i.test(name ?? "") ? references.slice(0, 1) : references;
 }
 
 /**

@@ -231,6 +231,8 @@ export const files = {
     discardEdits: "Discard your edits?",
     fileShownAgainAs: "The file is shown again as it was last saved. This can't be undone.",
     discardEdits2: "Discard edits",
+    textNotCounted:
+      "“{{text}}” is a text, so totals leave it out. Amounts are written as {{example}}.",
     pastedResults:
       "Some formulas read cells that were not copied. Their results were pasted instead.",
     align: { left: "Align left", center: "Align center", right: "Align right" },

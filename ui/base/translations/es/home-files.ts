@@ -231,6 +231,8 @@ export const files: Translation<typeof english> = {
     fileShownAgainAs:
       "El archivo se vuelve a mostrar como se guardó por última vez. No se puede deshacer.",
     discardEdits2: "Descartar los cambios",
+    textNotCounted:
+      "«{{text}}» es un texto, así que los totales no lo incluyen. Los importes se escriben como {{example}}.",
     pastedResults:
       "Algunas fórmulas leen celdas que no se copiaron. En su lugar se pegaron sus resultados.",
     align: { left: "Alinear a la izquierda", center: "Centrar", right: "Alinear a la derecha" },

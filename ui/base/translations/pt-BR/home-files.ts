@@ -229,6 +229,8 @@ export const files: Translation<typeof english> = {
     fileShownAgainAs:
       "O arquivo volta a aparecer como foi salvo pela última vez. Isto não pode ser desfeito.",
     discardEdits2: "Descartar edições",
+    textNotCounted:
+      "“{{text}}” é um texto, por isso os totais não o incluem. Os valores são escritos como {{example}}.",
     pastedResults:
       "Algumas fórmulas leem células que não foram copiadas. Em vez delas, foram colados os resultados.",
     align: { left: "Alinhar à esquerda", center: "Centralizar", right: "Alinhar à direita" },

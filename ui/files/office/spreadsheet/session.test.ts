@@ -144,6 +144,20 @@ test("an amount in another currency is one, and the total of both has no sign", 
   expect(shown()).toEqual(["£7.50", "£1.00", "£15.00", "£8.50"]);
 });
 
+test("the user hears of an amount that a total leaves out", () => {
+  const { locale } = userForms;
+  onTestFinished(() => (setUserCountry(locale), void vi.restoreAllMocks()));
+  setUserCountry("de-DE");
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const session = openCosts();
+  const texts = ["Preis 2026", "12,50", "$1,250", "Nr. 5", "=SUM(D1:D3)", "7,50"];
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
+  session.setText({ row: 2, col: 3 }, "12.50");
+  session.setText({ row: 2, col: 3 }, "12,5");
+  session.setText({ row: 4, col: 3 }, "=SUM(D1:D2)");
+  expect(warn.mock.calls.map(([text]) => /“(.*)”/.exec(text)?.[1])).toEqual(["$1,250", "12.50"]);
+});
+
 test("once all prices are in euros, with cents, so are the tax and what includes it", async () => {
   const { locale } = userForms;
   onTestFinished(() => (setUserCountry(locale), void vi.unstubAllGlobals()));

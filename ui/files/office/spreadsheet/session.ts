@@ -12,6 +12,7 @@ import {
   type ValueGrid,
   type WorkbookValues,
 } from "#bridge/shared/office/formula/recalculate.ts";
+import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
 import { growTables } from "#bridge/shared/office/formula/grow-tables.ts";
 import type { SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { withNewFormula } from "#bridge/shared/office/formula/names.ts";
@@ -28,6 +29,8 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { findUncountedText } from "#bridge/shared/office/formula/uncounted-text.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import type { AppFile } from "../../editor/edit-states.ts";
@@ -372,10 +375,15 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   /** Cells that were typed, pasted, filled or replaced. */
   place(cells: readonly PlacedCell[]): void {
-    const { grid, sheet, workbook } = this;
+    const { grid } = this;
+    const sheet = this.workbook.indexOf(this.sheet);
     this.updateGrid(placeCells(grid, cells), (edited) =>
-      followCurrency(edited, workbook.indexOf(sheet), grid, cells),
+      followCurrency(edited, sheet, grid, cells),
     );
+    const changed = cells.map(({ row, col }) => ({ sheet, row, col }));
+    const text = findUncountedText(this.workbook, changed);
+    const example = formatForUser("#,##0.00", 1234.5);
+    if (text) showWarning(phrase("home:files.office.textNotCounted", { text, example }));
   }
 
   /** The cell with a text that was typed, pasted or replaced. */
