@@ -231,6 +231,7 @@ export const files = {
     discardEdits: "Discard your edits?",
     fileShownAgainAs: "The file is shown again as it was last saved. This can't be undone.",
     discardEdits2: "Discard edits",
+    sortedColumns: "Only {{columns}} was sorted. What stands beside it has not moved.",
     textNotCounted:
       "“{{text}}” is a text, so totals leave it out. Amounts are written as {{example}}.",
     pastedResults:

@@ -231,6 +231,7 @@ export const files: Translation<typeof english> = {
     fileShownAgainAs:
       "El archivo se vuelve a mostrar como se guardó por última vez. No se puede deshacer.",
     discardEdits2: "Descartar los cambios",
+    sortedColumns: "Solo se ordenó {{columns}}. Lo que está al lado no se ha movido.",
     textNotCounted:
       "«{{text}}» es un texto, así que los totales no lo incluyen. Los importes se escriben como {{example}}.",
     pastedResults:

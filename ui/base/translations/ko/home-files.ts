@@ -227,6 +227,7 @@ export const files: Translation<typeof english> = {
     discardEdits: "편집 내용을 버릴까요?",
     fileShownAgainAs: "파일이 마지막으로 저장된 상태로 다시 표시됩니다. 되돌릴 수 없습니다.",
     discardEdits2: "편집 내용 버리기",
+    sortedColumns: "{{columns}}만 정렬했습니다. 그 옆에 있는 내용은 옮기지 않았습니다.",
     textNotCounted:
       "“{{text}}”은(는) 텍스트이므로 합계에 포함되지 않습니다. 금액은 {{example}}처럼 씁니다.",
     pastedResults: "일부 수식은 복사되지 않은 셀을 읽습니다. 대신 그 결과를 붙여넣었습니다.",

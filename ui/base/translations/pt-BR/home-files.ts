@@ -229,6 +229,7 @@ export const files: Translation<typeof english> = {
     fileShownAgainAs:
       "O arquivo volta a aparecer como foi salvo pela última vez. Isto não pode ser desfeito.",
     discardEdits2: "Descartar edições",
+    sortedColumns: "Só {{columns}} foi classificado. O que está ao lado não se moveu.",
     textNotCounted:
       "“{{text}}” é um texto, por isso os totais não o incluem. Os valores são escritos como {{example}}.",
     pastedResults:

@@ -2,6 +2,7 @@
 import {
   type CellPosition,
   type CellRange,
+  columnLetters,
   firstOfRange,
   lastOfRange,
   rangeBetween,
@@ -286,6 +287,13 @@ export function sortByColumn(session: Session, col: number, direction: 1 | -1): 
       sheet === session.sheet ? { ...sheet, grid, moves: [...(sheet.moves ?? []), sort] } : sheet,
     ),
   );
+  // Behind an empty column may be another table, or notes on the entries that have moved.
+  const [first, last] = rows.cols;
+  const hasMore = grid
+    .slice(rows.from, rows.to + 1)
+    .some((cells) => cells.some(({ text }, at) => text !== "" && (at < first || at > last)));
+  const columns = rows.cols.map(columnLetters).join(":");
+  if (hasMore) showWarning(phrase("home:files.office.sortedColumns", { columns }));
 }
 
 /** What is typed next belongs to the first new row. */

@@ -144,6 +144,17 @@ test("an amount in another currency is one, and the total of both has no sign", 
   expect(shown()).toEqual(["£7.50", "£1.00", "£15.00", "£8.50"]);
 });
 
+test("the user hears when notes behind an empty column stay while their entries are sorted", () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const session = openCosts();
+  sortByColumn(session, 0, 1);
+  expect(warn).not.toHaveBeenCalled();
+  session.setText({ row: 2, col: 3 }, "paid");
+  sortByColumn(session, 0, -1);
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining("Only A:B was sorted"));
+});
+
 test("the user hears of an amount that a total leaves out", () => {
   const { locale } = userForms;
   onTestFinished(() => (setUserCountry(locale), void vi.restoreAllMocks()));
