@@ -1,6 +1,7 @@
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import Sqlite from "better-sqlite3";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { copyLiveDatabase } from "#host/core/database/copy.ts";
 import { apps, closeDatabase, db } from "#host/core/database/index.ts";
@@ -62,6 +63,15 @@ test("a new app finds no entries of one that only a lost database, or a newer co
 test.each([
   ["a backup", copyLiveDatabase],
   ["the database of another machine", async (from: string, to: string) => cpSync(from, to)],
+  [
+    "one of an earlier version, which expects a log,",
+    async (from: string, to: string) => {
+      cpSync(from, to);
+      const former = new Sqlite(to);
+      former.pragma("journal_mode = WAL");
+      former.close();
+    },
+  ],
 ])("%s in place of a killed run's database is opened as it is", async (_name, copy) => {
   const backup = join(userData, "backup.db");
   const addApps = (name: string) =>
@@ -73,6 +83,9 @@ test.each([
   closeDatabase();
   await copy(file, backup);
 
+  await openData(dialogs);
+  addApps("Newer");
+  closeDatabase();
   await openData(dialogs);
   addApps("New");
   cpSync(`${file}-wal`, `${backup}-wal`);

@@ -1,4 +1,14 @@
-import { closeSync, existsSync, openSync, readSync, rmSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  openSync,
+  readSync,
+  rmSync,
+  writeSync,
+} from "node:fs";
+import Sqlite from "better-sqlite3";
 
 /** Where a database's header says whether a log with its latest changes may lie beside it. */
 const offset = 18;
@@ -20,6 +30,11 @@ export function declareWithoutLog(file: string): void {
  */
 export function removeForeignLog(file: string): void {
   if (!existsSync(file) || !existsSync(`${file}-wal`)) return;
+  if (!isDeclaredWithoutLog(file) && !isDamagedByLog(file)) return;
+  for (const suffix of ["-wal", "-shm"]) rmSync(file + suffix, { force: true });
+}
+
+function isDeclaredWithoutLog(file: string): boolean {
   const found = Buffer.alloc(withoutLog.length);
   const handle = openSync(file, "r");
   try {
@@ -27,6 +42,30 @@ export function removeForeignLog(file: string): void {
   } finally {
     closeSync(handle);
   }
-  if (!found.equals(withoutLog)) return;
-  for (const suffix of ["-wal", "-shm"]) rmSync(file + suffix, { force: true });
+  return found.equals(withoutLog);
+}
+
+/** A copy that an earlier version has left, or that was made while the application ran, declares nothing. */
+function isDamagedByLog(file: string): boolean {
+  if (isWhole(file)) return false;
+  const alone = `${file}-alone`;
+  try {
+    copyFileSync(file, alone, constants.COPYFILE_FICLONE);
+    declareWithoutLog(alone);
+    return isWhole(alone);
+  } finally {
+    rmSync(alone, { force: true });
+  }
+}
+
+/** Changes neither the database nor its log. */
+function isWhole(file: string): boolean {
+  const database = new Sqlite(file, { readonly: true });
+  try {
+    return database.pragma("quick_check(1)", { simple: true }) === "ok";
+  } catch {
+    return false;
+  } finally {
+    database.close();
+  }
 }
