@@ -83,13 +83,12 @@ export function assertFolderExists(folder: string): void {
 }
 
 /**
- * Without the folder that the user has chosen, a chat project would seem to be empty, and nobody would find
- * again what is written in the meantime.
+ * Without its folder, which the user may have renamed, a chat project would seem to be empty, and nobody would
+ * find again what is written in the meantime.
  */
-function assertChosenFolderExists(project: AppRecord, folder: string): void {
+function assertDocumentsExist(project: AppRecord, folder: string): void {
   const { directory, isDefaultChatProject } = project;
-  const isChosen = directory && !isDefaultChatProject && directory !== ownFolderOf(project);
-  if (!isChosen || resolve(directory) === folder) return;
+  if (!directory || isDefaultChatProject || resolve(directory) === folder) return;
   throw preconditionError(
     `The project's folder is missing: ${directory}. Connect the drive that holds it, or put the folder back.`,
   );
@@ -97,13 +96,13 @@ function assertChosenFolderExists(project: AppRecord, folder: string): void {
 
 /**
  * Returns the folder of a project for whoever writes there, who must not make it anew. It may be renamed, or on
- * a drive that is not connected, and the app would then seem to consist of what was written. Only a chat
- * project's own folder is made when something comes into it.
+ * a drive that is not connected, and the app would then seem to consist of what was written. Only the folder of
+ * a chat project that never had one is made when something comes into it.
  */
 export function folderForWrites(app: AppRecord): string {
   const folder = resolveAppDirectory(app);
   if (app.type === "chat") {
-    assertChosenFolderExists(app, folder);
+    assertDocumentsExist(app, folder);
     mkdirSync(folder, { recursive: true });
   } else {
     assertFolderExists(folder);

@@ -8,10 +8,12 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
+import { createChatProject } from "../create-chat-project.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerChatProjectHandlers } from "./chat-project.ts";
 
@@ -182,6 +184,16 @@ test("the user chooses another folder, and returns to the project's own", async 
   await expect(written).rejects.toThrow("folder is missing");
   await window.request(setDirectory, { projectId, directory: null });
   expect(await pathsOf(projectId)).toEqual(["README.md"]);
+});
+
+test("a project whose own folder the user has renamed does not go on in another one", async () => {
+  const projectId = createChatProject("Contracts");
+  const { directory } = db.select().from(apps).where(eq(apps.id, projectId)).get()!;
+  await window.request(writeFile, { projectId, path: "rent.md", content: "500" });
+  renameSync(directory!, `${directory}-2027`);
+  await expect(pathsOf(projectId)).rejects.toThrow(`folder is missing: ${directory}`);
+  renameSync(`${directory}-2027`, directory!);
+  expect(await pathsOf(projectId)).toContain("rent.md");
 });
 
 test("apps are no chat projects", async () => {
