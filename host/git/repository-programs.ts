@@ -50,6 +50,9 @@ const neutralValues: [key: RegExp, value: string, otherKey?: string][] = [
   [/^http\.(.*\.)?savecookies$/, "false"],
 ];
 
+/** A path can also begin with `~name/` or `%(prefix)/`, and newer git knows more: where they lead, only git can tell. */
+const isPlainPath = /^(~\/|[^~%:])/;
+
 /** Settings that name a file which git reads. */
 const namesFile =
   /^(blame\.ignorerevsfile|commit\.template|core\.attributesfile|diff\.orderfile|mailmap\.file|http\.(.*\.)?cookiefile|(.+\.)?fsck\.skiplist)$/;
@@ -216,18 +219,19 @@ async function readOverride(
     );
   if (isKnown) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
-  for (const entry of entries)
-    if (entry.isOfRepository && namesFile.test(entry.key))
-      entry.isEndless = await isEndless(resolve(cwd, entry.value.replace(/^~(?=\/)/, homedir())));
+  const named = entries.filter(({ isOfRepository, key }) => isOfRepository && namesFile.test(key));
+  for (const entry of named)
+    entry.isEndless =
+      !isPlainPath.test(entry.value) ||
+      (await isEndless(resolve(cwd, entry.value.replace(/^~(?=\/)/, homedir()))));
   const override = findOverride(entries);
   const include = entries.find(
     ({ isOfRepository, key }) => isOfRepository && /^include(if)?\./.test(key),
   );
-  if (include) {
-    if (appsAreIsolated()) throw includeError(join(cwd, ".git/config"), include.value);
-    // The file may change without the configuration.
-    known.delete(cwd);
-  } else known.set(cwd, { ...override, stamp });
+  if (include && appsAreIsolated()) throw includeError(join(cwd, ".git/config"), include.value);
+  // Such a file may change without the configuration.
+  if (include || named.length > 0) known.delete(cwd);
+  else known.set(cwd, { ...override, stamp });
   return override;
 }
 

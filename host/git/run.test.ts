@@ -205,8 +205,14 @@ test("git reads no file without end that a repository names", async () => {
   const attributesFile = () => runGit(["--no-pager", "config", "core.attributesFile"], app.path);
   app.git("config", "core.attributesFile", "rules");
   expect((await attributesFile()).stdout).toBe("rules\n");
-  app.git("config", "core.attributesFile", "/dev/zero");
+  // As the checkout of another version may do.
+  symlinkSync("/dev/zero", join(app.path, "rules"));
   expect((await attributesFile()).stdout).toBe(`${devNull}\n`);
+  rmSync(join(app.path, "rules"));
+  for (const endless of ["/dev/zero", "~root/../dev/zero", "%(prefix)/../dev/zero"]) {
+    app.git("config", "core.attributesFile", endless);
+    expect((await attributesFile()).stdout).toBe(`${devNull}\n`);
+  }
 
   symlinkSync("../../rules", join(app.path, ".git/info/sparse-checkout"));
   symlinkSync("/dev/zero", join(app.path, ".git/info/attributes"));
