@@ -34,7 +34,11 @@ test.each([
   [".git/config", "\turl = https://ann:abc@example.com/a.git", "\turl = [redacted]"],
   [".aws/config", "aws_secret_access_key = abc", "aws_secret_access_key = [redacted]"],
   [".config/gh/hosts.yml", "a.com:\n  oauth_token: abc", "[redacted]\n  oauth_token: [redacted]"],
+  [".config/glab-cli/config.yml", "token: abc", "token: [redacted]"],
+  [".cargo/credentials.toml", 'token = "abc"', "token = [redacted]"],
+  [".my.cnf", "password=abc", "password=[redacted]"],
   ["src/config", "url = /", "url = /"],
+  ["application_default_credentials.json", '{"a":"abc"}', '{"a":"[redacted]"}'],
   [
     "client_secret_1.json",
     '{"web": {"id": "a", "ports": [1]}}',

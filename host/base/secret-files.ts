@@ -30,15 +30,21 @@ const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
   [dotenvName, redactAssignments],
   [/\.(env|tfvars)$|^\.dev\.vars(\.[^/]+)?$/i, redactAssignments],
   [
-    /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|pgpass|htpasswd|git-credentials)$/i,
+    /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|pgpass|my\.cnf|htpasswd|git-credentials|s3cfg|vault-token)$/i,
     redactAssignments,
   ],
-  [/^(credentials|secrets?\.(ya?ml|toml))$/i, redactAssignments],
+  [/^(credentials|(credentials|secrets?)\.(ya?ml|toml))$/i, redactAssignments],
   // With their folder: an address may hold a password.
-  [/^(\.(aws|docker|git|kube)\/config(\.json)?|gh\/hosts\.yml)$/i, redactAssignments],
+  [
+    /^(\.(aws|docker|git|kube)\/config(\.json)?|gh\/hosts\.yml|glab-cli\/config\.yml)$/i,
+    redactAssignments,
+  ],
   [/^\.(bash|zsh|fish|python|mysql|psql|sqlite)_history$/i, () => redacted],
   [/\.(key|pem|p12|pfx|jks)$/i, () => redacted],
-  [/^(client_?secrets?|credentials|secrets|local\.settings).*\.json$/i, redactJson],
+  [
+    /^(client_?secrets?|(application_default_)?credentials|secrets|local\.settings).*\.json$/i,
+    redactJson,
+  ],
 ];
 
 /** A key stands in files of any name, such as the one of a service account. */
@@ -146,7 +152,7 @@ const redactComment = (text: string) =>
  * `.docker`.
  */
 export function assertStaysSecret(from: string, to: string): void {
-  const files = ["", "/config", "/config.json", "/hosts.yml"];
+  const files = ["", "/config", "/config.json", "/config.yml", "/hosts.yml"];
   if (files.some((file) => isSecretPath(from + file) && !isSecretPath(to + file)))
     throw validationError(
       `${to} would show the secrets of ${from}. Choose a name that ends like it`,
