@@ -25,11 +25,13 @@ export const dataReturnSchema = z.object({
   staying: z.array(sqlPlaceSchema),
   /** The data of that moment are not kept. */
   isMissing: z.boolean(),
+  /** The chats that have changed the database since, and whose code stays when that goes back. */
+  laterChats: z.array(z.string()).optional(),
 });
 export type DataReturn = z.infer<typeof dataReturnSchema>;
 
-export const losesData = ({ lost }: DataReturn): boolean =>
-  lost !== null && (lost.rows !== 0 || lost.objects.length > 0);
+export const losesData = ({ lost, laterChats = [] }: DataReturn): boolean =>
+  lost !== null && (lost.rows !== 0 || lost.objects.length + laterChats.length > 0);
 
 /**
  * Whether the user knows of the loss. He was told that all rows go that come until then: while an app is in

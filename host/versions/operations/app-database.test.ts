@@ -361,7 +361,8 @@ test("an undo names what another chat has made since, whose answer can then be c
   const ours = "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.a ()";
   await neon.query(development, `CREATE EXTENSION citext; ${ours}`);
   const lost = { rows: 0, objects: ["citext", "size", "tides"] };
-  expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false });
+  const laterChats = [(await second.chat.load()).title];
+  expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false, laterChats });
 
   expect((await first.undo()).message).toContain("The database was changed a moment ago");
   const { currentEpoch } = queryInvalidationBus.synchronize(0);

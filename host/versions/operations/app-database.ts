@@ -40,7 +40,7 @@ import {
 } from "#host/cloud/neon/timestamps.ts";
 import { waitForService } from "#host/cloud/wait-for-service.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
-import { forgetLaterSql } from "./forgotten-sql.ts";
+import { forgetLaterSql, nameLaterChats } from "./forgotten-sql.ts";
 
 const log = createLogger("version_handlers");
 
@@ -102,6 +102,15 @@ export class AppDatabase {
     const unknown = { rows: null, objects: [] };
     if (!transaction) return unknown;
     return findNeonChangesSince(this.#development, transaction, own).catch(() => unknown);
+  }
+
+  /** The other chats whose SQL `restore` would take back with that of an answer in this one. */
+  nameLaterChats({ time }: DataMoment, chatId: number): string[] {
+    return nameLaterChats(chatId, this.#pastOf(time));
+  }
+
+  #pastOf(time: string) {
+    return { appId: this.#appId, time, database: this.#development.branchId };
   }
 
   /** Brings back the data of a time, if there is one. A failure is returned as a warning. */
@@ -224,7 +233,7 @@ export class AppDatabase {
       )
       .run();
     noteReturn(this.#development.branchId);
-    forgetLaterSql(this.#appId, timestamp, this.#development.branchId);
+    forgetLaterSql(this.#pastOf(timestamp));
     if (!parentId) throw notFoundError("Preserve branch ID not found");
     // Neon refuses it for a while.
     const retry = { retryBranchWithChildError: true };

@@ -35,26 +35,43 @@ export function markForgottenSql(message: MessageRow): MessageRow {
   return { ...message, content: message.content.replace(missingSql, "") + missingSql };
 }
 
-/**
- * To be called once a database of an app is as it was at the time. Another app, such as a copy, may use the
- * same one.
- */
-export function forgetLaterSql(appId: number, time: string, database: string): void {
-  const forget = (message: MessageRow, itsApp: number): MessageRow => {
-    const { databaseTime, sqlRun } = message;
-    const isOfDatabase = sqlRun ? sqlRun.database === database : itsApp === appId;
-    return databaseTime && databaseTime >= time && isOfDatabase
+/** A moment of a database of an app. Another app, such as a copy, may use the same one. */
+interface Past {
+  appId: number;
+  time: string;
+  database: string;
+}
+
+const isLater = ({ databaseTime, sqlRun }: MessageRow, itsApp: number, past: Past) =>
+  databaseTime !== null &&
+  databaseTime >= past.time &&
+  (sqlRun ? sqlRun.database === past.database : itsApp === past.appId);
+
+const listLater = ({ time }: Past) =>
+  db
+    .select()
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(gte(messages.databaseTime, time))
+    .all();
+
+/** The other chats whose SQL an undo in this one takes back, too. */
+export function nameLaterChats(chatId: number, past: Past): string[] {
+  const titles = listLater(past).flatMap(({ messages: message, chats: { id, appId, title } }) =>
+    id !== chatId && title && isLater(message, appId, past) ? title : [],
+  );
+  return [...new Set(titles)];
+}
+
+/** To be called once the database is as it was then. */
+export function forgetLaterSql(past: Past): void {
+  const forget = (message: MessageRow, itsApp: number): MessageRow =>
+    isLater(message, itsApp, past)
       ? { ...message, executedSql: [], databaseTime: null, databaseTransaction: null }
       : message;
-  };
   const changedChats = new Set<number>();
   db.transaction((tx) => {
-    const later = tx
-      .select()
-      .from(messages)
-      .innerJoin(chats, eq(chats.id, messages.chatId))
-      .where(gte(messages.databaseTime, time))
-      .all();
+    const later = listLater(past);
     for (const row of later) {
       const forgotten = forget(row.messages, row.chats.appId);
       if (forgotten === row.messages) continue;

@@ -67,7 +67,10 @@ export async function findLaterChanges(request: TurnRequest) {
   if (!files) return null;
   const app = loadApp(request.appId);
   const plan = request.messageId === undefined ? unchangedData : planUndo(app, findAnswer(request));
-  return { ...files, data: await describeReturn(app, plan) };
+  const laterChats = plan.moment
+    ? AppDatabase.of(app)?.nameLaterChats(plan.moment, request.chatId)
+    : undefined;
+  return { ...files, data: { ...(await describeReturn(app, plan)), laterChats } };
 }
 
 /**

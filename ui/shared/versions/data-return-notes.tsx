@@ -1,4 +1,4 @@
-import type { DataReturn, SqlPlace } from "#bridge/shared/data-return.ts";
+import { type DataReturn, losesData, type SqlPlace } from "#bridge/shared/data-return.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
@@ -18,7 +18,7 @@ interface DataReturnNotesProps {
 /** Says what becomes of an app's data when its code goes back, and lets the user leave them alone. */
 export function DataReturnNotes({ data, isDataLeft, onLeaveData }: DataReturnNotesProps) {
   const { t, format } = useTranslator("chat");
-  const { lost, staying, isMissing } = data;
+  const { lost, staying, isMissing, laterChats = [] } = data;
   const rows =
     lost?.rows === null
       ? t("dataReturn.losesUnknownRows")
@@ -32,7 +32,12 @@ export function DataReturnNotes({ data, isDataLeft, onLeaveData }: DataReturnNot
           {t("dataReturn.losesObjects", { names: format.list(objects) })}
         </p>
       )}
-      {(rows || objects.length > 0) && (
+      {laterChats.length > 0 && (
+        <p className="wrap-anywhere">
+          {t("dataReturn.laterChats", { names: format.list(laterChats) })}
+        </p>
+      )}
+      {losesData(data) && (
         <Checkbox
           label={t("dataReturn.leaveDatabase")}
           checked={isDataLeft}

@@ -211,6 +211,14 @@ test("an undo can leave later rows of the database, and what was changed during 
     ]);
 });
 
+test("an undo asks first where the code of another chat needs what it takes back", async () => {
+  const lost = { rows: 0, objects: [] };
+  const { chat, screen, press } = await showLastTurn({ data: { lost, laterChats: ["Invoices"] } });
+  await press("Undo");
+  await expect.element(screen.getByText(/^These chats .*: Invoices$/)).toBeVisible();
+  expect(chat.versionIntents()).toEqual([]);
+});
+
 test("an undo says first where it leaves the database as it is", async () => {
   const production = { service: "Neon" as const, database: "br-1", isProduction: true };
   const { chat, screen, press } = await showLastTurn({ data: { staying: [production] } });

@@ -347,6 +347,8 @@ export const chat = {
       "Rows of the database that were entered or changed since will be lost, and nothing brings them back.",
     losesObjects:
       "These were created or changed in the database since, and go back or are lost with their data: {{names}}",
+    laterChats:
+      "These chats have changed the database since. Their code stays, and may no longer fit the database: {{names}}",
     leaveDatabase: "Leave the database as it is",
     stays:
       "SQL has changed the database at {{place}}. That can't be taken back here: this database stays as it is.",

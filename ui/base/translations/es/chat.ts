@@ -335,6 +335,8 @@ export const chat: Translation<typeof english> = {
       "Las filas de la base de datos introducidas o cambiadas desde entonces se perderán, y nada las recupera.",
     losesObjects:
       "Desde entonces se crearon o cambiaron en la base de datos, y vuelven atrás o se pierden con sus datos: {{names}}",
+    laterChats:
+      "Estos chats han cambiado la base de datos desde entonces. Su código se queda y puede dejar de encajar con ella: {{names}}",
     leaveDatabase: "Dejar la base de datos como está",
     stays:
       "El SQL ha cambiado la base de datos en {{place}}. Eso no se puede deshacer aquí: esa base de datos queda como está.",

@@ -336,6 +336,8 @@ export const chat: Translation<typeof english> = {
       "As linhas do banco de dados inseridas ou alteradas desde então serão perdidas, e nada as recupera.",
     losesObjects:
       "Foram criados ou alterados no banco de dados desde então, e voltam atrás ou se perdem com os dados: {{names}}",
+    laterChats:
+      "Estes chats alteraram o banco de dados desde então. O código deles fica e pode deixar de combinar com ele: {{names}}",
     leaveDatabase: "Deixar o banco de dados como está",
     stays:
       "O SQL alterou o banco de dados em {{place}}. Isso não pode ser desfeito aqui: esse banco de dados fica como está.",

@@ -327,6 +327,7 @@ export const chat: Translation<typeof english> = {
       "此后在数据库中输入或更改的 {{count}} 行，以及在回退之前新增的行将会丢失，且无法恢复。",
     losesUnknownRows: "此后在数据库中输入或更改的行将会丢失，且无法恢复。",
     losesObjects: "此后在数据库中创建或更改的以下内容将回到先前状态，或连同数据一起丢失：{{names}}",
+    laterChats: "此后以下对话更改了数据库。它们的代码会保留，可能不再与数据库匹配：{{names}}",
     leaveDatabase: "保持数据库不变",
     stays: "SQL 已更改 {{place}} 上的数据库。这里无法撤销该更改：该数据库保持不变。",
     isMissing: "此版本的数据已不再保留：只有代码会恢复，数据库保持不变。应用可能与它不匹配。",
