@@ -95,18 +95,23 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
   };
 }
 
-/** The one of the first date, with its signs: who writes 1.250,50 may write 31/12/2026 or 31.12.2026. */
+/** As the first date is written: who writes 1.250,50 may write 31/12/2026, 31.12.2026 or 31-DIC-2026. */
 function findDateFormat(fields: string[], forms: CountryForms): string | undefined {
   for (const field of fields) {
     const { format } = readTypedText(field, forms);
     if (!format?.includes("y")) continue;
     const code = dateFormatLike(format, forms);
-    const [, sign] = /^\d\d?([-./])/.exec(field) ?? [];
-    const isPadded = fields.some((each) => /^0\d[-./]\d/.test(each));
-    const whole = isPadded ? code.replace("m/d/", "mm/dd/") : code;
-    const signed = sign ? whole.replaceAll(/(?<!\$)[-./]/g, sign) : whole;
-    const hasName = (sign === "-" || sign === "/") && /\p{L}/u.test(field);
-    return hasName ? signed.replace("mm", "mmm") : signed;
+    const [, sign, name, end] =
+      /^\d+([-./])(?:\d+|(\p{L}+\.?))\1\d+(\.?)(?:[ T]|$)/u.exec(field) ?? [];
+    if (!sign) return code;
+    if (name) return ["dd", "mmm", "yyyy"].join(sign);
+    const numbers = fields.map((each) => /^\d+([-./])\d+\1\d+/.exec(each)?.[0]).join(" ");
+    const width = /\b0\d\b/.test(numbers) ? 2 : /\b\d\b/.test(numbers) ? 1 : undefined;
+    // Two digits of a year would put who was born in 1928 into 2028.
+    const parts = (code.match(/d+|m+|yyyy/g) ?? []).map((part) =>
+      part === "yyyy" || !width ? part : part.charAt(0).repeat(width),
+    );
+    return (/^\[.*\]/.exec(code)?.[0] ?? "") + parts.join(sign) + end;
   }
   return undefined;
 }
