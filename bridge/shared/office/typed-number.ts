@@ -130,8 +130,9 @@ function amountFormat(
     isOwn && forms.locale === own.locale && (isBehind || !own.facts.currency.isBehind);
   const mayBeThousands = decimals.length === 3 && /^[1-9]\d{0,2}$/.test(whole);
   if (mayBeThousands && !isUsual && centsOf(code) < 3) return undefined;
-  // Also where no coins are in use, a kilo may cost 249.50.
-  const least = decimals ? Math.max(2, decimals.length) : 0;
+  // Also where no coins are in use, a kilo may cost 249.50. As ₺1,20, who meant ₺1200 by ₺1,200 sees how it was read.
+  const { length } = mayBeThousands ? decimals.replace(/0+$/, "") : decimals;
+  const least = decimals ? Math.max(2, length) : 0;
   const cents = Math.max(least, hasCoins(code) ? centsOf(code) : 0);
   if (plainSign(sign) === plainSign(own.currency))
     return currencyFormat(own.currency, cents, own.facts.currency.isBehind);
