@@ -456,7 +456,7 @@ export const integrations: Translation<typeof english> = {
         "이 테이블이 Neon Auth의 사용자를 참조하므로, 먼저 프로덕션에서 Neon Auth 로그인을 활성화합니다.",
       effects: {
         becomes: "{{from}} → {{to}}",
-        nothing: "없음",
+        nothing: "빈 값",
         changedValues: "프로덕션의 값이 바뀝니다",
         uncertainValues: "이 값이 맞나요?",
         uncertainHint:

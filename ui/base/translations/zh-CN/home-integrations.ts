@@ -443,7 +443,7 @@ export const integrations: Translation<typeof english> = {
       activatesSignIn: "这些表引用了 Neon Auth 的用户，因此会先在生产环境中启用 Neon Auth 登录。",
       effects: {
         becomes: "{{from}} 变为 {{to}}",
-        nothing: "空",
+        nothing: "空值",
         changedValues: "生产环境中的值将会改变",
         uncertainValues: "这些值正确吗？",
         uncertainHint:
