@@ -14,14 +14,33 @@ export const isStoredByServer = (path: string): boolean =>
 /** The folder as a part of a path: much code reads a property with this name, or gives an element such a class. */
 const folderInCode = "[\"'`/:=[:space:]]\\.data[\"'`/\\\\]";
 
-/** Returns the files that use what is stored there, one after the other: the present ones, or those of a version. */
+/** A line by which a file, in JavaScript or Python, imports one of those with these names. */
+const importOf = (names: string[]) =>
+  `["'][.@~#][^"']*/(${names.join("|")})(\\.[a-z]+)?["']|(from|import) +([a-z_.]*\\.)?(${names.join("|")})( |$)`;
+
+/**
+ * Returns the files that use what is stored there, one after the other: the present ones, or those of a version. Where
+ * one only reads and writes it, the form of the entries stands in those that import that.
+ */
 async function readStoreCode(path: string, commit?: string): Promise<string> {
   if (!existsSync(join(path, ".data"))) return "";
-  // Both patterns match somewhere in each file, and the empty one in all of its lines.
-  const search = ["grep", "-h", "-I", "-E", "--all-match", "-e", folderInCode, "-e", ""];
-  const places = ["--", ".", ":!*ignore", ":!*.md"];
-  const { stdout } = await runGit([...search, commit ?? "--untracked", ...places], path);
-  return stdout.replaceAll("\r", "");
+  const search = async (what: string[], places: string[]) =>
+    (await runGit(["grep", "-I", "-E", ...what, commit ?? "--untracked", "--", ...places], path))
+      .stdout;
+  const findFiles = async (pattern: string) => {
+    const found = await search(["-l", "-z", "-e", pattern], [".", ":!*ignore", ":!*.md"]);
+    return found.split("\0").flatMap((file) => file.slice(commit ? commit.length + 1 : 0) || []);
+  };
+  const files = await findFiles(folderInCode);
+  if (files.length === 0) return "";
+  // A file of settings, such as `.env`, has no name to be imported by.
+  const names = files.flatMap((file) => /([^/]+?)(?:\/index)?\.\w+$/.exec(file)?.[1] ?? []);
+  const importers =
+    names.length > 0
+      ? await findFiles(importOf(names.map((name) => name.replaceAll(/\W/g, "."))))
+      : [];
+  const all = [...new Set([...files, ...importers])].map((file) => `:(literal)${file}`);
+  return (await search(["-h", "-e", ""], all)).replaceAll("\r", "");
 }
 
 /**

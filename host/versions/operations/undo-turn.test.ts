@@ -371,6 +371,10 @@ test("whatever replaces the code of an app's server tells the user what that mea
   server.close();
   const [, copy = ""] = /^Other code now uses .* copy is in (.*)/.exec(message ?? "") ?? [];
   expect(readFileSync(join(copy, ".data/orders.json"), "utf8")).toBe("[1]");
+  await agentWrites("orders.ts", 'import { read } from "./server.ts";\nread().list');
+  await agentWrites("orders.ts", 'import { read } from "./server.ts";\nread()');
+  expect((await undo()).message).toContain("Other code now uses");
+  await undo();
   const note = "this code does not show it";
   expect((await undo()).message).toContain(note);
   expect((await redo()).message).toContain("entered something meanwhile");
