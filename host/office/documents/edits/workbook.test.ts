@@ -266,14 +266,16 @@ test("an invoice whose prices are put into another currency has its total in tha
   expect(await totalAfter(added)).toEqual(["1800 ֏", "2400 ֏", "23 €", "4223"]);
 });
 
-test("a new row goes on with the formulas behind an empty column, too", async () => {
+test.each([
+  ["with nulls up to the tax", ["Bill", null, 200, null, null]],
+  ["without the tax", ["Bill", null, 200]],
+])("a new row %s goes on with the formulas behind an empty column", async (_, cells) => {
   const workbook = new ExcelJS.Workbook();
-  const rows = [2, 3].map((row) => ["Bill", null, 100, { formula: `C${row}*0.21` }]);
-  workbook.addWorksheet("Bills").addRows([["Name", null, "Net", "Tax"], ...rows]);
+  const rows = [2, 3].map((row) => ["Bill", null, 100, null, { formula: `C${row}*0.21` }]);
+  workbook.addWorksheet("Bills").addRows([["Name", null, "Net", null, "Tax"], ...rows]);
   const file = Buffer.from(await workbook.xlsx.writeBuffer());
-  const added = { after_row: 3, cells: ["Bill", null, 200, null] };
-  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [added]);
-  expect(officeTreeToText(tree)).toContain("D4: =C4*0.21 -> 42");
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(file), [{ after_row: 3, cells }]);
+  expect(officeTreeToText(tree)).toContain("E4: =C4*0.21 -> 42");
 });
 
 test.each([

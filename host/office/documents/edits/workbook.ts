@@ -23,6 +23,7 @@ import {
 } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   type Reference,
+  readsCell,
   rewriteReferences,
   sheetOfPrefix,
 } from "#bridge/shared/office/formula/references.ts";
@@ -413,6 +414,7 @@ function insertRow(
   const grid = moved.workbook[index]?.grid ?? [];
   const given = cells.map((value) => ({ text: typeof value === "string" ? value : "" }));
   const currencies = given.flatMap(({ text }) => [...(currencySigns().get(plainSign(text)) ?? [])]);
+  const entry = cells.flatMap((value, col) => (value === null ? [] : [col]));
   const placed = (grid[row] ?? []).flatMap((inserted, col): PlacedCell[] => {
     const cell = inCurrency(inserted, currencies, sheet.grid, col);
     const at = { row, col };
@@ -427,10 +429,14 @@ function insertRow(
       );
     const value = cells[col] ?? null;
     if (value !== null) return [{ ...at, cell: write(value) }];
-    // A null asks for the formula above, also behind an empty column.
-    const next =
-      (col in cells || isInRange(list, { row: model, col })) &&
-      continueColumn(sheet, move, { row: model, col });
+    // Behind an empty column, a null asks for the formula above. One that reads this entry belongs to it anyway.
+    const formula = cellAt(sheet.grid, { row: model, col }).text;
+    const isOfEntry =
+      col in cells ||
+      isInRange(list, { row: model, col }) ||
+      entry.some((each) => readsCell(formula, { row: model, col: each }));
+    const next = isOfEntry && continueColumn(sheet, move, { row: model, col });
+    if (next) entry.push(col);
     return next ? [{ ...at, cell: { ...next, style: cell.style } }] : [];
   });
   const filled = place(moved, index, placed);
