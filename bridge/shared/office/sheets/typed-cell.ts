@@ -175,7 +175,11 @@ export function withTypedText(
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
   if (isKept) return { ...cell, text: inPercent(withoutWords(typed, code), code) };
-  if (!code && !read.format) return { ...cell, text: typed };
+  if (!code && !read.format) {
+    // As 12,99, who meant thousands by 12,990 sees how it was read.
+    const mayBeThousands = /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(typed);
+    return { ...cell, text: mayBeThousands ? editTextOf(read.value, undefined) : typed };
+  }
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
 

@@ -144,6 +144,17 @@ test("an amount in another currency is one, and the total of both has no sign", 
   expect(shown()).toEqual(["£7.50", "£1.00", "£15.00", "£8.50"]);
 });
 
+test("a price that a page in English has written shows how a German's sheet reads it", () => {
+  const { locale } = userForms;
+  onTestFinished(() => setUserCountry(locale));
+  setUserCountry("de-DE");
+  const session = openCosts();
+  const texts = ["12,990", "12.990", "12,50", "0,500"];
+  for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
+  const shown = texts.map((_, row) => shownText(session.grid[row]![3]!, session.values[row]![3]!));
+  expect(shown).toEqual(["12,99", "12.990", "12,50", "0,500"]);
+});
+
 test("the user hears when notes behind an empty column stay while their entries are sorted", () => {
   onTestFinished(() => void vi.restoreAllMocks());
   const warn = vi.spyOn(console, "warn").mockReturnValue();
