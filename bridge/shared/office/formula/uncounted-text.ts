@@ -1,5 +1,5 @@
-import { isInRange, type SheetRange } from "./addresses.ts";
-import { type WorkbookPosition, withDependents } from "./affected-cells.ts";
+import { type CellPosition, isInRange, type SheetRange } from "./addresses.ts";
+import { formulasOfRow } from "./affected-cells.ts";
 import { constantOf, isFormula } from "./cell-values.ts";
 import { findInputs } from "./references.ts";
 import { cellAt, type SheetCell, sheetIndexes, sliceRange, type Workbook } from "./sheet.ts";
@@ -16,34 +16,40 @@ const isTextWithDigit = (cell: SheetCell) =>
   !isFormula(cell) && /\d/.test(cell.text) && typeof constantOf(cell) === "string";
 
 /**
- * Among the changed cells, or those that a changed total adds up, a text that may be meant as an amount, such as "12.50"
- * where people write 12,50. The total leaves it out.
+ * Among the changed cells of a sheet, or those that a changed total adds up, a text that may be meant as an amount, such
+ * as "12.50" where people write 12,50. The total leaves it out.
  */
 export function findUncountedText(
   workbook: Workbook,
-  changed: readonly WorkbookPosition[],
+  sheet: number,
+  changed: readonly CellPosition[],
 ): string | undefined {
   const indexes = sheetIndexes(workbook);
-  const cellOf = (at: WorkbookPosition) => cellAt(workbook[at.sheet]?.grid ?? [], at);
-  const texts = changed.filter((at) => isTextWithDigit(cellOf(at)));
-  const isNew = new Set(changed);
-  const formulas = [
-    ...changed.filter((at) => isFormula(cellOf(at))),
-    ...withDependents(workbook, texts, () => false).slice(texts.length),
-  ];
-  for (const at of formulas)
-    for (const { sheet, range } of findSummed(cellOf(at).text)) {
-      const index = sheet === null ? at.sheet : (indexes.get(sheet.toLowerCase()) ?? -1);
-      const typed = texts.find((text) => text.sheet === index && isInRange(range, text));
-      if (typed) return cellOf(typed).text;
-      if (!isNew.has(at)) continue;
+  const summedBy = ({ text }: SheetCell, own: number) =>
+    findSummed(text).map(({ sheet: name, range }) => ({
+      range,
+      index: name === null ? own : (indexes.get(name.toLowerCase()) ?? -1),
+    }));
+  const gridOf = (index: number) => workbook[index]?.grid ?? [];
+  const cells = changed.map((at) => ({ at, cell: cellAt(gridOf(sheet), at) }));
+  for (const { cell } of cells)
+    for (const { index, range } of summedBy(cell, sheet)) {
+      const summed = sliceRange(gridOf(index), range).flat();
       // Above the first figure stand headings.
-      const cells = sliceRange(workbook[index]?.grid ?? [], range).flat();
-      const first = cells.findIndex(
-        (cell) => isFormula(cell) || typeof constantOf(cell) === "number",
+      const first = summed.findIndex(
+        (each) => isFormula(each) || typeof constantOf(each) === "number",
       );
-      const found = first < 0 ? undefined : cells.slice(first).find(isTextWithDigit);
+      const found = first < 0 ? undefined : summed.slice(first).find(isTextWithDigit);
       if (found) return found.text;
     }
+  const texts = cells.filter(({ cell }) => isTextWithDigit(cell));
+  if (texts.length === 0) return undefined;
+  for (const [own, { grid }] of workbook.entries())
+    for (const row of grid)
+      for (const { col } of formulasOfRow(row))
+        for (const { index, range } of summedBy(row[col]!, own)) {
+          const found = index === sheet && texts.find(({ at }) => isInRange(range, at));
+          if (found) return found.cell.text;
+        }
   return undefined;
 }

@@ -380,8 +380,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.updateGrid(placeCells(grid, cells), (edited) =>
       followCurrency(edited, sheet, grid, cells),
     );
-    const changed = cells.map(({ row, col }) => ({ sheet, row, col }));
-    const text = findUncountedText(this.workbook, changed);
+    const text = findUncountedText(this.workbook, sheet, cells);
     const example = formatForUser("#,##0.00", 1234.5);
     if (text) showWarning(phrase("home:files.office.textNotCounted", { text, example }));
   }
