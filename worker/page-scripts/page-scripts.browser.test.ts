@@ -1101,6 +1101,8 @@ test("shows a style and a text on all uses of a component, and reports what was 
   await panel.keyboard.type("\nlines");
   await post({ type: "cleanup-all-text-editing" });
   expect((await next("velkrin-studio-text-finalized")).text).toBe("Two\nlines");
+  const shown = `[...document.querySelectorAll("p")].map((p) => p.innerText)`;
+  expect(await page.evaluate(shown)).toEqual(["TWO\nLINES", "TWO\nLINES"]);
   // An edit from before the page was loaded anew.
   const earlier = { componentId: id, runtimeId, text: "Earlier\nedit" };
   await post({ type: "enable-velkrin-studio-text-editing", data: earlier });

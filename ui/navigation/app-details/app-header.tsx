@@ -23,7 +23,9 @@ export function AppHeader({ app, openDialog }: AppHeaderProps) {
       <div className="min-w-0 flex-1">
         <div className="text-small text-3">{t("navigation.appDetails.project")}</div>
         <div className="flex items-center gap-1">
-          <h1 className="own-direction mr-1 truncate text-display">{app.name}</h1>
+          <h1 title={app.name} className="own-direction mr-1 truncate text-display">
+            {app.name}
+          </h1>
           <IconButton
             label={
               app.isFavorite
@@ -51,6 +53,7 @@ export function AppHeader({ app, openDialog }: AppHeaderProps) {
           <IconButton
             label={t("navigation.appDetails.moreOptions")}
             data-testid="app-details-more-options-button"
+            className="mb-0.5 self-end"
           >
             <Ellipsis />
           </IconButton>

@@ -29,6 +29,7 @@ export function StyleTools({ values, hasStaticText, onChange }: StyleToolsProps)
     <Field label={label}>
       <TextField
         type="number"
+        selectText
         min={0}
         placeholder={placeholder}
         value={/-?[\d.]+/.exec(values[name])?.[0] ?? ""}

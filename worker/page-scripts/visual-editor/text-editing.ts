@@ -2,15 +2,20 @@ import { usesOf } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 
 /** The text of one component at a time is editable. */
-let editing: { componentId: string; element: HTMLElement; listeners: AbortController } | null =
-  null;
+let editing: {
+  componentId: string;
+  element: HTMLElement;
+  listeners: AbortController;
+  isChanged: boolean;
+} | null = null;
 
 export function editedElement(componentId: string): HTMLElement | null {
   return editing?.componentId === componentId ? editing.element : null;
 }
 
 export function startTextEditing(componentId: string, element: HTMLElement): void {
-  editing = { componentId, element, listeners: new AbortController() };
+  const current = { componentId, element, listeners: new AbortController(), isChanged: false };
+  editing = current;
   // Pasted markup could not be written to the source.
   element.contentEditable = "plaintext-only";
   // Whoever picks a component for a prompt may be writing that by now.
@@ -18,8 +23,9 @@ export function startTextEditing(componentId: string, element: HTMLElement): voi
     element.focus();
     getSelection()?.selectAllChildren(element);
   }
-  const { signal } = editing.listeners;
+  const { signal } = current.listeners;
   const reportText = () => {
+    current.isChanged = true;
     const text = readText(element);
     const others = usesOf(element).filter((use) => use !== element);
     showText(others, text);
@@ -41,11 +47,13 @@ function onKeyDown(event: KeyboardEvent): void {
 
 export function endTextEditing(): void {
   if (!editing) return;
-  const { componentId, element, listeners } = editing;
+  const { componentId, element, listeners, isChanged } = editing;
   editing = null;
   listeners.abort();
   const text = readText(element);
   element.removeAttribute("contenteditable");
+  // Else the page would join the lines until the text is saved. React goes on with its own nodes.
+  if (isChanged && text.includes("\n")) element.style.whiteSpace = "pre-line";
   // Text that stays marked looks as if it were still picked.
   const selection = getSelection();
   if (element.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
