@@ -43,21 +43,37 @@ async function readStoreCode(path: string, commit?: string): Promise<string> {
   return (await search(["-h", "-e", ""], all)).replaceAll("\r", "");
 }
 
+/** By the project's folder, the copies of which the user was last told, and the code that had stored what they hold. */
+const toldCopies = new Map<string, { copy: KeptFiles; code: string }[]>();
+const mostToldCopies = 5;
+
 /**
  * To be called before other code comes. That may replace entries whose form it does not know as soon as it runs, and no
  * version holds them, so they are copied. The function that it returns tells the user afterwards what the code means
- * for them: those that only the code of before, or only that of meanwhile, has shown seem lost to him. He compares
- * with the code of `shown`, by default the present one.
+ * for them: those that only the code of before, or only that of meanwhile, has shown seem lost to him. While he looks
+ * at older versions, he compares with the code of `shown`, and what that had stored is in the copy of then.
  */
 export async function keepStore(path: string, shown?: string) {
   const former = await readStoreCode(path, shown);
-  const copy = former ? await copyStore(path) : undefined;
+  const told = toldCopies.get(path) ?? [];
+  const ofLook = shown === undefined ? undefined : told.at(-1)?.copy;
+  const copy = ofLook ?? (former ? await copyStore(path) : undefined);
   return async ({ isLook = false } = {}): Promise<string | null> => {
     const code = await readStoreCode(path);
-    const place = copy?.place();
-    if (former && code && code !== former)
-      return `Other code now uses the folder ".data", in which the app stores your entries. If some are missing or wrong, enter nothing, and go back to the code of before.${place ? ` A copy is in ${place}` : ""}`;
-    await copy?.drop();
+    if (former && code && code !== former) {
+      const place = copy?.place();
+      if (copy && place && !ofLook)
+        toldCopies.set(path, [...told, { copy, code: former }].slice(-mostToldCopies));
+      // Where that code is back, the code of meanwhile may have replaced them.
+      const earlier = told.findLast((one) => one.code === code && one.copy !== copy)?.copy.place();
+      const copies = [
+        place && ` A copy is in ${place}`,
+        earlier && ` What this code had stored is in ${earlier}`,
+      ];
+      return `Other code now uses the folder ".data", in which the app stores your entries. If some are missing or wrong, enter nothing, and go back to the code of before.${copies.filter(Boolean).join(".")}`;
+    }
+    if (!ofLook) await copy?.drop();
+    if (isLook && !shown) toldCopies.delete(path);
     if (isLook || Boolean(code) === Boolean(former)) return null;
     return code
       ? 'The app shows again what it has stored in its folder ".data". If you have entered something meanwhile, it is stored elsewhere, and may not show.'

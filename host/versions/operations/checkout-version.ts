@@ -59,7 +59,8 @@ export function checkoutVersion({
     } else if (!isUnwatched) await leaveData();
 
     // From one look to the next, the user still compares with the newest version.
-    const shown = originBranch ? `refs/heads/${originBranch}` : undefined;
+    const isLooking = (await gitCurrentBranch({ path })) === null;
+    const shown = isLooking && originBranch ? `refs/heads/${originBranch}` : undefined;
     const describeStore = purpose === "preview" && (await keepStore(path, shown));
     try {
       const { result: ofOtherUsers, warning } = await writeInFolder(appId, request.operation, () =>

@@ -371,6 +371,8 @@ test("whatever replaces the code of an app's server tells the user what that mea
   server.close();
   const [, copy = ""] = /^Other code now uses .* copy is in (.*)/.exec(message ?? "") ?? [];
   expect(readFileSync(join(copy, ".data/orders.json"), "utf8")).toBe("[1]");
+  expect((await redo()).message).toContain(`this code had stored is in ${copy}`);
+  await undo();
   await agentWrites("orders.ts", 'import { read } from "./server.ts";\nread().list');
   await agentWrites("orders.ts", 'import { read } from "./server.ts";\nread()');
   expect((await undo()).message).toContain("Other code now uses");
@@ -388,8 +390,14 @@ test("whatever replaces the code of an app's server tells the user what that mea
   expect((await preview.run({ type: "RESTORE", versionId: first })).message).toContain(note);
   const versionId = commit(app, { "server.ts": 'readFile(".data/orders.json")' });
   commit(app, { "server.ts": 'readFile(".data/orders.json").list' });
+  app.write({ ".data/orders.json": "[2]" });
   const { message: ofLook } = await preview.run({ type: "SELECT_VERSION", versionId });
-  expect(ofLook).toContain("Other code now uses");
+  const [, copyOfLook = ""] = /A copy is in (.*?)(?:\. What|$)/.exec(ofLook ?? "") ?? [];
+  expect(readFileSync(join(copyOfLook, ".data/orders.json"), "utf8")).toBe("[2]");
+  // By now, what the older code has left is no longer worth a copy.
+  expect((await preview.run({ type: "RESTORE", versionId })).message).toContain(
+    `A copy is in ${copyOfLook}`,
+  );
 });
 
 test("a chat that loses its summary with a turn is compacted again", async () => {
