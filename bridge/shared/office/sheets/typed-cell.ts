@@ -112,6 +112,16 @@ export const withYearAbove = (typed: string, grid: Grid, position: CellPosition)
     ? typed
     : withYear(typed, formatAbove(grid, position, formatIn));
 
+/**
+ * As 12,99, who meant thousands by 12,990 sees how it was read. Below others with three decimals, it is one of these.
+ */
+export function asRead(typed: string, grid: Grid, position: CellPosition): string {
+  if (!/^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(typed)) return typed;
+  const { value, format } = readTypedCell(typed);
+  const isOneOfThese = /\.000/.test(formatAbove(grid, position, formatIn) ?? "");
+  return format || isOneOfThese || typeof value !== "number" ? typed : editTextOf(value, format);
+}
+
 /** The text of a cell as the user edits, searches and replaces it. */
 export const textToEdit = (cell: SheetCell): string =>
   isFormula(cell) && parseFormula(cell) !== malformed ? toLocalFormula(cell.text) : cell.text;
@@ -175,11 +185,7 @@ export function withTypedText(
     fitsFormat(read, code) &&
     !isTooSmallForDate(read, code);
   if (isKept) return { ...cell, text: inPercent(withoutWords(typed, code), code) };
-  if (!code && !read.format) {
-    // As 12,99, who meant thousands by 12,990 sees how it was read.
-    const mayBeThousands = /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(typed);
-    return { ...cell, text: mayBeThousands ? editTextOf(read.value, undefined) : typed };
-  }
+  if (!code && !read.format) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: read.format } };
 }
 

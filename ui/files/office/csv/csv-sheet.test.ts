@@ -124,6 +124,9 @@ test("a total of thousands has no decimals, though the comma before them could p
   const { session, write } = openCsv("Precio;x\n$12,990;1\n$4.500;1\n");
   session.setText({ row: 3, col: 0 }, "=SUM(A2:A3)");
   expect(write()).toBe("Precio;x\n$12,990;1\n$4.500;1\n17490;\n");
+  // What could be thousands without the sign is shown as it was read.
+  session.setText({ row: 3, col: 0 }, "12,500");
+  expect(write()).toBe("Precio;x\n$12,990;1\n$4.500;1\n12,5;\n");
 });
 
 test.each([

@@ -149,10 +149,10 @@ test("a price that a page in English has written shows how a German's sheet read
   onTestFinished(() => setUserCountry(locale));
   setUserCountry("de-DE");
   const session = openCosts();
-  const texts = ["12,990", "12.990", "12,50", "0,500"];
+  const texts = ["12,990", "12.990", "12,50", "0,500", "2,250"];
   for (const [row, text] of texts.entries()) session.setText({ row, col: 3 }, text);
   const shown = texts.map((_, row) => shownText(session.grid[row]![3]!, session.values[row]![3]!));
-  expect(shown).toEqual(["12,99", "12.990", "12,50", "0,500"]);
+  expect(shown).toEqual(["12,99", "12.990", "12,50", "0,500", "2,250"]);
 });
 
 test("the user hears when notes behind an empty column stay while their entries are sorted", () => {

@@ -37,6 +37,7 @@ import type { AppFile } from "../../editor/edit-states.ts";
 import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import {
+  asRead,
   labelsOf,
   textToEdit,
   withFormatAbove,
@@ -389,12 +390,14 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   typed(cell: SheetCell, text: string, at: CellPosition, grid = this.grid): SheetCell {
     // Only a result needs a format: what is typed into a plain text is shown as it was typed.
     if (!this.options.allowFormatting && !isFormulaText(text)) {
-      const whole = withYearAbove(text, grid, at);
+      const whole = asRead(withYearAbove(text, grid, at), grid, at);
       return { ...cell, text: whole, style: undefined, ...this.options.readTyped?.(whole) };
     }
     // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
-    const read = isFormulaText(text) ? fromLocalFormula(text) : readWideFormula(text);
+    const read = isFormulaText(text)
+      ? fromLocalFormula(text)
+      : readWideFormula(asRead(text, grid, at));
     // What is wrong stays as it was typed, also where the signs of files would make sense of it.
     if (read === undefined) return { ...look, text, plain: { text, formula: "=" } };
     // A formula that is changed keeps its format: "Replace all" would look for thousands of headings.
