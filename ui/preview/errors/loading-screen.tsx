@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { CircleStop } from "lucide-react";
-import { memo, useLayoutEffect, useMemo, useState } from "react";
+import { memo, useDeferredValue, useLayoutEffect, useMemo } from "react";
 import { noPageFailure, waitingForPage } from "#bridge/shared/machines/app-run.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -21,17 +21,14 @@ import { readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 /** Stands in for the page while the app starts, and after its server has ended. */
 export function PreviewLoadingScreen({ appId, loading }: { appId: number; loading: boolean }) {
   const { t } = useTranslator("home");
-  const { startedAt, exit, phase, operationError } = useAppRunState(appId);
+  const { exit, phase, operationError } = useAppRunState(appId);
   const { restartApp } = useRunApp();
   const all = usePreviewConsoleEntries(appId);
-  const [shownAt] = useState(Date.now);
   const lacksPage = !exit && operationError?.message.includes(noPageFailure) === true;
   const hasEnded = !loading && (phase === "stopped" || phase === "errored");
-  // A run that has ended no longer tells when it began; its last lines say why it ended.
-  const runStart = startedAt ?? (hasEnded ? 0 : shownAt);
   const { attemptStart, entries, errors, latestLine } = useMemo(
-    () => readStartupLog(all, runStart, exit),
-    [all, runStart, exit],
+    () => readStartupLog(all, exit),
+    [all, exit],
   );
 
   const endedTitle = lacksPage
@@ -101,10 +98,14 @@ function CommandsHint({ mayOpenPort }: { mayOpenPort: boolean }) {
   );
 }
 
+const noEntries: readonly ConsoleEntry[] = [];
+
 /** Follows new lines until the user scrolls up. */
 function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
   const { t } = useTranslator("home");
   const { ref, follow, onScroll } = useStickToBottom(8);
+  // Who comes back to a running app passes by here: a long log does not hold its page up.
+  const shown = useDeferredValue(entries, noEntries);
   useLayoutEffect(follow);
   return (
     <div
@@ -116,10 +117,8 @@ function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
       onScroll={onScroll}
       className="min-h-0 flex-1 overflow-y-auto py-2 font-mono text-code -outline-offset-2"
     >
-      {entries.length === 0 && (
-        <p className="px-3 text-3">{t("preview.errors.waitingServerLogs")}</p>
-      )}
-      {entries.map((entry) => (
+      {shown.length === 0 && <p className="px-3 text-3">{t("preview.errors.waitingServerLogs")}</p>}
+      {shown.map((entry) => (
         <PreviewLoadingLogRow key={objectKey(entry)} entry={entry} />
       ))}
     </div>

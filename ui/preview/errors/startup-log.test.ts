@@ -29,7 +29,7 @@ const log = lines.map(([level, message], timestamp): ConsoleEntry => ({
 test("counts each error of the newest attempt once, whichever stream it came on, and none of the page", () => {
   const ofPage = { ...log[3]!, type: "client" as const, message: "Clicked" };
   const exit = { exitCode: 1, timestamp: 9 };
-  const { entries, errors, latestLine } = readStartupLog([...log, ofPage], 0, exit);
+  const { entries, errors, latestLine } = readStartupLog([...log, ofPage], exit);
   expect(entries.map(startupLogDisplayLevel)).toEqual([
     "info",
     "warn",
@@ -55,7 +55,6 @@ test("an error on standard output counts where nothing else tells why the server
   const note = ["error", "npm error Lifecycle script `dev` failed"] as const;
   const { errors } = readStartupLog(
     print(...failure.map((line) => [...line] as [ConsoleEntry["level"], string]), [...note]),
-    0,
     exit,
   );
   expect(errors.at(-1)).toMatch(/^> turbo run dev --port 32101\nNo database\nat line 0\n/);
@@ -65,7 +64,7 @@ test("an error on standard output counts where nothing else tells why the server
     ["info", startingAgain],
     ["error", "Broken"],
   );
-  expect(readStartupLog(again, 0, exit).errors).toEqual(["Broken"]);
+  expect(readStartupLog(again, exit).errors).toEqual(["Broken"]);
 });
 
 test("the newest message is the reason of a failure, not what a package manager adds to it", () => {
@@ -79,7 +78,7 @@ test("the newest message is the reason of a failure, not what a package manager 
 
 test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(
   "errors are no failure with the exit %j",
-  (exit) => expect(readStartupLog(log, 0, exit).errors).toEqual([]),
+  (exit) => expect(readStartupLog(log, exit).errors).toEqual([]),
 );
 
 test.each([

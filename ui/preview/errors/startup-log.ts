@@ -23,12 +23,8 @@ const maxExcerptLength = 2000;
 const isServerInfo = ({ type, level }: ConsoleEntry) => type === "server" && level === "info";
 
 /** What the console holds of the newest attempt to start the app. */
-export function readStartupLog(
-  all: readonly ConsoleEntry[],
-  runStart: number,
-  exit: AppRunSnapshot["exit"],
-) {
-  const attemptStart = previewStartAttemptAt(all, runStart);
+export function readStartupLog(all: readonly ConsoleEntry[], exit: AppRunSnapshot["exit"]) {
+  const attemptStart = previewStartAttemptAt(all);
   const entries = all.filter(
     ({ timestamp, type, level, message }) =>
       timestamp >= attemptStart && (type === "server" || level !== "info") && message.trim() !== "",
@@ -73,12 +69,15 @@ export function findLatestNews(all: readonly ConsoleEntry[]): ConsoleEntry | und
   return all.findLast(({ message }) => !closingNote.test(message) && !nodeVersion.test(message));
 }
 
-/** A restart within one run begins a new attempt. */
-function previewStartAttemptAt(entries: readonly ConsoleEntry[], runStart: number): number {
+/**
+ * Only the log knows: who comes back to an app that has no page yet begins a new run, which takes its
+ * server over as it is. What that has printed before may be all that it ever says.
+ */
+function previewStartAttemptAt(entries: readonly ConsoleEntry[]): number {
   const marker = entries.findLast(
     (entry) => isServerInfo(entry) && startMarkers.has(entry.message),
   );
-  return Math.max(runStart, marker?.timestamp ?? 0);
+  return marker?.timestamp ?? 0;
 }
 
 /** What fails in the page ends no server. */
