@@ -46,3 +46,11 @@ test("a branch that only the remote has can be all but deleted", async () => {
   await branches.switchAppBranch(app.id, "theirs");
   expect(app.git("branch", "--show-current")).toBe("theirs");
 });
+
+test("a switch tells the user where other code uses what the app's server has stored", async () => {
+  const app = host.addApp({ ".gitignore": ".data\n", "server.ts": 'read(".data/orders.json")' });
+  app.git("branch", "older");
+  app.write({ "server.ts": 'read(".data/orders.json").list', ".data/orders.json": "{}" });
+  app.git("commit", "-qam", "Change");
+  expect(await branches.switchAppBranch(app.id, "older")).toContain("A copy is in");
+});

@@ -2,6 +2,7 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
 import { folderOfApp, loadApp } from "#host/apps/app-records.ts";
+import { keepStore } from "#host/apps/files/server-store.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -42,7 +43,8 @@ export async function mergeAppBranch(appId: number, branch: string): Promise<voi
   await mergeBranch({ path, branch: ref });
 }
 
-export async function switchAppBranch(appId: number, branch: string): Promise<void> {
+/** Returns what that means for the entries that the app's server has stored. */
+export async function switchAppBranch(appId: number, branch: string): Promise<string | void> {
   const path = folderOfApp(appId);
   // First, since an unfinished merge also makes the tree dirty, and has another way out.
   assertNoMergeOrRebase({ path }, "switch branches");
@@ -50,8 +52,10 @@ export async function switchAppBranch(appId: number, branch: string): Promise<vo
   const { isOnlyRemote, ref } = await findBranch(appId, branch);
   // Git itself does so only for a remote of the project's settings, and if no other has such a branch.
   if (isOnlyRemote) await gitCreateBranch({ path, branch, from: ref });
+  const describeStore = await keepStore(path);
   await gitCheckout({ path, ref: branch });
   recordSyncBranch(appId, branch);
+  return (await describeStore()) ?? undefined;
 }
 
 export async function createAppBranch(appId: number, branch: string, from?: string): Promise<void> {

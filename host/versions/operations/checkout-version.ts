@@ -61,7 +61,8 @@ export function checkoutVersion({
     // From one look to the next, the user still compares with the newest version.
     const isLooking = (await gitCurrentBranch({ path })) === null;
     const shown = isLooking && originBranch ? `refs/heads/${originBranch}` : undefined;
-    const describeStore = purpose === "preview" && (await keepStore(path, shown));
+    const isLook = purpose === "preview";
+    const describeStore = isLook || !isLooking ? await keepStore(path, shown) : null;
     try {
       const { result: ofOtherUsers, warning } = await writeInFolder(appId, request.operation, () =>
         replaceFiles(path, async ({ keepFiles }) => {
@@ -71,7 +72,7 @@ export function checkoutVersion({
         }),
       );
       warnings.push(warning ?? null, describeOfOtherUsers(ofOtherUsers));
-      if (describeStore) warnings.push(await describeStore({ isLook: true }));
+      if (describeStore) warnings.push(await describeStore({ isLook }));
       // Where the version stays, its code must not meet the present data.
       if (isUnwatched) await leaveData();
     } catch (error) {
