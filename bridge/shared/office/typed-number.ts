@@ -140,13 +140,11 @@ function amountFormat(
   return currencyFormat(sign, cents, isBehind, hasBlank);
 }
 
-/** People type "rm 50" and "rs 500" as well. But "km 5" is on a road in Bosnia, and "Mt 5" in a Bible in Mozambique. */
-function withOwnSign(text: string, own: OwnMoney): string {
-  const [whole, before = "", word] =
-    /^([-+(]?)(?![Kk]m|[Mm]t)(\p{L}{2})(?=\.? ?\d)/u.exec(text) ?? [];
-  if (!whole || !word) return text;
-  const sign = own.currencySigns.find((each) => each.toLowerCase() === word.toLowerCase());
-  return sign ? before + sign + text.slice(whole.length) : text;
+/** People type "rs 500" and "50 kč" as well. But "5 km" is a way in Bosnia, and "Mt 5" in a Bible in Mozambique. */
+function withOwnSign(text: string, { currencySigns: own }: OwnMoney): string {
+  const [word] = /(?<!\p{L})(?!km|mt)\p{L}{2}(?!\p{L})/iu.exec(text) ?? [];
+  const sign = word && own.find((each) => each.toLowerCase() === word.toLowerCase());
+  return sign ? text.replace(word, sign) : text;
 }
 
 /** Reads a text with plain signs. People write any currency on either side, as in "12.50 CHF". */
