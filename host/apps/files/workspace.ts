@@ -107,7 +107,8 @@ export async function assertKeepsPackages(
   place: string,
   { isMove }: { isMove: boolean },
 ): Promise<void> {
-  const folder = await realpath(appPath);
+  // Who copies a folder that is gone says so.
+  const folder = await realpath(appPath).catch(() => appPath);
   const workspace = await findWorkspace(folder);
   if (!workspace) return;
   const workspaces = await readWorkspaces(workspace);
