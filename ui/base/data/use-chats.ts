@@ -9,11 +9,11 @@ const noChats: readonly ChatListItem[] = [];
 /** The chats of one app, or of all apps, newest first. */
 export function useChats(appId: number | null = null) {
   const queryClient = useQueryClient();
-  const { data, isLoading } = useQuery(chatListQuery(appId));
+  const { data, isLoading, error } = useQuery(chatListQuery(appId));
   /** Starts to fetch again whatever is known of chats. */
   const invalidateChats = useCallback(
     () => void queryClient.invalidateQueries({ queryKey: queryKeys.chats.all }),
     [queryClient],
   );
-  return { chats: data ?? noChats, loading: isLoading, invalidateChats };
+  return { chats: data ?? noChats, loading: isLoading, failure: error, invalidateChats };
 }

@@ -220,3 +220,13 @@ test("a search finds chats by what was said, and keeps its text", async () => {
   expect(address()).toBe("/chat?id=12&appId=1");
   await expect.element(field).not.toBeInTheDocument();
 });
+
+test("chats that could not be loaded do not count as none", async () => {
+  host.answer(chatContracts.getChats, () => Promise.reject(new Error("The disk is broken")));
+  const store = createStore();
+  store.set(selectedAppIdAtom, 1);
+  const panel = () => <ChatListPanel showViewAllAppsButton onViewAllApps={onViewAllApps} />;
+  const { screen } = await renderWithToasts(panel, { store, path: "/chat" });
+  await expect.element(screen.getByText("Error loading chats")).toBeVisible();
+  expect(screen.getByText("No chats yet").elements()).toEqual([]);
+});

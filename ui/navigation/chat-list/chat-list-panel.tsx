@@ -6,6 +6,7 @@ import { Avatar } from "#ui/kit/avatar.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { initialsOf } from "#ui/shared/avatar.ts";
@@ -31,7 +32,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
   const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const appName = useApps().apps.find(({ id }) => id === appId)?.name ?? "";
-  const { chats, loading } = useChats(appId);
+  const { chats, loading, failure, invalidateChats } = useChats(appId);
   const { startChat } = useChatActions(appId);
   const { selectChat } = useSelectChat();
   const clearing = useClearChats(appId, {
@@ -100,12 +101,14 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
         </div>
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">
-        {chats.length === 0 ? (
+        {chats.length > 0 ? (
+          <ChatGroups chats={chats} onSelect={openChat} onRename={onRename} onDelete={onDelete} />
+        ) : failure ? (
+          <LoadFailure title={t("errorLoadingChats")} error={failure} onRetry={invalidateChats} />
+        ) : (
           <p className="px-2 py-3 text-small text-3">
             {loading ? t("loadingChats") : t("noChatsFound")}
           </p>
-        ) : (
-          <ChatGroups chats={chats} onSelect={openChat} onRename={onRename} onDelete={onDelete} />
         )}
       </div>
       <ChatSearchDialog

@@ -7,6 +7,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
@@ -36,7 +37,7 @@ interface LooseChatsProps {
 export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
   const { t } = useTranslator("home");
   const { selectNewChat } = useSelectChat();
-  const { invalidateChats } = useChats(project?.id);
+  const { failure, invalidateChats } = useChats(project?.id);
   const { refreshApps } = useApps();
   const clearing = useClearChats(project?.id ?? null, {
     cleared: t("navigation.projectsSidebar.chatHistoryCleared"),
@@ -98,7 +99,14 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
         </>
       }
     >
-      {chats.length === 0 && (
+      {chats.length === 0 && failure && (
+        <LoadFailure
+          title={t("chat:errorLoadingChats")}
+          error={failure}
+          onRetry={invalidateChats}
+        />
+      )}
+      {chats.length === 0 && !failure && (
         <EmptyNote>
           {isLoading ? (
             <Status variant="busy">{t("navigation.projectsSidebar.loadingChats")}</Status>

@@ -36,6 +36,7 @@ export const chat = {
   openOverflowTabs: "More tabs ({{count}})",
 
   loadingChats: "Loading chats...",
+  errorLoadingChats: "Error loading chats",
   noChatsFound: "No chats yet",
   renameChat: "Rename chat",
   deleteChat: "Delete chat",

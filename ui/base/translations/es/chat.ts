@@ -36,6 +36,7 @@ export const chat: Translation<typeof english> = {
   newActivity: "Actividad nueva",
   openOverflowTabs: "Más pestañas ({{count}})",
   loadingChats: "Cargando chats...",
+  errorLoadingChats: "Error al cargar los chats",
   noChatsFound: "Todavía no hay chats",
   renameChat: "Cambiar nombre del chat",
   deleteChat: "Eliminar chat",

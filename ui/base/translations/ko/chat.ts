@@ -35,6 +35,7 @@ export const chat: Translation<typeof english> = {
   newActivity: "새 활동",
   openOverflowTabs: "탭 더 보기({{count}})",
   loadingChats: "채팅을 불러오는 중...",
+  errorLoadingChats: "채팅을 불러오지 못했습니다",
   noChatsFound: "아직 채팅이 없습니다",
   renameChat: "채팅 이름 바꾸기",
   deleteChat: "채팅 삭제",

@@ -36,6 +36,7 @@ export const chat: Translation<typeof english> = {
   newActivity: "Nova atividade",
   openOverflowTabs: "Mais abas ({{count}})",
   loadingChats: "Carregando chats...",
+  errorLoadingChats: "Erro ao carregar os chats",
   noChatsFound: "Ainda não há chats",
   renameChat: "Renomear chat",
   deleteChat: "Excluir chat",

@@ -35,6 +35,7 @@ export const chat: Translation<typeof english> = {
   newActivity: "有新动态",
   openOverflowTabs: "更多标签页（{{count}}）",
   loadingChats: "正在加载聊天...",
+  errorLoadingChats: "加载聊天时出错",
   noChatsFound: "还没有聊天",
   renameChat: "重命名聊天",
   deleteChat: "删除聊天",
