@@ -5,10 +5,11 @@ import { basename, join, posix, resolve } from "node:path";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { isDamage } from "#host/core/database/is-damage.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { projectTreeSkippedFolders } from "../project-folders.ts";
 import { parseFileSymbols } from "./parse-symbols.ts";
-import { deleteStore, isDamage, type SymbolRow, SymbolStore } from "./symbol-store.ts";
+import { deleteStore, type SymbolRow, SymbolStore } from "./symbol-store.ts";
 
 const log = createLogger("code_index");
 

@@ -34,10 +34,6 @@ export interface SymbolRow {
   dependencies: string | null;
 }
 
-/** Whether the file itself is broken, as after a power failure. */
-export const isDamage = (error: unknown): boolean =>
-  error instanceof Sqlite.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code);
-
 /** For one that is closed. */
 export function deleteStore(path: string): void {
   for (const end of ["", "-wal", "-shm"]) rmSync(path + end, { force: true });

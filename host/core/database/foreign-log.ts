@@ -9,6 +9,7 @@ import {
   writeSync,
 } from "node:fs";
 import Sqlite from "better-sqlite3";
+import { isDamage } from "./is-damage.ts";
 
 /** Where a database's header says whether a log with its latest changes may lie beside it. */
 const offset = 18;
@@ -47,24 +48,24 @@ function isDeclaredWithoutLog(file: string): boolean {
 
 /** A copy that an earlier version has left, or that was made while the application ran, declares nothing. */
 function isDamagedByLog(file: string): boolean {
-  if (isWhole(file)) return false;
+  if (!isDamaged(file)) return false;
   const alone = `${file}-alone`;
   try {
     copyFileSync(file, alone, constants.COPYFILE_FICLONE);
     declareWithoutLog(alone);
-    return isWhole(alone);
+    return !isDamaged(alone);
   } finally {
     rmSync(alone, { force: true });
   }
 }
 
-/** Changes neither the database nor its log. */
-function isWhole(file: string): boolean {
+/** Changes neither the database nor its log. False, too, for one that can't be read just now. */
+function isDamaged(file: string): boolean {
   const database = new Sqlite(file, { readonly: true });
   try {
-    return database.pragma("quick_check(1)", { simple: true }) === "ok";
-  } catch {
-    return false;
+    return database.pragma("quick_check(1)", { simple: true }) !== "ok";
+  } catch (error) {
+    return isDamage(error);
   } finally {
     database.close();
   }
