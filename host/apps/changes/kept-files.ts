@@ -103,9 +103,11 @@ function keepFilesOf(folder: string) {
       if ((await findEntry(join(folder, file)))?.ctimeMs !== changedAt) return;
     await drop();
   };
+  /** Never fails: a copy holds folders as they were, perhaps such that nobody may write to. */
   const drop = async () => {
     names.clear();
-    for (const place of places.splice(0)) await rm(place, { recursive: true, force: true });
+    for (const place of places.splice(0))
+      await rm(place, { recursive: true, force: true }).catch(log.warn);
   };
   const place = () => places[0] ?? null;
   const putBackMoved = async () => {
