@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { basename, dirname, join, posix, relative, sep } from "node:path";
+import { basename, dirname, join, posix, relative, resolve, sep } from "node:path";
 import { z } from "zod";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
@@ -98,9 +98,9 @@ export const readManifest = async (appPath: string, folder: string) =>
   ) as Manifest;
 
 /**
- * A part of a workspace gets the packages beside it. Anywhere else they would come from the public registry, where
- * the same names may belong to strangers, whose code would then run. So would that of a package which goes away from
- * the parts that use it. `place` is where the folder or its copy will be.
+ * A part of a workspace gets the packages beside it, and a project those whose folders it names. Anywhere else they
+ * would come from the public registry, where the same names may belong to strangers, whose code would then run. So
+ * would that of a package which goes away from the parts that use it. `place` is where the folder or its copy will be.
  */
 export async function assertKeepsPackages(
   appPath: string,
@@ -109,6 +109,11 @@ export async function assertKeepsPackages(
 ): Promise<void> {
   // Who copies a folder that is gone says so.
   const folder = await realpath(appPath).catch(() => appPath);
+  const beside = await listPackagesBeside(folder, place);
+  if (beside.length > 0)
+    throw preconditionError(
+      `This folder uses packages that lie beside it: ${beside.join(", ")}. Elsewhere it would lack them, so leave it where it is.`,
+    );
   const workspace = await findWorkspace(folder);
   if (!workspace) return;
   const workspaces = await readWorkspaces(workspace);
@@ -134,3 +139,19 @@ export async function assertKeepsPackages(
 
 const uses = (part: Manifest, name: unknown) =>
   installedTables.some((table) => Object.hasOwn(part[table] ?? {}, String(name)));
+
+/** The packages in folders outside of the project that its new place would not find. */
+async function listPackagesBeside(folder: string, place: string): Promise<string[]> {
+  const parts = await readParts(folder, await readWorkspaces(folder)).catch((): Manifests => ({}));
+  return Object.entries(parts).flatMap(([part, manifest]) =>
+    installedTables
+      .flatMap((table) => Object.entries(manifest[table] ?? {}))
+      .flatMap(([name, version]) => {
+        const [, path] = /^(?:(?:file|link|portal):)?(\.\.?\/.*)/.exec(String(version)) ?? [];
+        if (!path) return [];
+        const present = resolve(folder, part, path);
+        const isLost = existsSync(present) && !existsSync(resolve(place, part, path));
+        return isLost && !isWithin(folder, present) ? name : [];
+      }),
+  );
+}
