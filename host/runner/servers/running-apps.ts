@@ -127,15 +127,19 @@ const readyPollMs = 20;
 
 /** The packages may take as long as they need. */
 const readyTimeoutMs = 120_000;
+/** Some never have a page: the "server" of a library is its compiler. */
+const lateMs = 30_000;
 
 export interface ReadyWait {
   signal?: AbortSignal;
   onInstalled?(): void;
+  /** Whoever works with the server, as a command does, need not wait for a page any longer. */
+  onLate?(): void;
 }
 
 export async function waitForAppPreviewReady(
   appId: number,
-  { signal, onInstalled }: ReadyWait = {},
+  { signal, onInstalled, onLate }: ReadyWait = {},
 ): Promise<void> {
   let startedAt = Date.now();
   let run: RunningApp | undefined;
@@ -147,6 +151,7 @@ export async function waitForAppPreviewReady(
     if (run.proxy?.url) return;
     if (run.isInstalled) onInstalled?.();
     else if (run.mode !== "cloud") startedAt = Date.now();
+    if (Date.now() > startedAt + lateMs) onLate?.();
   }
   throw externalError(
     run?.isInstalled ? noPageFailure : "Timed out waiting for the app preview to become ready",

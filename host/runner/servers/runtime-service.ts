@@ -42,6 +42,11 @@ export interface ExternalLifecycleRequest extends StartRequest {
 
 const startClaims = [readResourceClaim("app-path"), "runtime" as const];
 
+/** A server whose page may still be awaited. */
+interface Launched {
+  ready: Promise<void>;
+}
+
 /** Starts, restarts and stops the servers of apps, one operation of an app at a time. */
 export class AppRuntimeService {
   /** The starts and restarts that run or wait for their turn. */
@@ -54,12 +59,12 @@ export class AppRuntimeService {
     // A recording holds the lock to its end, and another window may open the app meanwhile.
     if (isRecordingActive(appId) && takeOverServer(appId, output)) return;
     await this.#runStart(appId, "start", async (signal) => {
-      if (takeOverServer(appId, output)) return;
+      if (takeOverServer(appId, output)) return null;
       const app = loadApp(appId);
       log.debug(`Starting app ${appId} in path ${app.path}`);
       try {
         await freeAppPort(getAppPort(appId));
-        await launch(appStartOf(app, output), { signal });
+        return await launch(appStartOf(app, output), { signal });
       } catch (error) {
         signal.throwIfAborted();
         log.error(`Error running app ${appId}:`, error);
@@ -80,14 +85,14 @@ export class AppRuntimeService {
       if (!isRestarted) {
         await stopRunningApp(appId);
         await freeAppPort(getAppPort(appId));
-        await launch(start, { signal }, async () => {
+        return launch(start, { signal }, async () => {
           if (!request.removeNodeModules) return;
           await removeNodeModules(start.appPath);
           if (readRuntimeMode() === "docker") await removeDockerVolumes(appId);
         });
-        return;
       }
       await waitForAppPreviewReady(appId, { signal });
+      return null;
     });
   }
 
@@ -104,7 +109,7 @@ export class AppRuntimeService {
   }
 
   /**
-   * A start holds the app's lock until its server is ready, which a stuck one never is. Whoever
+   * A start holds the app's lock until its server is ready, or for a while where that has no page. Whoever
    * wants the server gone anyway need not wait for that.
    */
   cancelStarts(appId: number | "all"): void {
@@ -168,7 +173,7 @@ export class AppRuntimeService {
   async #runStart(
     appId: number,
     operation: "start" | "restart",
-    work: (signal: AbortSignal) => Promise<void>,
+    work: (signal: AbortSignal) => Promise<Launched | null>,
   ): Promise<void> {
     const start = { appId, controller: new AbortController() };
     const { signal } = start.controller;
@@ -177,14 +182,15 @@ export class AppRuntimeService {
     try {
       const app = findApp(appId);
       if (app?.neonTestBranchId) await ensureTestBranchRestored(app);
-      await appOperationCoordinator.run(request, async () => {
+      const launched = await appOperationCoordinator.run(request, async () => {
         signal.throwIfAborted();
         try {
-          await work(signal);
+          return await work(signal);
         } finally {
           if (signal.aborted) await stopRunningApp(appId);
         }
       });
+      await launched?.ready;
     } finally {
       this.#starts.delete(start);
     }
@@ -208,7 +214,7 @@ async function launch(
   start: AppStart,
   wait: ReadyWait & { signal: AbortSignal },
   beforeInstall?: () => Promise<void>,
-): Promise<void> {
+): Promise<Launched> {
   const { appId } = start;
   const { promise: interruption, resolve: interrupt } = Promise.withResolvers<"interrupted">();
   const resources: AppOperationRequest["resources"] = [
@@ -224,8 +230,9 @@ async function launch(
         await beforeInstall?.();
         await startAppProcess(start, wait.signal);
         const { promise: installed, resolve: onInstalled } = Promise.withResolvers<void>();
-        const ready = waitForAppPreviewReady(appId, { ...wait, onInstalled });
-        if (!(await Promise.race([installed, ready, interruption]))) return { ready };
+        const { promise: late, resolve: onLate } = Promise.withResolvers<void>();
+        const ready = waitForAppPreviewReady(appId, { ...wait, onInstalled, onLate });
+        if (!(await Promise.race([installed, ready, interruption]))) return { ready, late };
         ready.catch(() => {});
         await endInstall(appId);
         return null;
@@ -235,7 +242,10 @@ async function launch(
     },
   );
   // By now the other version waits for its turn, ahead of this.
-  if (started) return started.ready;
+  if (started) {
+    await Promise.race([started.ready, started.late]);
+    return started;
+  }
   const message = "Installing the packages of the version that the app has now...";
   start.output.send({ type: "stdout", message });
   return launch(start, wait);

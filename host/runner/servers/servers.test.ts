@@ -292,7 +292,7 @@ test("a script that knows none of our options starts without them", async () => 
   expect(app.printed()).toContain(`does not take the options --port ${app.port}.`);
 });
 
-test("a server that never gets ready keeps nobody from his versions once it is installed", async () => {
+test("a server that never gets ready keeps nobody from his versions, and commands only for a while", async () => {
   const commands = {
     installCommand: "until test -e go; do sleep 0.1; done",
     startCommand: "sleep 600",
@@ -307,7 +307,14 @@ test("a server that never gets ready keeps nobody from his versions once it is i
   // As an undo or a look at an earlier version claims them.
   const resources: AppOperationRequest["resources"] = ["repository", "provider", "runtime-config"];
   expect(appOperationCoordinator.isBusy(app.appId, resources)).toBe(false);
+  const keepsCommands = () => appOperationCoordinator.isBusy(app.appId, claimsOfUnknownWork);
+  expect(keepsCommands()).toBe(true);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await expect.poll(keepsCommands).toBe(false);
+  expect(await app.phase()).toBe("starting");
   await Promise.allSettled([app.stop(), start]);
+  expect(await app.phase()).toBe("stopped");
 });
 
 test("a server that prints only the addresses of others is found by its port", async () => {
