@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord } from "#bridge/shared/json.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isUnattended, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
@@ -291,8 +292,10 @@ export class BrowserAutomation {
     const { abortSignal, appId, chatId, maxLength } = call;
     // The turn may have been stopped while the call waited for those before it.
     abortSignal?.throwIfAborted();
+    // A page of the app may show what only its server should know.
+    const mask = await call.inFolder(readPrintedMask);
     const mark = (output: string) =>
-      readsPage.has(name) ? markOutsideText(output, "a web page") : output;
+      readsPage.has(name) ? markOutsideText(mask(output), "a web page") : output;
     if (isExternalMode() && !isEmbeddedOnly) {
       this.#assertOwnPage(this.#extension, { name, args, call });
       const url = URL.parse(asText(args.url));

@@ -57,7 +57,7 @@ const questions: Record<string, object[]> = {
 };
 
 /** As a development server hands out whatever lies in the project's folder, also as a module. */
-const addresses = paths.flatMap((path) => [
+const addresses = [...paths, "variables.js"].flatMap((path) => [
   path,
   `base/${path}?raw`,
   path.replace("e", "%65"),
@@ -115,7 +115,8 @@ test("no tool that reads shows a model a secret of the project", async () => {
     const file = [path, `${path}.json`, `${path}.ts`].find((one) =>
       existsSync(join(app.folder, one)),
     );
-    response.end(file && readFileSync(join(app.folder, file)));
+    const variables = path === "variables.js" && `import.meta.env = { TOKEN: "${secret}" }`;
+    response.end(variables || (file && readFileSync(join(app.folder, file))));
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close());
   await once(server, "listening");

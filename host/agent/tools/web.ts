@@ -4,6 +4,7 @@ import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
 import { askBeforeOpening, mayLeadTo, noteNamedAddresses } from "./composed-texts.ts";
 import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import { wordsOfPage } from "#host/apps/files/page-words.ts";
 import { getPublicPage } from "./public-page.ts";
 
@@ -94,8 +95,12 @@ async function readPage(address: string, maxLength: number, call: ToolCall): Pro
   await askBeforeOpening(url, call);
   call.begin();
   const page = await fetchText(url, maxLength, call);
-  if (!isPreviewOf(call.appId, new URL(url)))
-    noteNamedAddresses(call.chatId, url, page.text, page.source);
+  if (isPreviewOf(call.appId, new URL(url))) {
+    // Its server writes variables of the app into the code that it sends.
+    const mask = await call.inFolder(readPrintedMask);
+    return { ...page, text: mask(page.text) };
+  }
+  noteNamedAddresses(call.chatId, url, page.text, page.source);
   return page;
 }
 
