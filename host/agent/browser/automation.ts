@@ -10,7 +10,7 @@ import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { skipped, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
-import { noteNamedAddresses } from "../tools/composed-texts.ts";
+import { askBeforeChoosing, noteNamedAddresses } from "../tools/composed-texts.ts";
 import { isPreviewOf, mayTryOut } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
 import { askBeforeOperation, askBeforePressing, mustAskToPress, type Press } from "./ask-before.ts";
@@ -338,9 +338,10 @@ export class BrowserAutomation {
     const sent = beforeSubmission && mayPress(name, args) && (await describe(true));
     const press =
       sent || (mayChange(name, args) && mustAskToPress(page, call) && (await describe(false)));
-    if (press && "opens" in press)
+    if (press && "opens" in press) {
       step = { operation: "browser_follow_link", args: { url: press.opens } };
-    else if (sent) await beforeSubmission?.(sent);
+      await askBeforeChoosing(new URL(press.opens), call);
+    } else if (sent) await beforeSubmission?.(sent);
     else if (press) await askBeforePressing(page, press, call);
     else await askBeforeOperation({ name, args, page }, call);
     // Meanwhile the page or the user may have gone elsewhere, he may have answered the page's dialog, and a

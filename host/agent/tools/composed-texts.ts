@@ -33,11 +33,17 @@ interface Sites {
   named: Set<string>;
   /** These know their own address already, whoever has written it. */
   visited: Set<string>;
+  /** What the model has opened on each site, in this order, of what others than the user have named. */
+  chosen: Map<string, string[]>;
+  /** The question about them that is open for a host: models open many pages at once. */
+  questions: Map<string, Promise<void>>;
   /** What the user lets the model do on which host, such as "press:example.com". */
   allowed: Set<string>;
 }
 const sitesOfChats = new Map<number, Sites>();
 const mostNamed = 20_000;
+/** Few questions need more pages of one site. */
+const mostChosen = 10;
 /** Servers take none that is much longer. A page can give itself one of a megabyte, and link to it. */
 const longestAddress = 4_000;
 /** In one that was forgotten, the user is asked again. */
@@ -61,7 +67,13 @@ function startSites(chatId: number): Sites {
   const allowed = kept.flatMap((site) =>
     /^(send|press):/.test(site) ? site : [`send:${site}`, `press:${site}`],
   );
-  return { named: new Set(), visited: new Set(), allowed: new Set(allowed) };
+  return {
+    named: new Set(),
+    visited: new Set(),
+    chosen: new Map(),
+    questions: new Map(),
+    allowed: new Set(allowed),
+  };
 }
 
 function sitesOf(chatId: number): Sites {
@@ -147,10 +159,35 @@ export async function askBeforeOpening(
 ): Promise<void> {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return;
-  if (isNamed(url, call.chatId) && !(inBrowser && isUnknownForm(url, call.chatId))) return;
+  if (isNamed(url, call.chatId) && !(inBrowser && isUnknownForm(url, call.chatId))) {
+    await askBeforeChoosing(url, call);
+    return;
+  }
   await askBeforeSending(url, url.href, call);
   // Whoever lets the model write on a site that leads on has not let it write to all others.
   for (const target of targetsOf(url)) await askBeforeOpening(target.href, call);
+}
+
+/** Whoever has one can give each letter a name below it. */
+const domain = /[^.]+\.((com?|org|net|edu|ac|go[bv]?|or|ne)\.)?[^.]+$/;
+
+/**
+ * A page may name an address for each letter, and tell the model to open those that spell what it has read. So the
+ * user sees what it has opened on a site before that is much.
+ */
+export async function askBeforeChoosing(url: URL, call: ToolCall): Promise<void> {
+  if (isOfReferenceSite(url) || isNamedByUser(withoutProtocol(url.href), call.chatId)) return;
+  const { chosen, questions } = sitesOf(call.chatId);
+  const [site = url.host] = domain.exec(url.host) ?? [];
+  const opened = chosen.get(site) ?? [];
+  chosen.set(site, opened);
+  // A long page is read in parts.
+  if (opened.at(-1) !== url.href) opened.push(url.href);
+  if (opened.length <= mostChosen) return;
+  const ask = () => askBeforeSending(url, opened.join("\n"), call);
+  const question = questions.get(url.host) ?? ask().finally(() => questions.delete(url.host));
+  questions.set(url.host, question);
+  await question;
 }
 
 /** Many sites lead on to any address that stands in one of theirs, as search engines do with what they find. */
@@ -193,7 +230,10 @@ function isNamed(url: URL, chatId: number): boolean {
 function isNamedByOthers(address: string, chatId: number): boolean {
   if (sitesOf(chatId).named.has(address)) return true;
   // A domain by itself has to be bought for each text that it could carry.
-  if (/^(docs\.)?[\w-]+\.[a-z]+$/.test(address)) return true;
+  return /^(docs\.)?[\w-]+\.[a-z]+$/.test(address) || isNamedByUser(address, chatId);
+}
+
+function isNamedByUser(address: string, chatId: number): boolean {
   const wanted = decode(address);
   const { content, role, chatId: chat } = messages;
   return db
