@@ -90,7 +90,7 @@ export const settings = {
     deleteProvider: "Delete Provider",
     deleteCustomProvider: "Delete Custom Provider",
     deleteProviderConfirmation:
-      "This will permanently delete this custom provider and all its associated models. This action cannot be undone.",
+      "This will permanently delete this custom provider and all its associated models. Chats and scheduled tasks that use them go on with your default model, which may be another company's. This action cannot be undone.",
     deleteProviderAction: "Delete Provider",
     configureProvider: "Configure {{name}}",
     setupComplete: "Setup Complete",

@@ -95,7 +95,7 @@ export const settings: Translation<typeof english> = {
     deleteProvider: "Eliminar proveedor",
     deleteCustomProvider: "Eliminar proveedor personalizado",
     deleteProviderConfirmation:
-      "Se eliminarán para siempre este proveedor personalizado y todos sus modelos. Esta acción no se puede deshacer.",
+      "Se eliminarán para siempre este proveedor personalizado y todos sus modelos. Los chats y las tareas programadas que los usan seguirán con tu modelo predeterminado, que puede ser de otra empresa. Esta acción no se puede deshacer.",
     deleteProviderAction: "Eliminar proveedor",
     configureProvider: "Configurar {{name}}",
     setupComplete: "Configuración completa",

@@ -91,7 +91,7 @@ export const settings: Translation<typeof english> = {
     deleteProvider: "제공업체 삭제",
     deleteCustomProvider: "사용자 지정 제공업체 삭제",
     deleteProviderConfirmation:
-      "이 사용자 지정 제공업체와 연결된 모든 모델이 영구적으로 삭제됩니다. 이 작업은 되돌릴 수 없습니다.",
+      "이 사용자 지정 제공업체와 연결된 모든 모델이 영구적으로 삭제됩니다. 이 모델을 사용하던 채팅과 예약 작업은 기본 모델로 계속되며, 기본 모델은 다른 회사의 것일 수 있습니다. 이 작업은 되돌릴 수 없습니다.",
     deleteProviderAction: "제공업체 삭제",
     configureProvider: "{{name}} 설정",
     setupComplete: "설정 완료",

@@ -94,7 +94,7 @@ export const settings: Translation<typeof english> = {
     deleteProvider: "Excluir provedor",
     deleteCustomProvider: "Excluir provedor personalizado",
     deleteProviderConfirmation:
-      "Este provedor personalizado e todos os seus modelos serão excluídos permanentemente. Esta ação não pode ser desfeita.",
+      "Este provedor personalizado e todos os seus modelos serão excluídos permanentemente. Os chats e as tarefas agendadas que os usam continuarão com seu modelo padrão, que pode ser de outra empresa. Esta ação não pode ser desfeita.",
     deleteProviderAction: "Excluir provedor",
     configureProvider: "Configurar {{name}}",
     setupComplete: "Configuração concluída",

@@ -90,7 +90,8 @@ export const settings: Translation<typeof english> = {
     editProvider: "编辑提供商",
     deleteProvider: "删除提供商",
     deleteCustomProvider: "删除自定义提供商",
-    deleteProviderConfirmation: "这将永久删除此自定义提供商及其所有模型。此操作无法撤销。",
+    deleteProviderConfirmation:
+      "这将永久删除此自定义提供商及其所有模型。使用这些模型的聊天和定时任务将改用你的默认模型，它可能来自另一家公司。此操作无法撤销。",
     deleteProviderAction: "删除提供商",
     configureProvider: "配置 {{name}}",
     setupComplete: "设置完成",
