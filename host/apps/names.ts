@@ -153,11 +153,16 @@ function noneAvailable(what: string, wanted: string): VelkrinStudioError {
   );
 }
 
-/** A free name for the folder of a chat project in the folder of all of them. */
+/**
+ * A free name for the folder of a chat project in the folder of all of them. The place of one that the user has
+ * renamed is not free: both projects would show the same documents.
+ */
 export function uniqueWorkspaceFolderName(baseFolder: string, name: string): string {
+  const used = new Set(db.select().from(apps).all().map(ownFolderOf));
   for (let attempt = 1; attempt <= maxWorkspaceAttempts; attempt++) {
     const candidate = attempt === 1 ? name : `${name}-${attempt}`;
-    if (!findEntrySync(join(baseFolder, candidate))) return candidate;
+    const folder = join(baseFolder, candidate);
+    if (!used.has(folder) && !findEntrySync(folder)) return candidate;
   }
   return `${name}-${Date.now()}`;
 }

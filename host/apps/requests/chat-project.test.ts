@@ -186,12 +186,13 @@ test("the user chooses another folder, and returns to the project's own", async 
   expect(await pathsOf(projectId)).toEqual(["README.md"]);
 });
 
-test("a project whose own folder the user has renamed does not go on in another one", async () => {
+test("a project whose own folder the user has renamed goes on in no other one, and keeps its place", async () => {
   const projectId = createChatProject("Contracts");
   const { directory } = db.select().from(apps).where(eq(apps.id, projectId)).get()!;
   await window.request(writeFile, { projectId, path: "rent.md", content: "500" });
   renameSync(directory!, `${directory}-2027`);
   await expect(pathsOf(projectId)).rejects.toThrow(`folder is missing: ${directory}`);
+  expect(await pathsOf(createChatProject("Contracts"))).toEqual(["README.md"]);
   renameSync(`${directory}-2027`, directory!);
   expect(await pathsOf(projectId)).toContain("rent.md");
 });
