@@ -50,6 +50,7 @@ test.each([
   ["a.", "Folder name cannot end with a period."],
   ["LPT1 .md", expect.stringContaining("is a reserved name on Windows")],
   ["x".repeat(81), "Folder name is too long (maximum 80 characters)."],
+  ["Shop #1", "Folder name cannot contain # or %: the app would no longer run."],
   ["x".repeat(80), null],
   ["My App.v2", null],
 ])("the folder name %j is judged", (name, message) => {

@@ -81,6 +81,11 @@ const folderNameRules: { isBroken(name: string): boolean; message(name: string):
     isBroken: (name) => Array.from(name).length > maxFolderNameLength,
     message: () => `Folder name is too long (maximum ${maxFolderNameLength} characters).`,
   },
+  {
+    // Vite and others take the paths of files for parts of addresses.
+    isBroken: (name) => /[#%]/.test(name),
+    message: () => "Folder name cannot contain # or %: the app would no longer run.",
+  },
 ];
 
 /** What is wrong with a folder name on any platform, for people to read; null when nothing is. */
