@@ -1,5 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { join, posix } from "node:path";
+import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
   largeFileLimit,
@@ -115,6 +116,9 @@ function isBelow(filepaths: Iterable<string>): (file: string) => boolean {
 /** Git lists a new folder, and a repository, with a slash at its end. */
 const withoutSlash = (file: string) => file.replace(/\/$/, "");
 
+/** A container leaves such files in the project, as those of its database. */
+const unreadable = /open\("(.+)"\): Permission denied/;
+
 async function updateIndex(path: string, options: string[], files: string[]): Promise<void> {
   if (files.length === 0) return;
   const args = ["update-index", ...options, "-z", "--stdin"];
@@ -123,5 +127,11 @@ async function updateIndex(path: string, options: string[], files: string[]): Pr
     .toSorted()
     .map((file) => `${withoutSlash(file)}\0`)
     .join("");
-  await runGitChecked(args, path, "Failed to stage files", { stdin });
+  await runGitChecked(args, path, "Failed to stage files", { stdin }).catch((error: unknown) => {
+    const [, file] = unreadable.exec(errorMessage(error)) ?? [];
+    if (!file) throw error;
+    throw preconditionError(
+      `Your user may not read ${file}, so no version can hold it. Add it to .gitignore, or change its permissions.`,
+    );
+  });
 }
