@@ -49,6 +49,7 @@ import { findForms, formsOfNumber, minusReader } from "#bridge/shared/office/typ
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { asUserWrites, figureOf } from "../foreign-values.ts";
+import { undo } from "../history.ts";
 import {
   cellsToPaste,
   type CopiedCells,
@@ -162,7 +163,10 @@ function pasteCut(session: Session, { isCut, ...copied }: CopiedCells): boolean 
   const taken = takenCells(session, copied);
   if (!isCut || !taken || ![...past, present].includes(taken.leftBehind)) return false;
   const origin = firstOfRange(session.range);
-  session.commit(moveCells(workbook, taken, sheet, origin));
+  const moved = moveCells(workbook, taken, sheet, origin);
+  // One undo takes back the whole move: after half of it, the cells would be in neither place.
+  if (taken.leftBehind === present) session.travel(undo);
+  session.commit(moved);
   const end = { row: copied.cells.length - 1, col: (copied.cells[0]?.length ?? 1) - 1 };
   const pasted = rangeBetween(origin, { row: origin.row + end.row, col: origin.col + end.col });
   const leftBehind = { workbook: session.workbook, sheetId: sheet.id };

@@ -3,6 +3,7 @@ import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addr
 import { isFormula, readTypedCell, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { hasDotlessI } from "#bridge/shared/office/formula/letter-case.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { nameSigns } from "#bridge/shared/office/formula/references.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import { type Grid, type SheetCell, sliceRange } from "#bridge/shared/office/formula/sheet.ts";
 import { textToEdit } from "#bridge/shared/office/sheets/typed-cell.ts";
@@ -36,16 +37,27 @@ function searchPattern(text: string, flags = ""): RegExp {
   return new RegExp(source.replaceAll(/\s/g, "\\s"), isTurkish ? flags : `${flags}i`);
 }
 
+/**
+ * For what a formula is written with. There, a number is no part of a name: whoever wants 15 in place of 14 does
+ * not mean the cell D14, LOG10, 'Sales 2014'!B2 or Sales[2014].
+ */
+function formulaPattern(text: string, flags = ""): RegExp {
+  const { source } = searchPattern(text);
+  if (!/^[\d\s.,]+$/.test(text)) return searchPattern(text, flags);
+  const isInName = [`(?<![\\p{L}_$][${nameSigns}$]*)`, String.raw`(?![^']*'!|[^[\]]*\])`];
+  return new RegExp(isInName.join(source), `${flags}u`);
+}
+
 /** Searches what was typed, and numbers also as they are shown. */
 export function findCells(grid: Grid, values: ValueGrid, text: string): CellPosition[] {
-  const pattern = searchPattern(text);
   const found: CellPosition[] = [];
   if (text === "") return found;
-  const isIn = (shown: string) => pattern.test(shown);
+  const [pattern, inFormula] = [searchPattern(text), formulaPattern(text)];
   for (const [row, cells] of grid.entries())
     for (const [col, cell] of cells.entries()) {
       const value = values[row]?.[col] ?? null;
-      if (isIn(textToEdit(cell)) || (typeof value === "number" && isIn(shownText(cell, value))))
+      const isWritten = (isFormula(cell) ? inFormula : pattern).test(textToEdit(cell));
+      if (isWritten || (typeof value === "number" && pattern.test(shownText(cell, value))))
         found.push({ row, col });
     }
   return found;
@@ -61,9 +73,10 @@ export function replaceInCell(
   find: string,
   replacement: string,
 ): string {
-  const pattern = searchPattern(find, "g");
   const text = textToEdit(cell);
-  if (isFormula(cell) || text.search(pattern) >= 0) return text.replace(pattern, () => replacement);
+  if (isFormula(cell)) return text.replace(formulaPattern(find, "g"), () => replacement);
+  const pattern = searchPattern(find, "g");
+  if (text.search(pattern) >= 0) return text.replace(pattern, () => replacement);
   const shown = shownText(cell, value);
   return readTypedCell(shown).value === value ? shown.replace(pattern, () => replacement) : text;
 }

@@ -20,8 +20,9 @@ import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { textsOf } from "#bridge/shared/office/test-support/sheets.ts";
 import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
-import { undo } from "../history.ts";
+import { redo, undo } from "../history.ts";
 import { parseTsv } from "./clipboard.ts";
+import { replaceInCell } from "./grid-operations.ts";
 import { SpreadsheetSession } from "./session.ts";
 
 const formula = "Costs[[#This Row],[Price]]*2";
@@ -550,7 +551,11 @@ test("a cut cell goes on to read the same cells in its new place, and others to 
   session.setText({ row, col }, "=SUM(A2:A3)");
   session.setText({ row: row + 1, col }, "=A5*2");
   session.setText({ row, col: 3 }, "=A5+$A$6");
+  const before = texts();
   await move({ row, col }, { row: row + 2, col });
+  session.travel(undo);
+  expect(texts()).toEqual(before);
+  session.travel(redo);
   expect(texts()[0]!.slice(-3)).toEqual(["=A7+$A$8", "=SUM(A2:A3)", "=A7*2"]);
   expect(session.values[4]?.[3]).toBe(24);
 
@@ -568,6 +573,13 @@ test("a cut cell goes on to read the same cells in its new place, and others to 
   session.select({ row: 0, col: 1 });
   await paste(session);
   expect(texts()[1]).toHaveLength(4);
+});
+
+test("a number is replaced in a formula, but in none of the names there", () => {
+  const write = (number: number) =>
+    `=$D$14*${number}+LOG14(D141)+'May 14'!A1+Costs[14]+1.${number}&"${number} kg"`;
+  expect(replaceInCell({ text: write(14) }, null, "14", "15")).toBe(write(15));
+  expect(replaceInCell({ text: "=$D$14+D141" }, null, "d$14", "E$2")).toBe("=$E$2+D141");
 });
 
 describe("after other changes, cut cells", () => {
