@@ -57,6 +57,15 @@ function continueCell(cell: SheetCell, step: number): SheetCell {
   return withNumber(cell, number + (kind === "percent" ? step / 100 : step));
 }
 
+/** Between the numbers at the end of texts such as "Invoice 2026/009" and "Invoice 2026/010". */
+function distanceBetween(sources: SheetCell[]): number | undefined {
+  const ends = sources.map((cell) => (isFormula(cell) ? null : /^(.*?)(\d+)$/s.exec(cell.text)));
+  const [first, last] = [ends[0], ends.at(-1)];
+  if (!first || !last || ends.some((end) => end?.[1] !== first[1])) return undefined;
+  const distance = Number(BigInt(last[2]!) - BigInt(first[2]!)) / (sources.length - 1);
+  return Number.isInteger(distance) ? distance : undefined;
+}
+
 /** The cell that stands `step` places beyond the last of a series. */
 export function fillSeriesCell(
   sources: SheetCell[],
@@ -72,6 +81,8 @@ export function fillSeriesCell(
     const next = isDate ? continueMonths(numbers, step) : undefined;
     return withNumber(last, next ?? to + ((to - from) / (sources.length - 1)) * step);
   }
+  const distanceOfTexts = distanceBetween(sources);
+  if (distanceOfTexts !== undefined) return continueCell(last, distanceOfTexts * step);
   const source = sources[(step - 1) % sources.length] ?? blankCell;
   const distance = Math.ceil(step / sources.length) * sources.length;
   return direction === "row" ? shiftCell(source, distance, 0) : shiftCell(source, 0, distance);
