@@ -2,6 +2,7 @@
 // `import()` may import this one.
 
 import * as monaco from "monaco-editor";
+import { plainLocale } from "#bridge/shared/plain-locale.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
 import { createScriptTokens } from "./script-tokens.ts";
@@ -11,6 +12,9 @@ import { startWorker } from "./workers.ts";
 export { monaco };
 
 const font = { fontFamily: readToken("--font-mono"), fontSize: 13, lineHeight: 20 };
+
+/** The browser's own languages may lack the user's. */
+const systemScript = new Intl.Locale(plainLocale()).maximize().script;
 
 /** What all editors of the window have in common. */
 export const editorOptions = {
@@ -29,6 +33,8 @@ export const editorOptions = {
   // Monaco knows "fr", but not the "fr-CA" of the system, and would frame each ’ of a French text as suspicious.
   // Of many languages, such as Slovenian, it knows nothing at all.
   unicodeHighlight: {
+    // Of those with Cyrillic or Greek letters it knows Russian alone, and would frame "сар" for looking like "cap".
+    ambiguousCharacters: !/Cyrl|Grek/.test(systemScript ?? ""),
     allowedCharacters: { "–": true, "‘": true, "’": true },
     allowedLocales: Object.fromEntries(navigator.languages.map((language) => [language, true])),
   },
