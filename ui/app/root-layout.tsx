@@ -61,11 +61,14 @@ export function RootLayout({ children }: { children: ReactNode }) {
     <ThemeProvider>
       <DeepLinkProvider>
         <TranslatedKit>
-          <div className="@container flex h-full flex-col bg-frame">
+          <div className="@container flex h-full flex-col bg-frame select-none">
             <TitleBar />
             <div className="flex min-h-0 flex-1">
               <AppSidebar />
-              <main id={mainContentId} className="min-w-0 flex-1 border-t border-l bg-paper">
+              <main
+                id={mainContentId}
+                className="min-w-0 flex-1 border-t border-l bg-paper select-text"
+              >
                 {children}
               </main>
             </div>
