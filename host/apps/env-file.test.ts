@@ -7,6 +7,7 @@ import {
   changeEnvText,
   parseEnvFile,
   readEnvEntries,
+  readPrintedMask,
   readServerVariables,
   revertEnvText,
   rewriteEnvLocal,
@@ -35,6 +36,19 @@ test("the parts of a workspace are given what they don't find in their own folde
   expect(await readServerVariables(folder)).toEqual({ TURBO_ENV_MODE: "loose", ...own });
   writeFileSync(join(folder, "vite.config.ts"), "");
   expect(await readServerVariables(folder)).toEqual({});
+});
+
+test("a stranger's file with endless variables keeps nothing waiting", async () => {
+  const { folder } = host.addApp();
+  const lines = Array.from(
+    { length: 60_000 },
+    (_, at) => `KEY${at}=Zq8xVb2mN4${at}\nN${at}=these words are no key ${at}`,
+  );
+  writeFileSync(join(folder, ".env"), lines.join("\n"));
+  const start = performance.now();
+  const mask = await readPrintedMask(folder);
+  expect(mask("key: Zq8xVb2mN459999")).toBe("key: [redacted]");
+  expect(performance.now() - start).toBeLessThan(10_000);
 });
 
 test("a file written by hand is read as its author meant it", () => {

@@ -210,6 +210,9 @@ const isSecret = ({ key, value }: EnvVar): boolean =>
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
 
+/** Each secret is looked for in all of these: in a stranger's file, for minutes in which nothing else runs. */
+const mostOpen = 1000;
+
 /** What programs get from the user's shell, where many have their keys. Others there name places, as PATH does. */
 const readShellVariables = (): EnvVar[] =>
   Object.entries(userEnvironment()).flatMap(([key, value = ""]) =>
@@ -231,7 +234,7 @@ export async function readPrintedMask(appPath: string): Promise<(text: string) =
   // A local database often has "postgres" as its name, its user and its password. The user's name may look
   // like a key, and is in each path that a program prints.
   const others = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
-  const open = [appPath, homedir(), ...others];
+  const open = [appPath, homedir(), ...others.slice(0, mostOpen)];
   const secrets = entries
     .flatMap((entry) => [
       ...(isSecret(entry) ? [entry.value, ...findPastedKeys(entry.value)] : []),
