@@ -55,7 +55,7 @@ function withoutLook(text: string, { style }: SheetCell): string | number {
 const showing = (value: TypedText["value"], code: string) =>
   typeof value === "number" && formatKind(code) === "percent" ? showingRates(code, [value]) : code;
 
-const hasDigit = (text: string) => /\d/.test(text);
+const isDigits = (text: string) => /^\d+$/.test(text);
 const shapeOf = (text: string) => text.replaceAll(/\d/g, "0");
 const hasShapeOf = (text: string) => (other: string) => shapeOf(other) === shapeOf(text);
 
@@ -78,7 +78,8 @@ function readText(
   const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
   const isText =
     code === textFormat ||
-    // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end.
-    (!hasNumbers && texts.some(/^\d+$/.test(typed) ? hasDigit : hasShapeOf(typed)));
+    // Among customer numbers that are texts, a number would not be found, and 181.200 would lose its end. But the
+    // address at the top of a form, or "Week 1", is none: a total would leave out the pieces below.
+    (!hasNumbers && texts.some(isDigits(typed) ? isDigits : hasShapeOf(typed)));
   return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });
 }
