@@ -9,6 +9,7 @@ import {
   ignoreAppDataFolders,
   isGitIgnored,
 } from "./gitignore.ts";
+import { IgnoreFile } from "./ignore-file.ts";
 import { listAppFiles, listEveryFile } from "./list-files.ts";
 
 const app = temporaryRepository({});
@@ -43,6 +44,18 @@ test("the files of an app are those that git would keep", async () => {
     const isIgnored = await isGitIgnored({ basePath: app.path, filePath: join(app.path, file) });
     expect([file, isIgnored]).toEqual([file, !files.includes(file)]);
   }
+});
+
+test("a .gitignore with endless lines keeps nothing waiting", () => {
+  const lines = Array.from({ length: 20_000 }, (_, at) => `data-${at}*`);
+  const file = new IgnoreFile(lines.join("\n"), { ignoreCase: true });
+  const start = performance.now();
+  const names = Array.from(
+    { length: 2000 },
+    (_, at) => `src/${at % 2 ? "Data-" : "page-"}${at}.ts`,
+  );
+  expect(names.filter((name) => file.test(name) === "ignored")).toHaveLength(1000);
+  expect(performance.now() - start).toBeLessThan(5000);
 });
 
 test("packages and build output of frameworks are no files of an app, ignored or not", async () => {
