@@ -413,9 +413,12 @@ test("tells that a box of the browser stops the page, while it is open", async (
 const people = '[{"name":"Anna"},{"name":"Ben"}]';
 const readOrders = () => page.evaluate("localStorage.orders");
 
+const forgetEntries = () =>
+  page.evaluate(`sessionStorage.clear(), navigator.storageBuckets.delete("morvint-kept")`);
+
 /** Enters a list as a user does, and runs code that has come since. */
 async function enterAndChange(script: string, isNewCode = true): Promise<void> {
-  await page.evaluate(`sessionStorage.clear(), caches.delete("morvint-kept")`);
+  await forgetEntries();
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '${people}')`);
   if (isNewCode) await page.addScriptTag({ url: `/menu.js?t=${Date.now() + 1}` });
@@ -437,8 +440,15 @@ const changeCode = (at = Date.now() + 1) => page.addScriptTag({ url: `/menu.js?t
 const isErrorTold = `received.some(({ type }) => type === "iframe-sourcemapped-error")`;
 const waitForQuestion = (isLacking: boolean) =>
   panel.waitForFunction(
-    `received.some((one) => one.type === "morvint-page-lacks-entries" && one.isLacking === ${isLacking})`,
+    `received.some((one) => one.type === "morvint-page-lacks-entries" && Boolean(one.question) === ${isLacking})`,
   );
+async function answer(isWanted: boolean): Promise<void> {
+  const copy = await panel.evaluate<number>(
+    "received.findLast(({ question }) => question).question.copy",
+  );
+  await panel.evaluate("received.splice(0)");
+  await post({ type: "morvint-answer-lost-entries", copy, isWanted });
+}
 
 test.each([
   ["saves its first value before it reads them", "save([]); save(read())", "[]"],
@@ -448,27 +458,35 @@ test.each([
     '[{"name":"Emil"}]',
     "Emil",
   ],
-])("the user may have his entries back from code that %s", async (_, script, saved, added = "") => {
-  await enterAndChange(script);
-  expect(await readOrders()).toBe(saved);
-  await waitForQuestion(true);
-  // Another file of the same change, such as its styles.
-  const code = Date.now() + 1;
-  await changeCode(code);
-  const reloaded = page.waitForNavigation();
-  await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: false });
-  await reloaded;
-  expect(await readOrders()).toBe(people);
-  expect(await panel.evaluate(isErrorTold)).toBe(false);
-  await panel.evaluate("received.splice(0)");
-  expect(await next("morvint-page-lacks-entries")).toMatchObject({ example: added });
-  await changeCode(code);
-  await page.evaluate(`localStorage.setItem("orders", "[]")`);
-  await panel.waitForFunction(isErrorTold);
-  // Another "Yes" would be in vain.
-  const isAsked = "received.some(({ isLacking, isOtherForm }) => isLacking && !isOtherForm)";
-  expect(await panel.evaluate(isAsked)).toBe(false);
-});
+])(
+  "the user may have his entries back from code that %s",
+  async (_, script, saved, added?: string) => {
+    await enterAndChange(script);
+    expect(await readOrders()).toBe(saved);
+    await waitForQuestion(true);
+    // Another file of the same change, such as its styles.
+    const code = Date.now() + 1;
+    await changeCode(code);
+    const reloaded = page.waitForNavigation();
+    await answer(true);
+    await reloaded;
+    expect(await readOrders()).toBe(people);
+    expect(await panel.evaluate(isErrorTold)).toBe(false);
+    await panel.evaluate("received.splice(0)");
+    const { question } = await next("morvint-page-lacks-entries");
+    expect(question?.example).toBe(added);
+    await changeCode(code);
+    await page.evaluate(`localStorage.setItem("orders", "[]")`);
+    await panel.waitForFunction(isErrorTold);
+    // Another "Yes" would be in vain.
+    const isAsked = "received.some(({ question }) => question && !question.isOtherForm)";
+    expect(await panel.evaluate(isAsked)).toBe(false);
+    // Mended code can keep them.
+    await changeCode(code + 1);
+    await page.evaluate(`localStorage.setItem("theme", "dark")`);
+    await panel.waitForFunction(isAsked);
+  },
+);
 
 test.each([
   ["new code saves them a moment after it has begun", "const all = read(); save([]); save(all)"],
@@ -497,8 +515,8 @@ test("the user is not asked about what he has deleted himself, nor again about w
   await page.click("text=First");
   await page.evaluate(`localStorage.setItem("orders", '[{"name":"Ben"}]')`);
   const begin = async (entries: string, isLacking: boolean) => {
-    await page.goto(page.url());
     await panel.evaluate("received.splice(0)");
+    await page.goto(page.url());
     await changeCode(code);
     await page.evaluate(`localStorage.setItem("orders", '${entries}')`);
     await waitForQuestion(isLacking);
@@ -506,16 +524,31 @@ test("the user is not asked about what he has deleted himself, nor again about w
   const code = Date.now() + 1;
   await begin('[{"name":"Ben"}]', false);
   await begin('["Storm"]', true);
-  await post({ type: "morvint-bring-entries-back", isWanted: false, isOtherForm: false });
+  await answer(false);
   await waitForQuestion(false);
   // Such as the news of each day.
   await begin('["Harvest"]', false);
   // A plan begins anew each day.
-  for (const isAsked of [true, false]) {
-    await page.click("text=First");
-    await page.evaluate(`localStorage.setItem("orders", '["Call Anna"]')`);
-    await begin("[]", isAsked);
-    await post({ type: "morvint-bring-entries-back", isWanted: false, isOtherForm: false });
+  await page.click("text=First");
+  await page.evaluate(`localStorage.setItem("orders", '["Call Anna"]')`);
+  await begin("[]", false);
+});
+
+test("the user may have each earlier copy back, also of what is no list, and then the present one", async () => {
+  await page.evaluate("localStorage.visits = 41");
+  await enterAndChange("localStorage.setItem('visits', '0'); save(['Example'])");
+  for (const [example, visits] of [
+    ["41", "41"],
+    ["Example", "0"],
+  ] as const) {
+    await panel.evaluate("received.splice(0)");
+    await post({ type: "morvint-list-copies" });
+    const { copies } = await next("morvint-page-has-copies");
+    const { copy } = copies.find((one) => one.example.includes(example))!;
+    const reloaded = page.waitForNavigation();
+    await post({ type: "morvint-bring-copy-back", copy });
+    await reloaded;
+    expect(await page.evaluate("localStorage.visits")).toBe(visits);
   }
 });
 
@@ -554,6 +587,7 @@ test("an undo offers what was entered in a form that its code may not know, and 
     await page.evaluate(`localStorage.setItem("clients", '${JSON.stringify(entries)}')`);
   };
   const readClients = () => page.evaluate("JSON.parse(localStorage.clients)");
+  await forgetEntries();
   const since = Date.now();
   const former = [{ id: 1, name: "Anna" }];
   const later = [
@@ -566,25 +600,24 @@ test("an undo offers what was entered in a form that its code may not know, and 
   await enter(later);
   const at = Date.now();
   // A page that is just being loaded hears nothing.
-  const expectAfter = (step: number, isRedo: boolean, entries: unknown) =>
-    expect
+  const expectAfter = async (step: number, isRedo: boolean, entries: unknown) => {
+    await panel.evaluate("received.splice(0)");
+    await expect
       .poll(async () => {
         await post({ type: "morvint-code-went-back", since, isRedo, at: at + step });
         return readClients();
       })
       .toEqual(entries);
-  const waitForOffer = async () => {
-    await panel.waitForFunction(`received.some(({ isOtherForm }) => isOtherForm)`);
-    await panel.evaluate("received.splice(0)");
   };
+  const waitForOffer = () =>
+    panel.waitForFunction(`received.some(({ question }) => question?.isOtherForm)`);
   await expectAfter(0, false, former);
   for (const entries of [later, former]) {
     await waitForOffer();
-    await post({ type: "morvint-bring-entries-back", isWanted: true, isOtherForm: true });
+    await answer(true);
     await expect.poll(readClients).toEqual(entries);
   }
   await expectAfter(1, true, later);
-  await panel.evaluate("received.splice(0)");
   await expectAfter(2, false, former);
   await waitForOffer();
   const withEmil = [...former, { id: 3, name: "Emil" }];
@@ -623,8 +656,21 @@ test("what the user has added to the examples of another list stays there after 
   await save(ideas);
   await panel.evaluate("received.splice(0)");
   await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() });
-  expect(await next("morvint-page-lacks-entries")).toMatchObject({ isLacking: false });
+  await waitForQuestion(false);
   expect(await page.evaluate("localStorage.ideas")).toBe(ideas);
+});
+
+test("what new code does as its update takes a field away is not what the user has entered", async () => {
+  const since = Date.now();
+  await page.evaluate("document.body.append(document.createElement('textarea'))");
+  await page.locator("textarea").pressSequentially("Call Anna");
+  await page.evaluate("localStorage.setItem('notes', 'Call Anna')");
+  await changeCode();
+  await page.evaluate(
+    "document.querySelector('textarea').remove(), localStorage.setItem('notes', '')",
+  );
+  await post({ type: "morvint-code-went-back", since, isRedo: false, at: Date.now() + 1000 });
+  await expect.poll(() => page.evaluate("localStorage.notes")).toBe("Call Anna");
 });
 
 test("the redo of a restore returns the entries, also those that the former code was not to have", async () => {
@@ -632,13 +678,18 @@ test("the redo of a restore returns the entries, also those that the former code
   const redoSince = since - 5000;
   await enterAndChange("save(read().map(({ name }) => ({ person: name })))");
   const later = await readOrders();
+  const at = Date.now();
   for (const [codeReturn, entries] of [
     [{ since, redoSince, isRedo: false }, people],
     [{ since: redoSince, isRedo: true }, later],
   ] as const)
     await expect
       .poll(async () => {
-        await post({ type: "morvint-code-went-back", ...codeReturn, at: Date.now() });
+        await post({
+          type: "morvint-code-went-back",
+          ...codeReturn,
+          at: at + Number(codeReturn.isRedo),
+        });
         return readOrders();
       })
       .toBe(entries);
@@ -673,8 +724,10 @@ test("a restore offers what was entered before it, and during a look at that ver
   await post({ type: "morvint-code-went-back", since, isRedo: false, at });
   await expect.poll(readOrders).toBe(people);
   for (const example of ["Emil", "Ida"]) {
-    await panel.waitForFunction(`received.some((one) => one.example === "${example}")`);
-    await post({ type: "morvint-bring-entries-back", isWanted: false, isOtherForm: true });
+    await panel.waitForFunction(
+      `received.some(({ question }) => question?.example === "${example}")`,
+    );
+    await answer(false);
   }
 });
 

@@ -69,6 +69,9 @@ export const typedPageSchema = z.object({
 });
 export type TypedPage = z.infer<typeof typedPageSchema>;
 
+/** A copy of all that the app had in the browser's storage, by its time, and something that it holds. */
+const keptCopy = { copy: z.number(), example: z.string() };
+
 const pageMessageSchema = z.discriminatedUnion("type", [
   message(["pushState", "replaceState"], {
     payload: z.object({ oldUrl: optionalText, newUrl: z.string().min(1) }),
@@ -109,11 +112,15 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   /** The app's code has replaced what the user has entered there, such as the example, and he may miss it. */
   message(["morvint-page-lacks-entries"], {
-    isLacking: z.boolean(),
-    example: z.string(),
-    /** Other code has left it, in a form that this one may not know. */
-    isOtherForm: z.boolean(),
+    question: z
+      .object({
+        ...keptCopy,
+        /** Other code has left it, in a form that this one may not know. */
+        isOtherForm: z.boolean(),
+      })
+      .optional(),
   }),
+  message(["morvint-page-has-copies"], { copies: z.array(z.object(keptCopy)) }),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {
@@ -204,7 +211,9 @@ export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
   | ({ type: "morvint-code-went-back" } & CodeReturn)
-  | { type: "morvint-bring-entries-back"; isWanted: boolean; isOtherForm: boolean }
+  | { type: "morvint-answer-lost-entries"; copy: number; isWanted: boolean }
+  | { type: "morvint-list-copies" }
+  | { type: "morvint-bring-copy-back"; copy: number }
   | ({ type: "morvint-fill-fields" } & Pick<TypedPage, "fields" | "scrollY">)
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }

@@ -18,7 +18,8 @@ test("the user is asked whether he wants the named entry back, until it is there
   const page = (screen.getByTitle("App").element() as HTMLIFrameElement).contentWindow!;
   const post = vi.spyOn(page, "postMessage");
   const say = (isLacking: boolean, example = "", isOtherForm = false) => {
-    const data = { type: "morvint-page-lacks-entries", isLacking, example, isOtherForm };
+    const question = isLacking ? { copy: 7, example, isOtherForm } : undefined;
+    const data = { type: "morvint-page-lacks-entries", question };
     dispatchEvent(new MessageEvent("message", { source: page, data }));
   };
   const question = screen.getByRole("group");
@@ -39,6 +40,6 @@ test("the user is asked whether he wants the named entry back, until it is there
   say(true, "Anna Berg", true);
   await expect.element(screen.getByText(/two forms.* has “Anna Berg”/)).toBeInTheDocument();
   await screen.getByRole("button", { name: "No", exact: true }).click();
-  const answer = { type: "morvint-bring-entries-back", isWanted: false, isOtherForm: true };
+  const answer = { type: "morvint-answer-lost-entries", copy: 7, isWanted: false };
   expect(post.mock.lastCall?.[0]).toEqual(answer);
 });

@@ -19,12 +19,11 @@ export function useLostEntries(isLooking: boolean): void {
     },
   });
   useEffect(() => {
-    if (!told?.isLacking || isLooking) return undefined;
-    const { isOtherForm, example } = told;
+    if (!told?.question || isLooking) return undefined;
+    const { copy, example, isOtherForm } = told.question;
     const question = showInputRequiredToast(
       t(isOtherForm ? "preview.page.entriesInOtherForm" : "preview.page.entriesGone", { example }),
-      (answer) =>
-        post({ type: "morvint-bring-entries-back", isWanted: answer === "y", isOtherForm }),
+      (answer) => post({ type: "morvint-answer-lost-entries", copy, isWanted: answer === "y" }),
     );
     return () => void toast.dismiss(question);
   }, [told, isLooking, t, post]);

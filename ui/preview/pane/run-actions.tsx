@@ -6,6 +6,7 @@ import {
   EllipsisVertical,
   ExternalLink,
   Hammer,
+  History,
   Power,
   Trash2,
 } from "lucide-react";
@@ -18,6 +19,7 @@ import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { EarlierEntries } from "./earlier-entries.tsx";
 
 /** The right end of the toolbar. In a narrow one, some of it moves into the menu. */
 export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boolean }) {
@@ -28,6 +30,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
   const url = useAppPreviewUrl(appId);
   const isCloud = url?.mode === "cloud";
   const [isClearing, setClearing] = useState(false);
+  const [isBringingBack, setBringingBack] = useState(false);
 
   const openInBrowser = useMutation({
     mutationFn: async () => {
@@ -114,6 +117,14 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
           {t("preview.rebuild")}
         </MenuItem>
         <MenuItem
+          icon={<History />}
+          description={t("preview.earlierEntriesDescription")}
+          disabled={!url}
+          onClick={() => setBringingBack(true)}
+        >
+          {t("preview.earlierEntries")}
+        </MenuItem>
+        <MenuItem
           icon={<Trash2 />}
           description={t("preview.clearCacheDescription")}
           disabled={!url}
@@ -131,6 +142,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
           </MenuItem>
         )}
       </Menu>
+      <EarlierEntries isOpen={isBringingBack} onClose={() => setBringingBack(false)} />
       <ConfirmDialog
         isOpen={isClearing}
         title={t("preview.pane.clearDataQuestion")}

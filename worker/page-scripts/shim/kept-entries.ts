@@ -1,99 +1,180 @@
-import { areOthers, losesMost } from "./list-loss.ts";
+/** All that the app has in the browser's storage, by its names there. */
+export type Entries = Record<string, string>;
 
-/** What stood in the browser's storage before it was first replaced after a change of the code. */
-export interface KeptEntries {
-  /** Its name there. */
-  key: string;
+export const readStorage = (): Entries => Object.fromEntries(Object.entries(localStorage));
+
+/** The time in which one version of the app's code has run. */
+export interface Period {
   /** When the code was changed. */
   at: number;
-  /** Null if there was nothing. */
-  value: string | null;
-  /** What changed code has put there by itself. None if the user has changed it. */
-  made?: string | null;
-  /** Changed code has left out some of it. False once the user has said that he does not miss it. */
-  isLost?: boolean;
-  /** The change of the code for which he has told to bring it back. */
-  wantedAt?: number;
-  /** An undo of the code since then has replaced it: a redo returns it. */
-  undoneSince?: number;
-  /** The same as the redo calls it, if that has another name for it. */
-  redoSince?: number;
-  /** The value has what the user has entered since it and what replaced it had the same entries. */
-  hasOwn?: boolean;
-  /** So has what replaced it. */
-  hasMadeOwn?: boolean;
-  /** It holds what the user has done in other code. He may have it in place of what is there. */
-  isOffered?: boolean;
-  /** A list of one entry that he has added there. The question names it, and not what code has made of the others. */
-  added?: string;
+  /** Copies of all entries: as this code has first found them, and as the last pages have begun with them. */
+  copies: number[];
+  /** What stood there before the user first entered something. */
+  made?: number;
+  /** The names under which the code has changed something by itself. */
+  byCode: string[];
+  /** Those under which the user has. */
+  byUser: string[];
+  /** Those whose former entries he does not miss. */
+  notMissed: string[];
+  /** Those whose former entries he has told to bring back. */
+  wanted: string[];
+  /** The undo or redo that has begun it, and what its opposite may call it. */
+  codeReturn?: { at: number; isRedo: boolean; names: (number | undefined)[] };
 }
 
-/** Those of each name. An undo of more than these is rare. */
-const maxOfKey = 10;
+/** Entries that the user may want back. */
+export interface Question {
+  copy: number;
+  keys: string[];
+  example: string;
+  /** Other code has left them, in a form that this one may not know. */
+  isOtherForm: boolean;
+  /** The change of the code that has lost them again after he has wanted them back. */
+  vainAt?: number;
+}
+
+export interface Kept {
+  periods: Period[];
+  questions: Question[];
+  /** The copy of what a page has found whose code may still lose some of it. */
+  unjudged?: number;
+}
+
+/** What the page has to tell: what stands there, or who has changed something under a name. */
+export interface Note {
+  at: number;
+  entries?: Entries;
+  isMade?: boolean;
+  key?: string;
+  isOfCode?: boolean;
+  isDeleted?: boolean;
+  /** The name of the copy, once it is kept. */
+  copy?: number;
+}
+
+const maxPeriods = 100;
+/** Besides the first one. */
+const maxCopies = 9;
 
 const name = "morvint-kept";
-const address = "/entries";
+const address = "/periods";
+const addressOf = (copy: number) => `/copies/${copy}`;
 
-/** In the storage of the session: what the page has just replaced, since code may load it anew at once. */
+/** Apart from the app's own caches: those that work offline often delete all that they do not know. */
+const { storageBuckets } = navigator as {
+  storageBuckets?: { open(bucket: string): Promise<{ caches: CacheStorage }> };
+};
+const openCache = async () => ((await storageBuckets?.open(name))?.caches ?? caches).open(name);
+
+/** In the storage of the session: code may load the page anew before the browser has kept the copy. */
 const waitingName = "morvint-replaced";
+const waiting = JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as Note[];
 
-const readWaiting = () => JSON.parse(sessionStorage.getItem(waitingName) ?? "[]") as KeptEntries[];
-
-/** What it had no room for, such as lists with photos, and all that was replaced after that. */
-let waitingHere: KeptEntries[] = [];
-
-export function noteReplaced(kept: KeptEntries): void {
+function storeWaiting(): void {
   try {
-    if (waitingHere.length === 0) {
-      sessionStorage.setItem(waitingName, JSON.stringify([...readWaiting(), kept]));
-      return;
-    }
+    sessionStorage.setItem(waitingName, JSON.stringify(waiting));
   } catch {
-    // Only the page holds it until it is kept.
+    // There is no room for lists with photos. Only the page holds them until they are kept.
   }
-  waitingHere.push(kept);
-  void keepWaiting();
 }
 
-/** The page may be loaded anew after that. */
-export async function keepWaiting(): Promise<void> {
-  if (waitingHere.length > 0) await changeKept((all) => all);
+export function note(one: Note): Note {
+  waiting.push(one);
+  // What nobody has changed is still there when the next page begins.
+  if (one.key !== undefined) storeWaiting();
+  void changeKept(() => {});
+  return one;
 }
+
+export class Copies {
+  readonly #cache: Cache;
+  constructor(cache: Cache) {
+    this.#cache = cache;
+  }
+
+  async read(copy: number | undefined): Promise<Entries | undefined> {
+    return copy && (await (await this.#cache.match(addressOf(copy)))?.json());
+  }
+
+  /** Returns the name of the copy. */
+  async add(period: Period, entries = readStorage()): Promise<number> {
+    const text = JSON.stringify(entries);
+    const newest = Math.max(0, ...(await this.#list()));
+    const isSame = JSON.stringify(await this.read(newest)) === text;
+    const copy = isSame ? newest : Math.max(Date.now(), newest + 1);
+    if (!isSame) await this.#cache.put(addressOf(copy), new Response(text));
+    if (period.copies.at(-1) !== copy) period.copies.push(copy);
+    return copy;
+  }
+
+  async #list(): Promise<number[]> {
+    const requests = await this.#cache.keys();
+    return requests.flatMap(({ url }) => Number(/\/copies\/(\d+)$/.exec(url)?.[1] ?? []));
+  }
+
+  async dropOthers({ periods, questions }: Kept): Promise<void> {
+    const known = new Set([
+      ...periods.flatMap(({ copies, made }) => [...copies, made]),
+      ...questions.map(({ copy }) => copy),
+    ]);
+    for (const copy of await this.#list())
+      if (!known.has(copy)) await this.#cache.delete(addressOf(copy));
+  }
+}
+
+/** A page that still runs former code, or can't tell, counts to the latest. */
+export function periodOf({ periods }: Kept, at: number): Period {
+  const last = periods.at(-1);
+  if (last && at <= last.at) return last;
+  const next = { at, copies: [], byCode: [], byUser: [], notMissed: [], wanted: [] };
+  periods.push(next);
+  return next;
+}
+
+const isEmpty = ({ byCode, byUser, codeReturn, copies }: Period, next?: Period): boolean =>
+  next !== undefined &&
+  byCode.length + byUser.length === 0 &&
+  !codeReturn &&
+  copies.every((copy) => copy === next.copies[0]);
 
 /** Several windows may show the app, and the next day's code may be new: so the browser has them, and no page. */
-export const changeKept = (change: (all: KeptEntries[]) => KeptEntries[]): Promise<void> =>
+export const changeKept = (
+  change: (kept: Kept, copies: Copies) => Promise<void> | void,
+): Promise<void> =>
   navigator.locks.request(name, async () => {
-    const cache = await caches.open(name);
-    const all = ((await (await cache.match(address))?.json()) ?? []) as KeptEntries[];
-    const waiting = readWaiting();
-    const here = waitingHere.length;
-    const next = change([...waiting, ...waitingHere].reduce(addKept, all)).filter(
-      ({ key }, n, list) => list.slice(n + 1).filter((one) => one.key === key).length < maxOfKey,
-    );
-    if (JSON.stringify(next) !== JSON.stringify(all)) await cache.put(address, Response.json(next));
-    if (waiting.length > 0)
-      sessionStorage.setItem(waitingName, JSON.stringify(readWaiting().slice(waiting.length)));
-    waitingHere = waitingHere.slice(here);
+    const cache = await openCache();
+    const copies = new Copies(cache);
+    const former = (await (await cache.match(address))?.text()) ?? '{"periods":[],"questions":[]}';
+    const kept = JSON.parse(former) as Kept;
+    const notes = [...waiting];
+    for (const one of notes) {
+      const { at, key, entries } = one;
+      const period = periodOf(kept, at);
+      if (entries) one.copy = await copies.add(period, entries);
+      if (one.isMade) period.made ??= one.copy;
+      else kept.unjudged ??= one.copy;
+      if (key === undefined) continue;
+      const names = [one.isOfCode ? period.byCode : period.byUser];
+      // What code deletes is deleted, until an undo.
+      if (one.isDeleted) names.push(period.notMissed);
+      for (const list of names) if (!list.includes(key)) list.push(key);
+    }
+    await change(kept, copies);
+    // Each edit of an answer begins one, and in most of them nothing happens.
+    kept.periods = kept.periods
+      .filter((period, n) => !isEmpty(period, kept.periods[n + 1]))
+      .slice(-maxPeriods);
+    for (const period of kept.periods)
+      period.copies = period.copies.filter(
+        (_, n, { length }) => n === 0 || n >= length - maxCopies,
+      );
+    const next = JSON.stringify(kept);
+    if (next !== former) {
+      await cache.put(address, new Response(next));
+      await copies.dropOthers(kept);
+    }
+    if (notes.length === 0) return;
+    waiting.splice(0, notes.length);
+    storeWaiting();
   });
-
-function addKept(all: KeptEntries[], kept: KeptEntries): KeptEntries[] {
-  const { key, at, value, made, isLost } = kept;
-  const last = all.findLast((one) => one.key === key && one.at === at);
-  if (!last) {
-    const source = all.findLast((one) => one.key === key && one.made === value);
-    // What code has put in the place of something that he does not miss is not his, such as the news of today.
-    const isOfApp = source?.isLost === false && areOthers(source.value ?? "", value ?? "");
-    // What he has just got back may be gone again by a later file of the same change.
-    return [...all, { ...kept, isLost: !isOfApp && isLost, wantedAt: source?.wantedAt }];
-  }
-  if (made !== undefined && value === (last.made === undefined ? last.value : last.made)) {
-    // What code deletes is deleted, until an undo.
-    const judged = made === null ? undefined : (last.isLost ?? isLost);
-    return all.map((one) => (one === last ? { ...last, made, isLost: judged } : one));
-  }
-  // What else code changes after the user has is its own work, such as to take away old orders. So is what he does not
-  // miss for the second time: a plan may begin anew each day.
-  const notMissed = all.filter((one) => one.key === key && one.at === at && one.isLost === false);
-  const isAsked = isLost && notMissed.length < 2 && losesMost(value ?? "", made ?? "");
-  return isAsked ? [...all, kept] : all;
-}

@@ -127,7 +127,7 @@ test.each([
 
 test("an entry that code has left out is missing until it is there again, whatever the user adds", () => {
   const toText = (...names: string[]) => JSON.stringify(names.map((name) => ({ name })));
-  const [former, made] = [toText("Anna", "Ben", "Carl"), toText("Anna", "Ben")];
-  expect(lacksEntries(former, made, toText("Anna", "Ben", "Dora", "Emil"))).toBe(true);
-  expect(lacksEntries(former, made, toText("Anna", "Carl", "Emil"))).toBe(false);
+  const former = toText("Anna", "Ben", "Carl");
+  expect(lacksEntries(former, toText("Anna", "Ben", "Dora", "Emil"))).toBe(true);
+  expect(lacksEntries(former, toText("Anna", "Ben", "Carl", "Emil"))).toBe(false);
 });

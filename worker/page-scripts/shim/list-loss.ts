@@ -46,7 +46,7 @@ function findLost(former: string, value: string): Leaf[] {
 export const hasEntries = (stored: string): boolean => entriesIn(stored).length > 0;
 
 /** Whether others are stored now, such as examples, and not the same in another form. */
-export function areOthers(former: string, value: string): boolean {
+function areOthers(former: string, value: string): boolean {
   const { length } = textsIn(former);
   if (length > 0) return findLost(former, value).length >= length / 2;
   const known = new Set(entriesIn(value, true));
@@ -59,17 +59,9 @@ export const losesEntries = (former: string, value: string): boolean =>
     findExtra(partsIn(former), partsIn(value)) !== undefined) ||
   areOthers(former, value);
 
-/** Whether what code has left out is still gone, though the user may have added as many others since. */
-export function lacksEntries(former: string, made: string | null | undefined, value: string) {
-  if (losesEntries(former, value)) return true;
-  const lost = findLost(former, value);
-  // Without it, the user himself has replaced them.
-  return findLost(former, made ?? former).some((text) => lost.includes(text));
-}
-
-/** Whether half of them are gone. */
-export const losesMost = (former: string, value: string): boolean =>
-  countEntries(value) < countEntries(former) / 2 || areOthers(former, value);
+/** Whether some of them are still gone, though the user may have added as many others since. */
+export const lacksEntries = (former: string, value: string): boolean =>
+  losesEntries(former, value) || findLost(former, value).length > 0;
 
 /** Whether the user has added an entry where a page shows none of several. */
 export const beginsAnew = (former: string, value: string): boolean =>
@@ -110,6 +102,8 @@ function findExtra(all: string[], former: string[]): string | undefined {
 /** An entry that has come since, or another amount in one. The same customer may have ordered the same again. */
 export const findAdded = (former: string | null, value: string | null): string | undefined =>
   findExtra(rowsIn(value), rowsIn(former));
+
+export const listTexts = (stored: string): string => textsIn(stored).join(", ");
 
 /** One of the entries that are gone: by its own words, or by all that it has. */
 export function describeLost(former: string, value: string): string {

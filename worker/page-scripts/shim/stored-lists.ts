@@ -1,14 +1,23 @@
 import { changeInFrameName, frameNameOf } from "#bridge/shared/preview-page/frame-name.ts";
-import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
+import { type Change, followCode, offer } from "./code-return.ts";
 import { moduleLoads } from "./hot-updates.ts";
-import { changeKept, keepWaiting, type KeptEntries, noteReplaced } from "./kept-entries.ts";
+import {
+  changeKept,
+  type Copies,
+  type Kept,
+  type Note,
+  note,
+  type Period,
+  periodOf,
+  type Question,
+  readStorage,
+} from "./kept-entries.ts";
 import {
   beginsAnew,
   describeLost,
-  findAdded,
   hasEntries,
-  hasOtherForm,
+  listTexts,
   lacksEntries,
   losesEntries,
 } from "./list-loss.ts";
@@ -32,7 +41,7 @@ let isLeaving = false;
 
 function loadAnew(): void {
   isLeaving = true;
-  void keepWaiting().finally(() => {
+  void changeKept(() => {}).finally(() => {
     location.reload();
     // The app may ask the user first, who stays.
     setTimeout(() => (isLeaving = false), beginMs);
@@ -47,40 +56,72 @@ function loadAnewAfterDraft(): void {
 /**
  * A published app may do with the browser's storage what it wants, and so may this one. Only where its code was changed,
  * what the user has entered may be gone by that: the new code may begin with an empty list, or an undo may bring back
- * code that does not know the form of his entries. So what changed code replaces is kept, and goes with an undo or a
- * redo. Where that would leave out what the user has done, and where new code has lost entries, the panel asks him.
+ * code that does not know the form of his entries. So all that stands there is copied before changed code first changes
+ * it, and whenever a page begins. The user can have each copy back. Where new code has lost entries, the panel asks him.
  */
 export function keepStoredLists(): void {
   let usedAt = -1;
-  // A chosen file, which may be a list of customers, comes long after the click.
+  // A chosen file, which may be a list of customers, comes long after the click. Other fields also tell of a change when
+  // an update takes them out of the page.
   for (const type of ["pointerdown", "keydown", "drop", "change"])
     window.addEventListener(
       type,
-      ({ isTrusted }) => {
-        if (isTrusted) usedAt = performance.now();
+      ({ isTrusted, target }) => {
+        const isUse = type !== "change" || (target as HTMLInputElement).type === "file";
+        if (isTrusted && isUse) usedAt = performance.now();
       },
       true,
     );
 
-  /** The last change of the code for which the page has saved something, by its name. */
-  const noted = new Map<string, number>();
+  let begunAt = -1;
+  /** Under these names, this code has saved something, if only what stood there. */
+  const saved = new Set<string>();
+  /** What this page has told of. */
+  const noted = new Set<string>();
+  const begin = (at: number) => {
+    begunAt = at;
+    saved.clear();
+    noted.clear();
+    note({ at, entries: readStorage() });
+    judgeLater();
+  };
+
+  /** What stood there before the user has replaced a list of which he may have seen none. */
+  let replaced: Note | undefined;
 
   const noteChange = (key: string, value: string | null) => {
     const former = read(key);
     if (former !== value) noteSaving(value ?? undefined);
     const at = changedAt();
-    const isFirst = noted.get(key) !== at;
-    noted.set(key, at);
-    if (at === 0 || former === value) return;
+    if (at !== begunAt) begin(at);
+    const isFirst = !saved.has(key);
+    saved.add(key);
+    if (former === value) return;
     const isOfCode = usedAt <= updatedAt();
-    if (!isFirst && !isOfCode) return;
+    if (!isOfCode && timer) judge();
+    const noteOnce = (name: string, one: () => Note) => {
+      if (!noted.has(name)) note(one());
+      noted.add(name);
+    };
+    if (!isOfCode)
+      noteOnce("made", () => ({
+        at,
+        time: Date.now(),
+        entries: readStorage(),
+        isMade: true,
+      }));
+    const isDeleted = isOfCode && value === null;
+    noteOnce(`${isOfCode} ${isDeleted} ${key}`, () => ({ at, key, isOfCode, isDeleted }));
+    // Later, an app that nobody uses does its own work, such as to take away old orders.
+    if (isOfCode && isBeginning()) judgeLater();
     // New code that shows none of the entries saves that only with the first one that the user adds.
-    const isLosing = isOfCode ? isBeginning() && losesEntries : beginsAnew;
-    const isLost = (former && value !== null && isLosing && isLosing(former, value)) || undefined;
-    noteReplaced({ key, at, value: former, ...(isOfCode && { made: value }), isLost });
-    askLater();
+    if (!isOfCode && isFirst && former && value && beginsAnew(former, value)) {
+      replaced = note({ at, entries: readStorage() });
+      judgeLater();
+    }
     // The open page would save over it what it still shows. Some code does it at each start.
-    if (!isModuleRun() || getItem.call(sessionStorage, followedName) === `${at}`) return;
+    if (!isOfCode || !isModuleRun() || getItem.call(sessionStorage, followedName) === `${at}`)
+      return;
     setItem.call(sessionStorage, followedName, `${at}`);
     queueMicrotask(loadAnew);
   };
@@ -157,169 +198,142 @@ export function keepStoredLists(): void {
   window.addEventListener("storage", ({ key, newValue }) => {
     savedElsewhere.set(key, performance.now());
     if (key === returnedName && newValue !== null) loadAnewAfterDraft();
-    else askLater();
   });
 
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const askLater = () => (timer ??= setTimeout(() => void ask(), beginMs));
-  askLater();
+  const judgeLater = () => (timer ??= setTimeout(judge, beginMs));
 
-  /** First what the code has lost: it may do the same with what is offered. */
-  const findMissing = (all: KeptEntries[]) =>
-    all
-      .filter((kept) => isMissing(kept, read(kept.key)))
-      .toSorted((one, other) => Number(one.isOffered ?? false) - Number(other.isOffered ?? false));
-  let isLossTold = false;
-  /** An app may save something each second, and the question would come anew. */
-  let told = "";
-
-  const ask = () =>
-    changeKept((all) => {
-      timer = undefined;
-      const at = changedAt();
-      const missing = findMissing(all);
-      const asked = missing.find(({ wantedAt }) => wantedAt !== at);
-      const question = {
-        isLacking: asked !== undefined,
-        isOtherForm: asked?.isOffered ?? false,
-        example: asked ? describeLost(asked.added ?? asked.value ?? "", read(asked.key) ?? "") : "",
-      };
-      // A window that the app has opened has no panel.
-      if (told !== JSON.stringify(question) && window.parent !== window)
-        postToPanel({ type: "morvint-page-lacks-entries", ...question });
-      told = JSON.stringify(question);
-      // Another "Yes" would be in vain.
-      const lostAgain = missing.find(({ wantedAt }) => wantedAt === at);
-      if (lostAgain && !isLossTold) reportError(describeLoss(lostAgain.key));
-      isLossTold ||= lostAgain !== undefined;
-      // What is there again may go when the user deletes it.
-      return all.map((kept) =>
-        kept.isLost && !kept.undoneSince && !missing.includes(kept)
-          ? { ...kept, isLost: undefined }
-          : kept,
+  /** Whether the code has lost entries since it has begun. */
+  const judge = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const at = begunAt;
+    const former = replaced;
+    replaced = undefined;
+    const present = readStorage();
+    void changeKept(async (kept, copies) => {
+      const copy = former?.copy ?? kept.unjudged;
+      kept.unjudged = replaced?.copy;
+      const entries = (at > 0 && (await copies.read(copy))) || {};
+      const { notMissed, wanted } = periodOf(kept, at);
+      const changed = Object.keys(entries).filter(
+        (key) => !notMissed.includes(key) && entries[key] !== present[key],
       );
+      const lost = changed.filter((key) => losesEntries(entries[key]!, present[key] ?? ""));
+      // Another "Yes" would be in vain until the code has changed again.
+      const again = lost.find((key) => wanted.includes(key));
+      if (again !== undefined) reportError(describeLoss(again));
+      const [key] = lost;
+      if (key !== undefined) {
+        const example = describeLost(entries[key]!, present[key] ?? "");
+        const vainAt = again === undefined ? undefined : kept.periods.at(-1)?.at;
+        // Before what is offered: the code may lose that, too.
+        kept.questions.unshift({ copy: copy!, keys: changed, example, isOtherForm: false, vainAt });
+      }
+      await ask(kept, copies);
     });
+  };
+
+  /** The page would tell it anew each time. */
+  let told = "";
+  const ask = async (kept: Kept, copies: Copies) => {
+    const open = await Promise.all(kept.questions.map((one) => isOpen(one, copies)));
+    kept.questions = kept.questions.filter((_, n) => open[n]);
+    const question = kept.questions.find(({ vainAt }) => vainAt !== kept.periods.at(-1)?.at);
+    const next = JSON.stringify(question ?? null);
+    // A window that the app has opened has no panel, and the next page asks itself.
+    if (told !== next && window.parent !== window && !isLeaving)
+      postToPanel({ type: "morvint-page-lacks-entries", question });
+    told = next;
+  };
 
   /** Puts back what the page has replaced, and shows it. */
-  const giveBack = async (change: (all: KeptEntries[], give: Give) => KeptEntries[]) => {
-    told = "";
-    await changeKept((all) =>
-      change(all, (key, value) => {
-        if (value === read(key)) return;
+  const giveBack = async (findChange: (kept: Kept, copies: Copies) => Promise<Change>) => {
+    await changeKept(async (kept, copies) => {
+      for (const [key, value] of Object.entries(await findChange(kept, copies))) {
+        if (value === read(key)) continue;
         isLeaving = true;
         if (value === null) removeItem.call(localStorage, key);
         else setItem.call(localStorage, key, value);
-      }),
-    );
-    if (isLeaving) {
-      setItem.call(localStorage, returnedName, "");
-      removeItem.call(localStorage, returnedName);
-      loadAnew();
-    } else askLater();
+      }
+      // The next page begins with it.
+      if (isLeaving) kept.unjudged = undefined;
+      else await ask(kept, copies);
+    });
+    if (!isLeaving) return;
+    setItem.call(localStorage, returnedName, "");
+    removeItem.call(localStorage, returnedName);
+    loadAnew();
   };
 
   onPanelMessages({
     "morvint-code-went-back": (codeReturn) =>
-      void giveBack((all, give) => followCode(all, codeReturn, give)),
-    "morvint-bring-entries-back": ({ isWanted, isOtherForm }) =>
-      void giveBack((all, give) => {
-        const now = Date.now();
-        const change = changedAt();
-        const missing = findMissing(all).filter(
-          (kept) => kept.wantedAt !== change && Boolean(kept.isOffered) === isOtherForm,
-        );
-        return all.flatMap((kept) => {
-          if (!missing.includes(kept) || kept.at !== missing[0]?.at) return kept;
-          if (!isWanted) return isOtherForm ? [] : { ...kept, isLost: false };
-          return exchange(kept, all, now, give);
-        });
+      void giveBack((kept, copies) => followCode(kept, copies, codeReturn)),
+    "morvint-answer-lost-entries": ({ copy, isWanted }) =>
+      void giveBack(async (kept, copies) => {
+        const question = kept.questions.find((one) => one.copy === copy);
+        if (!question) return {};
+        const { keys, isOtherForm } = question;
+        kept.questions = kept.questions.filter((one) => one !== question);
+        const period = periodOf(kept, changedAt());
+        if (!isOtherForm) period[isWanted ? "wanted" : "notMissed"].push(...keys);
+        return isWanted ? exchange(kept, copies, period, question) : {};
       }),
+    "morvint-list-copies": () =>
+      void changeKept(async (kept, copies) =>
+        postToPanel({ type: "morvint-page-has-copies", copies: await listCopies(kept, copies) }),
+      ),
+    "morvint-bring-copy-back": ({ copy }) =>
+      void giveBack(async (kept, copies) => {
+        const entries = await copies.read(copy);
+        if (!entries) return {};
+        const present = readStorage();
+        const period = periodOf(kept, changedAt());
+        await copies.add(period, present);
+        // If the code loses them again, he is told why.
+        period.notMissed = [];
+        period.wanted = Object.keys(entries).filter((key) => entries[key] !== present[key]);
+        const none = Object.fromEntries(Object.keys(present).map((key) => [key, null]));
+        return { ...none, ...entries };
+      }),
+  });
+  begin(changedAt());
+}
+
+/** The entries may be there again, as by a later change of the code. */
+async function isOpen({ copy, keys, isOtherForm }: Question, copies: Copies): Promise<boolean> {
+  const entries = (await copies.read(copy)) ?? {};
+  return keys.some((key) => {
+    const [former, value] = [entries[key] ?? "", read(key) ?? ""];
+    return isOtherForm ? former !== value : lacksEntries(former, value);
   });
 }
 
-type Give = (key: string, value: string | null) => void;
-
-/** Whether the user may miss them. */
-const isMissing = (
-  { value, made, isLost, undoneSince, isOffered }: KeptEntries,
-  current: string | null,
-) => isOffered || (isLost && !undoneSince && lacksEntries(value ?? "", made, current ?? ""));
-
-/** The user wants the kept entries. What he has entered meanwhile is offered from now on. */
-function exchange(kept: KeptEntries, all: KeptEntries[], now: number, give: Give): KeptEntries[] {
-  const { key, value, at, isOffered } = kept;
-  const current = read(key);
-  give(key, value);
-  const changes = all.filter((one) => one.key === key && !one.isOffered && !one.undoneSince);
-  // He wants back what he has entered, and not what the code has made of it, such as clients without names.
-  const source = changes.findLast((one) => one.isLost && one.made === current);
-  const entered = isOffered
-    ? (source ?? { value: current }).value
-    : findEntered(
-        changes.filter((one) => one.at >= at),
-        current,
-      )?.value;
-  const rest = isOffered ? [] : [{ ...kept, made: value, wantedAt: changedAt() }];
-  if (entered === undefined || findAdded(value, entered) === undefined) return rest;
-  return [...rest, { key, at: now, value: entered, isOffered: true }];
+/** What the user has entered meanwhile is offered from now on. */
+async function exchange(kept: Kept, copies: Copies, period: Period, { copy, keys }: Question) {
+  const entries = await copies.read(copy);
+  if (!entries) return {};
+  const change = Object.fromEntries(keys.map((key) => [key, entries[key] ?? null]));
+  const present = await copies.add(period);
+  const first = kept.periods.findIndex(({ copies: all }) => all.includes(copy));
+  const since = kept.periods.slice(Math.max(first, 0));
+  const ofUser = keys.filter((key) => since.some(({ byUser }) => byUser.includes(key)));
+  await offer(kept, copies, { copy: present, keys: ofUser, change, user: undefined });
+  return change;
 }
 
-/** What was there when the user had last entered something between these changes of the code, and one such entry. */
-const findEntered = (changes: KeptEntries[], last: string | null) =>
-  [...changes.slice(1).map(({ value }) => value), last]
-    .map((value, n) => {
-      const { value: former, made = former } = changes[n] ?? { value };
-      const added = findAdded(made, value);
-      return { value, added: added && `[${added}]` };
-    })
-    .findLast(({ added }) => added);
-
-/** Gives code that is there again the entries as it has left them, unless it knows those that are there. */
-function followCode(all: KeptEntries[], codeReturn: CodeReturn, give: Give): KeptEntries[] {
-  const { isRedo, isLook, redoSince, at } = codeReturn;
-  const undone = all.find((one) => [one.undoneSince, one.redoSince].includes(codeReturn.since));
-  const undoneAt = undone?.at ?? Infinity;
-  const since = (isRedo && undone?.undoneSince) || codeReturn.since;
-  const isOfReturn = (one: KeptEntries) =>
-    !one.isOffered && (isRedo ? one.at >= undoneAt : !one.undoneSince && one.at >= since);
-  let rest = all;
-  for (const [key, kept] of Map.groupBy(all.filter(isOfReturn), (one) => one.key)) {
-    const changes = kept.filter((one) => one.at < at);
-    const [first] = changes;
-    if (!first) continue;
-    // The code that is there again may have begun with what the other one has left, and replaced that.
-    const own = kept.filter((one) => one.at >= at);
-    const left = own[0] ? own[0].value : read(key);
-    const entered = findEntered(changes, left);
-    const hasOwn = changes.some((one) => one.hasMadeOwn) || entered !== undefined;
-    const isOfUser = changes.every(({ value, made = value, isLost }) => made === value && !isLost);
-    // What he has added to the examples of another list is in nobody's way.
-    const isOfOtherList = first.value === null && hasOwn && !isRedo;
-    const isKnown =
-      isOfOtherList || (isOfUser && (left === null || !hasOtherForm(first.value, left)));
-    // He has looked at the version which he restores, and entered something there.
-    const seen = findEntered(own, read(key));
-    const present = seen ? seen.value : left;
-    const value = isKnown ? present : first.value;
-    give(key, value);
-    rest = rest.filter(
-      (one) => !kept.includes(one) && !(one.isOffered && one.key === key && one.value === value),
-    );
-    if (value === present) continue;
-    const record: KeptEntries = {
-      key,
-      at: isRedo ? since : at - 1,
-      value: left,
-      made: value,
-      isLost: (!hasOwn && first.isLost) || undefined,
-      hasOwn,
-      hasMadeOwn: first.hasOwn === true,
-    };
-    if (!isLook) rest.push(isRedo ? record : { ...record, undoneSince: since, redoSince });
-    if (hasOwn) rest.push({ key, at, value: left, isOffered: true, added: entered?.added });
-    if (seen) rest.push({ key, at: at + 1, ...seen, isOffered: true });
+/** The newest first, without those that hold nothing else than the page. */
+async function listCopies({ periods }: Kept, copies: Copies) {
+  const list = [];
+  for (const copy of new Set(periods.flatMap((period) => period.copies).toReversed())) {
+    const entries = Object.entries((await copies.read(copy)) ?? {});
+    const example = entries
+      .filter(([key, value]) => value !== read(key))
+      .map(([key, value]) => listTexts(value) || `${key}: ${value}`)
+      .join(", ");
+    if (example) list.push({ copy, example: example.slice(0, 150) });
   }
-  return rest;
+  return list;
 }
 
 const changedModules = () => moduleLoads().filter(changeOf);

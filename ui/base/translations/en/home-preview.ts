@@ -74,6 +74,8 @@ export const preview = {
   moreOptions: "More options",
   rebuild: "Rebuild",
   rebuildDescription: "Re-installs node_modules and restarts",
+  earlierEntries: "Earlier Entries",
+  earlierEntriesDescription: "Brings back what the app had stored before",
   clearCache: "Clear Cache",
   clearCacheDescription: "Clears cookies and local storage and other app cache",
   recreateSandbox: "Recreate Sandbox",
@@ -354,7 +356,7 @@ export const preview = {
     entriesGone:
       "Entries that you had saved in the app are gone, such as “{{example}}”. Do you want them back?",
     entriesInOtherForm:
-      "Your entries are kept in two forms, because the app's code has changed. The form that you don't see now has “{{example}}”. This code may not show it correctly. Do you want it instead? If not, you won't be asked again.",
+      "Your entries are kept in two forms, because the app's code has changed. The form that you don't see now has “{{example}}”. This code may not show it correctly. Do you want it instead? If not, you still find it under “Earlier Entries” in the preview's menu.",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
     serverAnsweredError:
@@ -385,6 +387,10 @@ export const preview = {
     selectAppSeePreview: "Select an app to see the preview.",
     previewUrlUnavailable: "Preview URL is unavailable.",
     failedOpenCloudSandbox: "Failed to open cloud sandbox share link.",
+    earlierEntriesHint:
+      "What the app had stored in the browser at other times. What it has now is kept here, too.",
+    noEarlierEntries: "There are none that differ from what the app has now.",
+    bringBack: "Bring back",
     clearDataQuestion: "Clear this app's data?",
     clearDataMessage:
       "What this app has stored in the preview is deleted: the entries and settings that it keeps in the browser, and its logins. Its files, its database and your other apps stay as they are. This can't be undone.",

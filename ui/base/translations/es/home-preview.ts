@@ -18,6 +18,8 @@ export const preview: Translation<typeof english> = {
   moreOptions: "Más opciones",
   rebuild: "Reconstruir",
   rebuildDescription: "Vuelve a instalar node_modules y reinicia",
+  earlierEntries: "Entradas anteriores",
+  earlierEntriesDescription: "Recupera lo que la aplicación había guardado antes",
   clearCache: "Borrar caché",
   clearCacheDescription: "Borra las cookies, el almacenamiento local y otra caché de la aplicación",
   recreateSandbox: "Recrear sandbox",
@@ -355,7 +357,7 @@ export const preview: Translation<typeof english> = {
     entriesGone:
       "Han desaparecido datos que habías guardado en la aplicación, como «{{example}}». ¿Quieres recuperarlos?",
     entriesInOtherForm:
-      "Tus datos están guardados de dos formas, porque el código de la aplicación ha cambiado. La que no ves ahora contiene «{{example}}». Es posible que este código no la muestre bien. ¿Quieres verla en lugar de la actual? Si no, no se te volverá a preguntar.",
+      "Tus datos están guardados de dos formas, porque el código de la aplicación ha cambiado. La que no ves ahora contiene «{{example}}». Es posible que este código no la muestre bien. ¿Quieres verla en lugar de la actual? Si no, la seguirás encontrando en «Entradas anteriores», en el menú de la vista previa.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
     serverAnsweredError:
@@ -386,6 +388,10 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "Selecciona una app para ver la vista previa.",
     previewUrlUnavailable: "La URL de vista previa no está disponible.",
     failedOpenCloudSandbox: "No se pudo abrir el enlace para compartir del entorno en la nube.",
+    earlierEntriesHint:
+      "Lo que la aplicación tenía guardado en el navegador en otros momentos. Lo que tiene ahora también se conserva aquí.",
+    noEarlierEntries: "No hay ninguna distinta de lo que la aplicación tiene ahora.",
+    bringBack: "Recuperar",
     clearDataQuestion: "¿Borrar los datos de esta aplicación?",
     clearDataMessage:
       "Se borra lo que esta aplicación ha guardado en la vista previa: las entradas y los ajustes que conserva en el navegador, y sus inicios de sesión. Sus archivos, su base de datos y tus otras aplicaciones no cambian. Esto no se puede deshacer.",

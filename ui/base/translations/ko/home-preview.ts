@@ -18,6 +18,8 @@ export const preview: Translation<typeof english> = {
   moreOptions: "옵션 더 보기",
   rebuild: "다시 빌드",
   rebuildDescription: "node_modules를 다시 설치하고 다시 시작합니다",
+  earlierEntries: "이전 항목",
+  earlierEntriesDescription: "앱이 이전에 저장했던 내용을 되돌립니다",
   clearCache: "캐시 지우기",
   clearCacheDescription: "쿠키, 로컬 저장소, 기타 앱 캐시를 지웁니다",
   recreateSandbox: "샌드박스 다시 만들기",
@@ -343,7 +345,7 @@ export const preview: Translation<typeof english> = {
       "링크가 미리보기 안에 표시할 수 없는 페이지로 연결되었습니다. 많은 사이트는 별도의 탭에서만 열 수 있습니다.",
     entriesGone: "앱에 저장해 둔 항목이 사라졌습니다(예: “{{example}}”). 되돌릴까요?",
     entriesInOtherForm:
-      "앱의 코드가 바뀌어 항목이 두 가지 형식으로 보관되어 있습니다. 지금 보이지 않는 쪽에는 “{{example}}” 항목이 있습니다. 이 코드는 그 형식을 제대로 표시하지 못할 수 있습니다. 지금 항목 대신 그쪽을 사용할까요? 사용하지 않으면 다시 묻지 않습니다.",
+      "앱의 코드가 바뀌어 항목이 두 가지 형식으로 보관되어 있습니다. 지금 보이지 않는 쪽에는 “{{example}}” 항목이 있습니다. 이 코드는 그 형식을 제대로 표시하지 못할 수 있습니다. 지금 항목 대신 그쪽을 사용할까요? 사용하지 않아도 미리보기 메뉴의 “이전 항목”에서 찾을 수 있습니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",
@@ -373,6 +375,10 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "미리보기를 보려면 앱을 선택하세요.",
     previewUrlUnavailable: "미리보기 URL을 사용할 수 없습니다.",
     failedOpenCloudSandbox: "클라우드 샌드박스 공유 링크를 열지 못했습니다.",
+    earlierEntriesHint:
+      "앱이 다른 시점에 브라우저에 저장해 두었던 내용입니다. 지금 있는 내용도 여기에 보관됩니다.",
+    noEarlierEntries: "앱에 지금 있는 내용과 다른 항목이 없습니다.",
+    bringBack: "되돌리기",
     clearDataQuestion: "이 앱의 데이터를 지울까요?",
     clearDataMessage:
       "이 앱이 미리보기에 저장한 내용, 즉 브라우저에 보관하는 입력 내용과 설정, 로그인 정보가 삭제됩니다. 앱의 파일과 데이터베이스, 다른 앱은 그대로 유지됩니다. 이 작업은 되돌릴 수 없습니다.",

@@ -18,6 +18,8 @@ export const preview: Translation<typeof english> = {
   moreOptions: "Mais opções",
   rebuild: "Reconstruir",
   rebuildDescription: "Reinstala node_modules e reinicia",
+  earlierEntries: "Registros anteriores",
+  earlierEntriesDescription: "Recupera o que o app tinha guardado antes",
   clearCache: "Limpar cache",
   clearCacheDescription: "Limpa cookies, armazenamento local e outros caches do app",
   recreateSandbox: "Recriar sandbox",
@@ -353,7 +355,7 @@ export const preview: Translation<typeof english> = {
     entriesGone:
       "Registros que você havia salvado no aplicativo sumiram, como “{{example}}”. Quer recuperá-los?",
     entriesInOtherForm:
-      "Seus registros estão guardados em duas formas, porque o código do aplicativo mudou. A que você não vê agora contém “{{example}}”. Talvez este código não a mostre corretamente. Quer vê-la no lugar da atual? Se não, a pergunta não será feita de novo.",
+      "Seus registros estão guardados em duas formas, porque o código do aplicativo mudou. A que você não vê agora contém “{{example}}”. Talvez este código não a mostre corretamente. Quer vê-la no lugar da atual? Se não, ela continua em “Registros anteriores”, no menu da prévia.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
     serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",
@@ -383,6 +385,10 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "Selecione um app para ver a prévia.",
     previewUrlUnavailable: "A URL de prévia está indisponível.",
     failedOpenCloudSandbox: "Falha ao abrir o link compartilhável do sandbox na nuvem.",
+    earlierEntriesHint:
+      "O que o app tinha guardado no navegador em outros momentos. O que ele tem agora também fica guardado aqui.",
+    noEarlierEntries: "Não há nenhum diferente do que o app tem agora.",
+    bringBack: "Recuperar",
     clearDataQuestion: "Limpar os dados deste app?",
     clearDataMessage:
       "O que este app armazenou na prévia será excluído: as entradas e configurações que ele guarda no navegador, e os logins. Os arquivos, o banco de dados e seus outros apps continuam como estão. Isso não pode ser desfeito.",

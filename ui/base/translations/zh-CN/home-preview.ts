@@ -18,6 +18,8 @@ export const preview: Translation<typeof english> = {
   moreOptions: "更多选项",
   rebuild: "重建",
   rebuildDescription: "重新安装 node_modules 并重启",
+  earlierEntries: "以前的内容",
+  earlierEntriesDescription: "找回应用以前存储的内容",
   clearCache: "清除缓存",
   clearCacheDescription: "清除 Cookie、本地存储和其他应用缓存",
   recreateSandbox: "重新创建沙盒",
@@ -337,7 +339,7 @@ export const preview: Translation<typeof english> = {
     linkLedNowhere: "链接指向了无法在预览中显示的页面。许多网站只允许在单独的标签页中打开。",
     entriesGone: "您之前保存在应用中的内容不见了，例如“{{example}}”。要恢复吗？",
     entriesInOtherForm:
-      "由于应用的代码已更改，您的内容以两种形式保存。您现在看不到的那一份包含“{{example}}”。此代码可能无法正确显示它。要改用那一份吗？如果不要，将不再询问。",
+      "由于应用的代码已更改，您的内容以两种形式保存。您现在看不到的那一份包含“{{example}}”。此代码可能无法正确显示它。要改用那一份吗？如果不要，您仍可在预览菜单的“以前的内容”中找到它。",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
     serverAnsweredError: "应用的服务器返回了错误（{{status}}），而不是页面。",
@@ -367,6 +369,9 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "选择一个应用以查看预览。",
     previewUrlUnavailable: "预览 URL 不可用。",
     failedOpenCloudSandbox: "无法打开云沙盒分享链接。",
+    earlierEntriesHint: "应用在其他时间存储在浏览器中的内容。现在的内容也会保留在这里。",
+    noEarlierEntries: "没有与应用现有内容不同的记录。",
+    bringBack: "找回",
     clearDataQuestion: "清除此应用的数据？",
     clearDataMessage:
       "此应用在预览中存储的内容将被删除：保存在浏览器中的输入内容和设置，以及登录状态。它的文件、数据库和您的其他应用不受影响。此操作无法撤消。",

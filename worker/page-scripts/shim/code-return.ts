@@ -1,0 +1,96 @@
+import type { CodeReturn } from "#bridge/shared/preview-page/messages.ts";
+import { type Copies, type Kept, type Period, periodOf, readStorage } from "./kept-entries.ts";
+import { describeLost, findAdded, hasOtherForm } from "./list-loss.ts";
+
+/** Null where the name was not there. */
+export type Change = Record<string, string | null>;
+
+/**
+ * Gives code that is there again the entries as it has left them. Only what the user alone has changed since then stays,
+ * if this code knows its form. Returns what is to be put there.
+ */
+export async function followCode(
+  kept: Kept,
+  copies: Copies,
+  { since, redoSince = since, isRedo, at }: CodeReturn,
+): Promise<Change> {
+  const { periods } = kept;
+  // Of two pages that are told, the first one has done it.
+  if (periods.some(({ codeReturn }) => codeReturn?.at === at)) return {};
+  const present = readStorage();
+  if (!periods.some((period) => period.at >= at)) await copies.add(periodOf(kept, at), present);
+  const now = periods.findIndex((period) => period.at >= at);
+  const next = periods[now]!;
+  next.codeReturn = { at, isRedo, names: [since, redoSince] };
+
+  // A redo takes back its undo, and the next undo that redo.
+  const opposite = periods.findLastIndex(
+    ({ codeReturn }, n) =>
+      n < now && codeReturn?.isRedo === !isRedo && codeReturn.names.includes(since),
+  );
+  const first =
+    opposite >= 0 || isRedo ? opposite : periods.findIndex((period) => period.at >= since);
+  const between = first < 0 ? [] : periods.slice(first, now);
+  const former = await copies.read(between[0]?.copies[0]);
+  const left = await copies.read(next.copies[0]);
+  if (!former || !left) return {};
+  // What the replaced code has lost is judged anew.
+  kept.questions = kept.questions.filter(({ isOtherForm }) => isOtherForm);
+
+  const change: Change = {};
+  const replaced: string[] = [];
+  for (const key of Object.keys({ ...former, ...left })) {
+    const [old = null, last = null] = [former[key], left[key]];
+    const isOfCode = between.some(({ byCode }) => byCode.includes(key));
+    // Code may also have set it as a property, which nobody sees.
+    const isOfUser = !isOfCode || between.some(({ byUser }) => byUser.includes(key));
+    // A list that the former code does not know is in nobody's way.
+    const isKnown = old === null || last === null || !hasOtherForm(old, last);
+    const stays = isOfUser && isKnown && (old === null || !isOfCode);
+    change[key] = stays ? last : old;
+    if (stays || old === last) continue;
+    // So the opposite brings it back.
+    next.byCode.push(key);
+    if (!isOfUser) continue;
+    next.byUser.push(key);
+    replaced.push(key);
+  }
+  const user = between.find(({ byUser }) => replaced.some((key) => byUser.includes(key)));
+  await offer(kept, copies, { copy: next.copies[0]!, keys: replaced, change, user });
+  // He has looked at the version which he restores, and entered something there.
+  const seen = periods.slice(now).find(({ made }) => made);
+  if (seen) {
+    const keys = seen.byUser.filter((key) => present[key] !== left[key]);
+    const copy = await copies.add(periods.at(-1)!, present);
+    await offer(kept, copies, { copy, keys, change, user: seen });
+  }
+  return change;
+}
+
+interface Offer {
+  copy: number;
+  keys: string[];
+  /** What replaces it. */
+  change: Change;
+  /** When the user first entered something there. */
+  user: Period | undefined;
+}
+
+/** Asks the user whether he wants what he has entered there in place of what he sees from now on. */
+export async function offer(
+  kept: Kept,
+  copies: Copies,
+  { copy, keys: all, change, user }: Offer,
+): Promise<void> {
+  const entries = (await copies.read(copy)) ?? {};
+  const made = await copies.read(user?.made);
+  const keys = all.filter((key) =>
+    findAdded((made ? made[key] : change[key]) ?? null, entries[key] ?? null),
+  );
+  const [key] = keys;
+  if (key === undefined) return;
+  // It names what he has entered, and not what code has made of the others.
+  const known = JSON.stringify([change[key], made?.[key]]);
+  const example = describeLost(entries[key]!, known);
+  kept.questions.push({ copy, keys, example, isOtherForm: true });
+}
