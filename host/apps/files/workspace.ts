@@ -109,10 +109,10 @@ export async function assertKeepsPackages(
 ): Promise<void> {
   // Who copies a folder that is gone says so.
   const folder = await realpath(appPath).catch(() => appPath);
-  const beside = await listPackagesBeside(folder, place);
-  if (beside.length > 0)
+  const outside = await listPackagesOutside(folder, place);
+  if (outside.length > 0)
     throw preconditionError(
-      `This folder uses packages that lie beside it: ${beside.join(", ")}. Elsewhere it would lack them, so leave it where it is.`,
+      `This folder uses packages that lie outside of it: ${outside.join(", ")}. Elsewhere it would lack them, so leave it where it is.`,
     );
   const workspace = await findWorkspace(folder);
   if (!workspace) return;
@@ -141,17 +141,24 @@ const uses = (part: Manifest, name: unknown) =>
   installedTables.some((table) => Object.hasOwn(part[table] ?? {}, String(name)));
 
 /** The packages in folders outside of the project that its new place would not find. */
-async function listPackagesBeside(folder: string, place: string): Promise<string[]> {
+async function listPackagesOutside(folder: string, place: string): Promise<string[]> {
   const parts = await readParts(folder, await readWorkspaces(folder)).catch((): Manifests => ({}));
-  return Object.entries(parts).flatMap(([part, manifest]) =>
-    installedTables
-      .flatMap((table) => Object.entries(manifest[table] ?? {}))
-      .flatMap(([name, version]) => {
-        const [, path] = /^(?:(?:file|link|portal):)?(\.\.?\/.*)/.exec(String(version)) ?? [];
-        if (!path) return [];
-        const present = resolve(folder, part, path);
-        const isLost = existsSync(present) && !existsSync(resolve(place, part, path));
-        return isLost && !isWithin(folder, present) ? name : [];
-      }),
-  );
+  const lost: string[] = [];
+  for (const [part, manifest] of Object.entries(parts))
+    for (const table of installedTables)
+      for (const [name, version] of Object.entries(manifest[table] ?? {})) {
+        const [, path] = /^(?:(?:file|link|portal):)?(\.\.?(?:\/.*)?)$/.exec(String(version)) ?? [];
+        const present = path && resolve(folder, part, path);
+        if (!present || !existsSync(present) || isWithin(folder, present)) continue;
+        // There may be another folder, as there always is for "..".
+        const found = await identifyPackage(resolve(place, part, path));
+        if (found !== (await identifyPackage(present))) lost.push(name);
+      }
+  return lost;
+}
+
+/** Null where there is nothing; a packed one has no name. */
+async function identifyPackage(path: string): Promise<unknown> {
+  if (!existsSync(path)) return null;
+  return (await readManifest(path, "").catch((): Manifest => ({}))).name;
 }

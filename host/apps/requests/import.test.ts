@@ -167,13 +167,18 @@ test.each([
   await expect(move(0, "mailer", "post")).rejects.toThrow("use this one as a package: desk.");
 });
 
-test("a copy is refused where it would lack a package of the folder beside it", async () => {
+test("a copy is refused where it would lack a package of a folder outside of it", async () => {
   projects.folder("ledger", { "package.json": '{ "name": "ledger" }' });
   const dependencies = { ledger: "file:../ledger", own: "file:./own", gone: "link:../gone" };
-  const manifest = JSON.stringify({ dependencies });
+  const manifest = JSON.stringify({ name: "shop", dependencies });
   const path = projects.folder("shop", { "package.json": manifest, "own/package.json": "{}" });
+  const example = projects.folder("shop/example", {
+    "package.json": '{ "dependencies": { "shop": "file:.." } }',
+  });
+  const copied = window.request(importApp, { path: example, appName: "Example" });
+  await expect(copied).rejects.toThrow("uses packages that lie outside of it: shop.");
   const imported = window.request(importApp, { path, appName: "Shop" });
-  await expect(imported).rejects.toThrow("uses packages that lie beside it: ledger.");
+  await expect(imported).rejects.toThrow("uses packages that lie outside of it: ledger.");
   // There, too, the one then lies beside the other.
   await window.request(importApp, { path: join(path, "../ledger"), appName: "ledger" });
   await window.request(importApp, { path, appName: "Shop" });
