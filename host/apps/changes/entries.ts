@@ -122,7 +122,7 @@ export async function keepEntries(
 const savedAtOf = ({ mtimeMs }: Stats) => Math.round(mtimeMs);
 
 /** The copies must not fill the disk: then no program could save anything any more. */
-async function findRoom(): Promise<number> {
+export async function findRoom(): Promise<number> {
   const folder = changesFolder("contents");
   await mkdir(folder, { recursive: true });
   const { bavail, bsize } = await statfs(folder);

@@ -1,4 +1,15 @@
-import { chmod, lstat, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import {
+  access,
+  chmod,
+  constants,
+  lstat,
+  mkdir,
+  readdir,
+  readlink,
+  rm,
+  symlink,
+} from "node:fs/promises";
+import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -35,3 +46,13 @@ export async function copyDirectory(
 }
 
 const inside = (folder: Buffer, name: Buffer) => Buffer.concat([folder, Buffer.from("/"), name]);
+
+/** How many bytes a copy takes. Throws for what we may not read. */
+export async function measureTree(path: string): Promise<number> {
+  const status = await lstat(path);
+  if (status.isFile()) await access(path, constants.R_OK);
+  if (!status.isDirectory()) return status.size;
+  const names = (await readdir(path)).filter((name) => name !== "node_modules");
+  const sizes = await mapConcurrently(names, 16, (name) => measureTree(join(path, name)));
+  return sizes.reduce((sum, size) => sum + size, 0);
+}

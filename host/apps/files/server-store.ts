@@ -3,7 +3,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { runGit } from "#host/git/run.ts";
+import { findRoom } from "../changes/entries.ts";
 import { type KeptFiles, replaceFiles } from "../changes/kept-files.ts";
+import { measureTree } from "./copy-tree.ts";
 
 const log = createLogger("server_store");
 
@@ -84,7 +86,9 @@ export async function keepStore(path: string, shown?: string) {
 async function copyStore(path: string): Promise<KeptFiles> {
   const { result } = await replaceFiles(path, async (kept) => {
     try {
-      await kept.keepFiles([".data"]);
+      // Each undo makes one, for a moment at least.
+      if ((await measureTree(join(path, ".data"))) <= (await findRoom()))
+        await kept.keepFiles([".data"]);
     } catch (error) {
       log.error("Failed to copy what an app has stored:", error);
       // A part of it would only fill the disk.

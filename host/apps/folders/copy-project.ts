@@ -1,6 +1,5 @@
-import { constants, type Dirent, existsSync } from "node:fs";
+import { type Dirent, existsSync } from "node:fs";
 import {
-  access,
   chmod,
   link,
   lstat,
@@ -16,10 +15,10 @@ import {
 import { basename, dirname, join, normalize, posix, relative, sep } from "node:path";
 import { copyFileWithRoom } from "#host/base/copy-file.ts";
 import { isMadeAgain } from "#host/base/generated-files.ts";
-import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { gitFolderOf, sharedGitFolderOf } from "#host/git/git-folder.ts";
 import { runGit } from "#host/git/run.ts";
+import { measureTree } from "../files/copy-tree.ts";
 import { addRulesOf, type IgnoreRules, isIgnoredBy, pathStart } from "../files/gitignore.ts";
 import { packagesAndCaches } from "../files/packages-and-caches.ts";
 import { type PartOfRepository, toIgnoreRules } from "../files/part-of-repository.ts";
@@ -187,21 +186,12 @@ export async function listIgnored(
       const isTracked = !entry.isDirectory() && tracked.has(Buffer.from(path).toString("latin1"));
       if (isTracked || isMadeAgain(path) || databaseJournal.test(name)) continue;
       // What belongs to another user, such as the data of a container, can't be copied.
-      const bytes = await measure(full).catch(() => null);
+      const bytes = await measureTree(full).catch(() => null);
       if (bytes !== null) found.push({ path, bytes });
     }
   };
   await search(root, withoutIgnored(await rulesOf(root, part), new Set()));
   return found;
-}
-
-async function measure(path: string): Promise<number> {
-  const status = await lstat(path);
-  if (status.isFile()) await access(path, constants.R_OK);
-  if (!status.isDirectory()) return status.size;
-  const names = (await readdir(path)).filter((name) => name !== "node_modules");
-  const sizes = await mapConcurrently(names, 16, (name) => measure(join(path, name)));
-  return sizes.reduce((sum, size) => sum + size, 0);
 }
 
 /** Whether a `.git` that is a file leads out of the copy: git would change the original by it. */

@@ -1,5 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
@@ -23,6 +30,22 @@ test("what undo keeps is cleared away after some months", async () => {
   for (const path of [content, join(records, "a.txt")]) utimesSync(path, longAgo, longAgo);
   await clearOldChanges();
   expect([existsSync(content), readdirSync(records)]).toEqual([false, ["b.txt"]]);
+});
+
+test("copies that take too much of the disk are cleared away after a day, and no smaller ones", async () => {
+  const folder = join(host.userData, "kept-files");
+  const sizes = { today: 4e9, large: 4e9, small: 1, old: 1 };
+  for (const [index, [name, size]] of Object.entries(sizes).entries()) {
+    const path = join(folder, name);
+    mkdirSync(path, { recursive: true });
+    writeFileSync(join(path, "a"), "");
+    truncateSync(join(path, "a"), size);
+    const days = [0, 2, 3, 100][index]!;
+    const date = new Date(Date.now() - days * 24 * 60 * 60 * 1000);
+    utimesSync(path, date, date);
+  }
+  await clearOldChanges();
+  expect(readdirSync(folder)).toEqual(["small", "today"]);
 });
 
 test("snapshots of an earlier version leave the repositories", async () => {

@@ -4,6 +4,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { changesFolder } from "../changes/contents.ts";
 import { keptFilesFolder } from "../changes/kept-files.ts";
+import { measureTree } from "../files/copy-tree.ts";
 
 const logger = createLogger("changes");
 
@@ -15,15 +16,29 @@ const maxBytes = 5 * 1024 ** 3;
 export async function clearOldChanges(): Promise<void> {
   try {
     const contents = await listByAge(changesFolder("contents"), { recursive: true });
-    let room = maxBytes;
-    const isOld = ({ age, size }: Aged) => ((room -= size) < 0 ? age > dayMs : age > maxAgeMs);
-    const old = contents.filter(isOld);
-    for (const folder of [changesFolder("records"), keptFilesFolder()])
-      old.push(...(await listByAge(folder)).filter(({ age }) => age > maxAgeMs));
-    await mapConcurrently(old, 8, ({ path }) => rm(path, { recursive: true, force: true }));
+    const records = await listByAge(changesFolder("records"));
+    const kept = await mapConcurrently(await listByAge(keptFilesFolder()), 4, async (one) => ({
+      ...one,
+      size: await measureTree(one.path).catch(() => 0),
+    }));
+    const old = [...selectOld(contents), ...selectOld(records), ...selectOld(kept)];
+    // One may hold folders as they were, perhaps such that nobody may write to.
+    await mapConcurrently(old, 8, ({ path }) =>
+      rm(path, { recursive: true, force: true }).catch(logger.warn),
+    );
   } catch (error) {
     logger.warn("Failed to clear old changes away:", error);
   }
+}
+
+/** A large one takes no small one with it. */
+function selectOld(entries: Aged[]): Aged[] {
+  let room = maxBytes;
+  return entries.filter(({ age, size }) => {
+    const hasRoom = size <= room;
+    if (hasRoom) room -= size;
+    return age > (hasRoom ? maxAgeMs : dayMs);
+  });
 }
 
 interface Aged {
