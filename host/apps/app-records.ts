@@ -89,6 +89,8 @@ export function assertFolderExists(folder: string): void {
 function assertDocumentsExist(project: AppRecord, folder: string): void {
   const { directory, isDefaultChatProject } = project;
   if (!directory || isDefaultChatProject || resolve(directory) === folder) return;
+  // An earlier version went on in another folder, and that holds documents by now.
+  if (directory === ownFolderOf(project) && existsSync(folder)) return;
   throw preconditionError(
     `The project's folder is missing: ${directory}. Connect the drive that holds it, or put the folder back.`,
   );

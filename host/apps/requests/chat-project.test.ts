@@ -1,5 +1,6 @@
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -193,6 +194,11 @@ test("a project whose own folder the user has renamed goes on in no other one, a
   renameSync(directory!, `${directory}-2027`);
   await expect(pathsOf(projectId)).rejects.toThrow(`folder is missing: ${directory}`);
   expect(await pathsOf(createChatProject("Contracts"))).toEqual(["README.md"]);
+  // As an earlier version has left it.
+  const other = join(directory!, `../workspace-${projectId}`);
+  mkdirSync(other);
+  writeFileSync(join(other, "new.md"), "");
+  expect(await pathsOf(projectId)).toContain("new.md");
   renameSync(`${directory}-2027`, directory!);
   expect(await pathsOf(projectId)).toContain("rent.md");
 });
