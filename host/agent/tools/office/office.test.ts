@@ -390,6 +390,15 @@ test("the model hears which amounts a new sheet leaves out", async () => {
     [6800, "12"],
   ];
   await call("create_spreadsheet", { filename: "a", data });
+  const form = [
+    ["Bill", "2026/118"],
+    ["Tel.", "555-0199"],
+    ["Hours", "4"],
+    ["Total", "=SUM(B3:B3)"],
+  ];
+  expect(await call("create_spreadsheet", { filename: "b", data: form })).toContain(
+    'B4 of "Sheet1" leaves out 1 texts such as "4".',
+  );
   const sheet = { name: "Sum", data: [["Of"], ["=SUMIF(Sheet1!A2:A3,4400,Sheet1!B2:B3)"]] };
   expect(
     await call("edit_spreadsheet", { filename: "a", changes: [{ new_sheet: sheet }] }),

@@ -31,7 +31,11 @@ const format: OfficeFormat<Input, WorkbookChange> = {
   hasContent: hasWorkbookContent,
   generate: async (input, folder) => {
     const { tree, remark } = await build(input, folder);
-    return { bytes: await generateOfficeWorkbook(tree), remark };
+    const bytes = await generateOfficeWorkbook(tree);
+    const { describeNewSheets } = await import("#host/office/documents/edits/workbook.ts");
+    const names = tree.worksheets.map(({ name }) => name);
+    const uncounted = describeNewSheets(await parseOfficeFile("xlsx", bytes), names);
+    return { bytes, remark: [remark, ...uncounted].filter(Boolean).join("\n") };
   },
   change: async (bytes, given, isSealed, folder) => {
     const { changeWorkbook, describeNewSheets } =
