@@ -63,3 +63,9 @@ test("reads the routes of any other app from its router files", () => {
     { path: "help", label: "Help" },
   ]);
 });
+
+test("routes that are never closed keep nobody waiting", () => {
+  const start = performance.now();
+  expect(parseRouterFileRoutes('<Route path="'.repeat(60_000))).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(5000);
+});

@@ -40,7 +40,8 @@ const braces = Array.from({ length: 8 }).reduce<string>(
   String.raw`\{[^{}]*\}`,
 );
 const anyBraces = new RegExp(braces, "g");
-const routeTag = new RegExp(`<Route\\b((?:[^{}>]|${braces})*)>|</Route>`, "g");
+/** Ends at the next tag, too: else each that is never closed would be read to the end of the file. */
+const routeTag = new RegExp(`<Route\\b((?:[^{}<>]|${braces})*)>|</Route>`, "g");
 
 /** A path that does not begin with a slash continues that of the element around it. */
 export function parseRouterFileRoutes(source: string): string[] {
