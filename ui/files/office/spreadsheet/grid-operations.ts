@@ -37,15 +37,17 @@ function searchPattern(text: string, flags = ""): RegExp {
   return new RegExp(source.replaceAll(/\s/g, "\\s"), isTurkish ? flags : `${flags}i`);
 }
 
+const addressBefore = String.raw`(?<![${nameSigns}$])\$?[a-z]{1,3}\$?\d*`;
+
 /**
- * For what a formula is written with. There, a number is no part of a name: whoever wants 15 in place of 14 does
- * not mean the cell D14, LOG10, 'Sales 2014'!B2 or Sales[2014].
+ * For what a formula is written with. There, a number is no part of an address or a function: whoever wants 15 in
+ * place of 14 does not mean the cell D14. Of a sheet such as '2026'!B2 it is one: the new year reads the last.
  */
 function formulaPattern(text: string, flags = ""): RegExp {
-  const { source } = searchPattern(text);
   if (!/^[\d\s.,]+$/.test(text)) return searchPattern(text, flags);
-  const isInName = [`(?<![\\p{L}_$][${nameSigns}$]*)`, String.raw`(?![^']*'!|[^[\]]*\])`];
-  return new RegExp(isInName.join(source), `${flags}u`);
+  const { source } = searchPattern(text);
+  const number = String.raw`(?<!${addressBefore})${source}(?!\d*\()`;
+  return new RegExp(String.raw`${number}|${source}(?=[${nameSigns}]*'?!)`, `${flags}iu`);
 }
 
 /** Searches what was typed, and numbers also as they are shown. */

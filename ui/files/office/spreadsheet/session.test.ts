@@ -575,9 +575,9 @@ test("a cut cell goes on to read the same cells in its new place, and others to 
   expect(texts()[1]).toHaveLength(4);
 });
 
-test("a number is replaced in a formula, but in none of the names there", () => {
+test("a number is replaced in a formula, but in no address or function there", () => {
   const write = (number: number) =>
-    `=$D$14*${number}+LOG14(D141)+'May 14'!A1+Costs[14]+1.${number}&"${number} kg"`;
+    `=$D$14*${number}+LOG14(D141)+'May ${number}'!A14+May${number}!B2+1.${number}&"${number} kg"`;
   expect(replaceInCell({ text: write(14) }, null, "14", "15")).toBe(write(15));
   expect(replaceInCell({ text: "=$D$14+D141" }, null, "d$14", "E$2")).toBe("=$E$2+D141");
 });
